@@ -1,0 +1,5 @@
+import { anyObject } from './kinds.ts';
+
+export const shellContracts = {
+  'backend-address': anyObject,
+};

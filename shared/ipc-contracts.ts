@@ -1,0 +1,43 @@
+import type { z } from 'zod';
+import { shellContracts } from './contracts/shell.ts';
+import { Failure } from './failure.ts';
+
+/** Every request that the page may send to the shell, with the payload that it takes. */
+export const contracts = {
+  ...shellContracts,
+} satisfies Record<string, z.ZodType>;
+
+export type RequestName = keyof typeof contracts;
+
+/** What the page sends; defaults may be left out. */
+export type Payload<Name extends RequestName> = z.input<(typeof contracts)[Name]>;
+
+/** What the handler receives. */
+export type ValidPayload<Name extends RequestName> = z.output<(typeof contracts)[Name]>;
+
+/** What each request answers. A request gets its line here together with its handler. */
+export interface Answers {
+  'backend-address': BackendAddress;
+}
+
+export interface BackendAddress {
+  baseUrl: string;
+  /** Opens the backend to this window, as the header `X-Morlavex-Window` or the query `windowToken`. */
+  windowToken: string;
+}
+
+export type Answer<Name extends RequestName> = Name extends keyof Answers ? Answers[Name] : unknown;
+
+export type Handlers = {
+  [Name in RequestName]?: (payload: ValidPayload<Name>) => Answer<Name> | Promise<Answer<Name>>;
+};
+
+/** The payload as its handler may trust it. */
+export function validateIpcPayload(name: string, payload: unknown): unknown {
+  const value = payload || {};
+  const contract = (contracts as Record<string, z.ZodType>)[name];
+  if (!contract) return value;
+  const result = contract.safeParse(value);
+  if (result.success) return result.data;
+  throw new Failure(`Invalid payload for ${name}`, { code: 'VALIDATION_ERROR', statusCode: 400 });
+}
