@@ -1,0 +1,57 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startCloud } from '../sandbox/cloud/server.ts';
+import { buildWhenChanged } from './build.ts';
+import { bringTools, hasDisplay } from './machine.ts';
+import { run } from './run.js';
+
+const root = join(import.meta.dirname, '..');
+
+process.exitCode = await launch(process.argv.slice(2));
+
+async function launch(args: string[]) {
+  if (existsSync('.env.local')) process.loadEnvFile('.env.local');
+  const electron = installedElectron();
+  const missing = electron ? bringTools('ffmpeg') : bringTools('browser', 'ffmpeg');
+  if (missing.includes('browser')) return 1;
+  if (process.platform === 'linux' && !hasDisplay()) {
+    console.error('There is no display to open a window on. This brings one: xvfb-run npm start');
+    return 1;
+  }
+
+  await buildWhenChanged({ electron: electron !== undefined });
+  const cloud = await startCloudUnlessConfigured();
+  try {
+    if (electron) {
+      console.log('Opening Morlavex with Electron.');
+      return await run(electron, [root, ...args]);
+    }
+    console.log(
+      'Opening Morlavex in an installed browser, since Electron is not here (npx install-electron).',
+    );
+    const standIn = join(root, 'sandbox/desktop/register.ts');
+    return await run(process.execPath, ['--import', standIn, join(root, 'shell/main.ts'), ...args]);
+  } finally {
+    await cloud?.close();
+  }
+}
+
+/** The runtime's program. Importing its package to ask would start a download. */
+function installedElectron() {
+  const folder = join(root, 'node_modules/electron');
+  const pointer = join(folder, 'path.txt');
+  if (!existsSync(pointer)) return undefined;
+  const program = join(folder, 'dist', readFileSync(pointer, 'utf8').trim());
+  return existsSync(program) ? program : undefined;
+}
+
+async function startCloudUnlessConfigured() {
+  if (process.env.APP_BACKEND_BASE_URL || process.env.APP_CLOUD_BASE_URL) return undefined;
+  const dataDir = process.env.MORLAVEX_SANDBOX_DATA || join(root, '.sandbox');
+  const cloud = await startCloud({ dataDir });
+  Object.assign(process.env, cloud.settings);
+  console.log(
+    'No account service is configured: the sandbox stands in. Any e-mail address signs in.',
+  );
+  return cloud;
+}

@@ -1,0 +1,69 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+
+interface Tool {
+  name: string;
+  debian: string;
+  macos: string;
+  isThere(): boolean;
+}
+
+const tools = {
+  browser: {
+    name: 'a Chromium, Chrome or Edge browser',
+    debian: 'chromium',
+    macos: 'brew install --cask chromium',
+    isThere: () => findBrowser() !== undefined,
+  },
+  ffmpeg: {
+    name: 'FFmpeg',
+    debian: 'ffmpeg',
+    macos: 'brew install ffmpeg',
+    isThere: () => Boolean(process.env.FFMPEG_PATH) || isOnPath('ffmpeg'),
+  },
+  display: {
+    name: 'a display',
+    debian: 'xvfb',
+    macos: '',
+    isThere: () => process.platform !== 'linux' || hasDisplay() || isOnPath('Xvfb'),
+  },
+} satisfies Record<string, Tool>;
+
+export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/**
+ * Brings what the machine lacks where we may (Debian, as root); elsewhere says in one sentence what
+ * is missing and which command brings it. Answers the names of what is still missing.
+ */
+export function bringTools(...names: (keyof typeof tools)[]) {
+  const missing = () => names.filter((name) => !tools[name].isThere());
+  const wanted = missing().map((name) => tools[name].debian);
+  if (wanted.length > 0 && process.getuid?.() === 0 && isOnPath('apt-get')) {
+    console.log(`Installing ${wanted.join(', ')}…`);
+    apt('update', '-qq');
+    apt('install', '-y', '-qq', '--no-install-recommends', ...wanted);
+  }
+  const stillMissing = missing();
+  for (const name of stillMissing) {
+    const tool = tools[name];
+    const command =
+      process.platform === 'darwin' ? tool.macos : `sudo apt-get install ${tool.debian}`;
+    const way =
+      process.platform === 'win32' ? 'Install it and start again.' : `This brings it: ${command}`;
+    console.error(`Morlavex needs ${tool.name}. ${way}`);
+  }
+  return stillMissing;
+}
+
+function apt(...args: string[]) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const { status, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' });
+  if (status !== 0) console.error(stderr.trim());
+}
+
+function isOnPath(program: string) {
+  const file = process.platform === 'win32' ? `${program}.exe` : program;
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, file)));
+}

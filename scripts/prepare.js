@@ -1,0 +1,63 @@
+// Plain JavaScript for the machine's own Node: it brings the packages, and with them Node 24.
+import { existsSync, readFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { run } from './run.js';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/**
+ * Runs one of our TypeScript programs under Node 24 and ends as it ends.
+ *
+ * @param {string} program
+ */
+export async function runWithNode24(program) {
+  const version = Number.parseInt(process.versions.node, 10);
+  if (version < 20) {
+    stop(`Morlavex needs Node 20 or newer; this is ${process.version}. See https://nodejs.org`);
+  }
+  if (!packagesAreInstalled()) await installPackages();
+
+  const windows = process.platform === 'win32';
+  const bundled = join(root, 'node_modules/node/bin', windows ? 'node.exe' : 'node');
+  if (!existsSync(bundled) && version < 24) {
+    stop('The package "node" came without its program. This brings it: npm rebuild node');
+  }
+  const node = existsSync(bundled) ? bundled : process.execPath;
+  process.exitCode = await run(node, [join(root, program), ...process.argv.slice(2)], {
+    cwd: root,
+    env: { ...process.env, PATH: dirname(node) + delimiter + process.env.PATH },
+  });
+}
+
+function packagesAreInstalled() {
+  const installed = packagesIn('node_modules/.package-lock.json');
+  return Object.entries(packagesIn('package-lock.json')).every(
+    ([path, entry]) => !path || entry.optional || installed[path]?.version === entry.version,
+  );
+}
+
+/**
+ * @param {string} file
+ * @returns {Record<string, { version: string, optional?: boolean }>}
+ */
+function packagesIn(file) {
+  const path = join(root, file);
+  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).packages : {};
+}
+
+async function installPackages() {
+  console.log('Installing packages (only the first time and after changes)…');
+  const options = ['ci', '--no-fund', '--no-audit', '--loglevel=error'];
+  const npm = process.env.npm_execpath;
+  const code = npm
+    ? await run(process.execPath, [npm, ...options], { cwd: root })
+    : await run('npm', options, { cwd: root, shell: true });
+  if (code !== 0) stop('The packages could not be installed: see what npm says above.');
+}
+
+/** @param {string} message */
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}

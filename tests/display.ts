@@ -1,0 +1,19 @@
+import { spawn } from 'node:child_process';
+import { hasDisplay } from '../scripts/machine.ts';
+
+/** Gives the tests a screen of their own where the machine has none. */
+export async function setup() {
+  if (process.platform !== 'linux' || hasDisplay()) return;
+  const screen = spawn(
+    'Xvfb',
+    ['-displayfd', '3', '-screen', '0', '2560x1440x24', '-nolisten', 'tcp'],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
+  );
+  const number = await new Promise((done, fail) => {
+    screen.stdio[3]?.once('data', (line) => done(String(line).trim()));
+    screen.once('error', fail);
+    screen.once('exit', (code) => fail(new Error(`Xvfb ended with code ${code}`)));
+  });
+  process.env.DISPLAY = `:${number}`;
+  return () => screen.kill();
+}
