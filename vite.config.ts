@@ -1,0 +1,12 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  plugins: [react()],
+  // The window opens the page from a file, so every address in it is relative.
+  base: './',
+  publicDir: 'src/public',
+  // Read only when there is no shell to ask: these values serve the page in a browser.
+  envPrefix: ['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL', 'APP_DEVELOPMENT_'],
+  build: { target: 'chrome136', assetsInlineLimit: 0 },
+});
