@@ -1,20 +1,72 @@
-import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
+import { createHash } from 'node:crypto';
+import { globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build, type InlineConfig } from 'vite';
 
-const root = fileURLToPath(new URL('..', import.meta.url));
+const root = join(import.meta.dirname, '..');
+const stampFile = join(root, 'dist/.built');
 
-// The page first: it empties `dist`.
-await build({ root, logLevel: 'warn' });
+const ownCode: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
 
-await build({
-  root,
-  configFile: false,
-  logLevel: 'warn',
-  publicDir: false,
+/** The window's bridge script runs without modules: one CommonJS file. */
+const bridgeScript: InlineConfig = {
+  ...ownCode,
   build: {
     emptyOutDir: false,
     minify: false,
     lib: { entry: 'shell/preload.ts', formats: ['cjs'], fileName: () => 'preload.cjs' },
     rolldownOptions: { external: ['electron'] },
   },
-});
+};
+
+/** Electron can't read our sources: it gets the shell as one file beside its installed packages. */
+const shellProgram: InlineConfig = {
+  ...ownCode,
+  build: {
+    emptyOutDir: false,
+    minify: false,
+    outDir: 'dist/shell',
+    ssr: 'shell/main.ts',
+    rolldownOptions: {
+      external: ['electron'],
+      output: { format: 'cjs', entryFileNames: 'main.cjs', codeSplitting: false },
+    },
+  },
+};
+
+if (import.meta.main) await buildAll({ electron: process.argv.includes('--electron') });
+
+/** Builds unless `dist` already holds what the sources say. */
+export async function buildWhenChanged({ electron = false } = {}) {
+  if (fingerprint({ electron }) !== lastBuilt()) await buildAll({ electron });
+}
+
+async function buildAll({ electron }: { electron: boolean }) {
+  const built = fingerprint({ electron });
+  rmSync(stampFile, { force: true });
+  // The page first: it empties `dist`.
+  await build({ root, logLevel: 'warn' });
+  await build(bridgeScript);
+  if (electron) await build(shellProgram);
+  writeFileSync(stampFile, built);
+}
+
+function fingerprint({ electron }: { electron: boolean }) {
+  const sources = ['{src,shared}/**/*.*', 'shell/preload.ts', 'scripts/build.ts'];
+  if (electron) sources.push('{shell,server}/**/*.*');
+  const settings = ['index.html', 'vite.config.ts', 'package-lock.json', '.env*'];
+  const hash = createHash('sha256');
+  for (const file of globSync([...sources, ...settings], { cwd: root }).sort()) {
+    const { mtimeMs, size } = statSync(join(root, file));
+    hash.update(`${file} ${mtimeMs} ${size}\n`);
+  }
+  return hash.digest('hex');
+}
+
+function lastBuilt() {
+  try {
+    return readFileSync(stampFile, 'utf8');
+  } catch {
+    return undefined;
+  }
+}
