@@ -1,10 +1,28 @@
 import type { z } from 'zod';
+import { accountContracts } from './contracts/account.ts';
+import { blueprintContracts } from './contracts/blueprints.ts';
+import { generationContracts } from './contracts/generation.ts';
+import { imageToolContracts } from './contracts/image-tools.ts';
+import { keyContracts } from './contracts/keys.ts';
+import { libraryContracts } from './contracts/library.ts';
+import { linkContracts } from './contracts/links.ts';
+import { mediaToolContracts } from './contracts/media-tools.ts';
+import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
 import { Failure } from './failure.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
 export const contracts = {
   ...shellContracts,
+  ...generationContracts,
+  ...projectContracts,
+  ...blueprintContracts,
+  ...libraryContracts,
+  ...linkContracts,
+  ...mediaToolContracts,
+  ...keyContracts,
+  ...imageToolContracts,
+  ...accountContracts,
 } satisfies Record<string, z.ZodType>;
 
 export type RequestName = keyof typeof contracts;
@@ -35,9 +53,8 @@ export type Handlers = {
 /** The payload as its handler may trust it. */
 export function validateIpcPayload(name: string, payload: unknown): unknown {
   const value = payload || {};
-  const contract = (contracts as Record<string, z.ZodType>)[name];
-  if (!contract) return value;
-  const result = contract.safeParse(value);
+  if (!Object.hasOwn(contracts, name)) return value;
+  const result = contracts[name as RequestName].safeParse(value);
   if (result.success) return result.data;
   throw new Failure(`Invalid payload for ${name}`, { code: 'VALIDATION_ERROR', statusCode: 400 });
 }

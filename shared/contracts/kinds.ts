@@ -8,3 +8,9 @@ export const fields = z.object;
 
 export const text = z.string();
 export const filledText = z.string().min(1);
+export const textUpTo = (length: number) => z.string().max(length);
+export const trimmedText = (least: number, most: number) => z.string().trim().min(least).max(most);
+
+/** Any absolute address: the validator's own address and UUID kinds refuse some that are in use. */
+export const webAddress = z.string().refine((value) => URL.canParse(value));
+export const uuid = z.string().regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i);

@@ -1,0 +1,19 @@
+import { z } from 'zod';
+import { anyObject, fields, filledText, text, webAddress } from './kinds.ts';
+
+const mediaType = z.enum(['images', 'videos', 'audios']);
+const wholeNumber = z.int().min(0);
+
+export const libraryContracts = {
+  'list-library-assets': anyObject,
+  'save-library-asset': anyObject,
+  'delete-library-asset': fields({ assetId: filledText }),
+  'list-media-history': fields({
+    type: mediaType,
+    limit: wholeNumber.optional(),
+    offset: wholeNumber.optional(),
+  }),
+  'save-media': fields({ type: mediaType, data: filledText, prompt: text.optional() }),
+  'import-image-url': fields({ url: webAddress, prompt: text.optional() }),
+  'delete-media': fields({ type: mediaType, assetId: filledText }),
+};
