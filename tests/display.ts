@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
-import { hasDisplay } from '../scripts/machine.ts';
 
 /** Gives the tests a screen of their own where the machine has none. */
 export async function setup() {
-  if (process.platform !== 'linux' || hasDisplay()) return;
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return;
   const screen = spawn(
     'Xvfb',
     ['-displayfd', '3', '-screen', '0', '2560x1440x24', '-nolisten', 'tcp'],

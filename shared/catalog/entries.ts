@@ -1,0 +1,67 @@
+import type { ManagedMediaModel } from '../morlavex-managed-models.ts';
+import type { ImageModelEntry, VideoModelEntry } from './types.ts';
+
+type ImageRow = Omit<
+  ImageModelEntry,
+  'provider' | 'supportsImageToImage' | 'supportsMultiImage' | 'maxInputImages'
+> & { inputs: number };
+
+/** The catalog's rows of one provider as full entries. */
+export const imageModels = (provider: string, rows: ImageRow[]): ImageModelEntry[] =>
+  rows.map(({ inputs, ...row }) => ({
+    ...row,
+    provider,
+    supportsImageToImage: inputs > 0,
+    supportsMultiImage: inputs > 1,
+    maxInputImages: inputs,
+  }));
+
+type VideoRow = Pick<
+  VideoModelEntry,
+  'id' | 'name' | 'aliases' | 'capabilityModelId' | 'durations' | 'resolutions' | 'aspectRatios'
+> & {
+  takes: ('text' | 'image' | 'frames')[];
+  references?: { images?: number; videos?: number; audios?: number; total?: number };
+  offers: ('lock' | 'extend' | 'edit' | 'audio')[];
+  /** Only where a model plainly refuses what others leave open. */
+  supportsReferenceImages?: false;
+  supportsVideoExtend?: false;
+  supportsVideoEdit?: false;
+};
+
+export const videoModels = (provider: string, rows: VideoRow[]): VideoModelEntry[] =>
+  rows.map(({ takes, references = {}, offers, ...row }) => ({
+    ...row,
+    provider,
+    supportsTextToVideo: takes.includes('text'),
+    supportsImageToVideo: takes.includes('image'),
+    supportsMultiImage: takes.includes('frames'),
+    ...(references.images && {
+      supportsReferenceImages: true,
+      maxReferenceImages: references.images,
+    }),
+    ...(references.videos && {
+      supportsReferenceVideos: true,
+      maxReferenceVideos: references.videos,
+    }),
+    ...(references.audios && {
+      supportsReferenceAudios: true,
+      maxReferenceAudios: references.audios,
+    }),
+    ...(references.total && { maxTotalReferences: references.total }),
+    ...(offers.includes('lock') && { locksAspectRatioToInput: true }),
+    ...(offers.includes('extend') && { supportsVideoExtend: true }),
+    ...(offers.includes('edit') && { supportsVideoEdit: true }),
+    ...(offers.includes('audio') && { supportsAudio: true }),
+  }));
+
+/** What a managed model's entry takes from its record. */
+export const managed = ({ id, name, capabilityModelId }: ManagedMediaModel) => ({
+  id,
+  name,
+  capabilityModelId,
+});
+
+/** Every whole second from the first to the last. */
+export const seconds = (first: number, last: number) =>
+  Array.from({ length: last - first + 1 }, (_, index) => first + index);

@@ -1,0 +1,86 @@
+import { IMAGE_MODELS } from './catalog/image-models.ts';
+import type { ImageModelEntry, VideoModelEntry } from './catalog/types.ts';
+import { VIDEO_MODELS } from './catalog/video-models.ts';
+import { isMorlavexManagedMediaModel } from './morlavex-managed-models.ts';
+
+export { IMAGE_MODELS } from './catalog/image-models.ts';
+export { PROVIDERS } from './catalog/provider-definitions.ts';
+export type {
+  ImageModelEntry,
+  ProviderDefinition,
+  ProviderKeyField,
+  VideoModelEntry,
+} from './catalog/types.ts';
+export { VIDEO_MODELS } from './catalog/video-models.ts';
+
+export const ALL_MODEL_IDS = [...IMAGE_MODELS, ...VIDEO_MODELS].map(({ id }) => id);
+
+const normalizeId = (modelId: unknown) =>
+  String(modelId ?? '')
+    .trim()
+    .toLowerCase();
+
+const entriesById = <Entry extends ImageModelEntry | VideoModelEntry>(entries: Entry[]) =>
+  new Map(
+    entries.flatMap((entry) => [entry.id, ...(entry.aliases ?? [])].map((id) => [id, entry])),
+  );
+
+const imageModelsById = entriesById(IMAGE_MODELS);
+const videoModelsById = entriesById(VIDEO_MODELS);
+
+/** The entry that an id or an alias names. */
+export const findImageModel = (modelId: unknown) => imageModelsById.get(normalizeId(modelId));
+export const findVideoModel = (modelId: unknown) => videoModelsById.get(normalizeId(modelId));
+
+export const getImageInputLimit = (modelId: unknown) =>
+  findImageModel(modelId)?.maxInputImages ?? 0;
+
+/** These take frames but no references, whatever their entry says. */
+const frameOnlyModels = new Set([
+  'openrouter-minimax-h3-max',
+  'runware-minimax-h3-max',
+  'fal-minimax-h3-max-turbo',
+]);
+
+const LEAST_REFERENCE_IMAGES = 3;
+
+/** 0 where a model has no usable reference workflow. */
+export function getVideoReferenceImageLimit(modelId: unknown) {
+  const limit = getVideoReferenceLimit(modelId, 'maxReferenceImages');
+  return limit >= LEAST_REFERENCE_IMAGES && findVideoModel(modelId)?.supportsReferenceImages
+    ? limit
+    : 0;
+}
+
+export const getVideoReferenceVideoLimit = (modelId: unknown) =>
+  getVideoReferenceLimit(modelId, 'maxReferenceVideos');
+
+export const getVideoReferenceAudioLimit = (modelId: unknown) =>
+  getVideoReferenceLimit(modelId, 'maxReferenceAudios');
+
+/** The most inputs of one run, all kinds together; 0 means no such limit. */
+export const getVideoReferenceTotalLimit = (modelId: unknown) =>
+  getVideoReferenceLimit(modelId, 'maxTotalReferences');
+
+function getVideoReferenceLimit(
+  modelId: unknown,
+  field: 'maxReferenceImages' | 'maxReferenceVideos' | 'maxReferenceAudios' | 'maxTotalReferences',
+) {
+  if (frameOnlyModels.has(normalizeId(modelId))) return 0;
+  return findVideoModel(modelId)?.[field] ?? 0;
+}
+
+/**
+ * How many provider requests one run of an image node is split into. Most models answer all
+ * variations at once; the ones named here answer a single picture to each request.
+ */
+export function getImageGenerationAttemptCount(modelId: unknown, variationCount: unknown = 1) {
+  const count = variationCount === 2 || variationCount === 4 ? variationCount : 1;
+  const id = String(modelId ?? '').toLowerCase();
+  const onePictureEach =
+    id.startsWith('gemini-') ||
+    id.startsWith('vertex-gemini-') ||
+    isMorlavexManagedMediaModel(id) ||
+    imageModelsById.get(id)?.id === 'openrouter-grok-imagine-image-2-0';
+  return onePictureEach ? count : 1;
+}
