@@ -1,0 +1,115 @@
+import type { SafeErrorMetadata } from './page-bridge.ts';
+
+export interface SafeTextOptions {
+  /** The HTTP status that came with the error; 0 for none. */
+  statusCode?: number;
+  /** Shown in place of a text that is not fit to show. */
+  fallback?: string;
+  /** Whether the request went to the managed models, rather than out with a key of the user's own. */
+  managed?: boolean;
+}
+
+const LONGEST_TEXT = 320;
+
+const allowanceUsedUp = /budget has been exceeded|max budget/i;
+const tooManyRequests = /rate limit|too many requests|resource exhausted/i;
+const refusedKey = /invalid key|invalid api key|key_model_access_denied/i;
+const gatewayInternals =
+  /litellm\.|APIConnectionError|Traceback \(most recent call last\)|JSONDecodeError/i;
+
+const ownLimitSentences = new Set([
+  'Managed model request limit reached. Try again shortly.',
+  'Managed video request limit reached. Try again shortly.',
+  'Managed video status is busy. Try again shortly.',
+  'Video Omni is at capacity. Try again shortly.',
+  'Video Omni status is busy. Try again shortly.',
+]);
+
+const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)/i;
+
+// The order matters: a name or an id inside a path goes with the path, and the rest stays readable.
+const redactions: [RegExp, string][] = [
+  [/Bearer\s+[\w.~+/=-]{8,}/gi, 'Bearer [redacted]'],
+  [/\bsk-[\w.-]{8,}/g, '[redacted]'],
+  [
+    /\b(api[_-]?key|authorization|bearer|token|secret|password|credential|(?:end[_-]?)?user[_-]?id|(?:customer|account|tenant)[_-]?id|key[_-]?alias)\s*[:=]\s*[^\s,;]+/gi,
+    '$1: [redacted]',
+  ],
+  // Looking behind keeps a long text without an "@" from being searched again from each letter.
+  [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted]'],
+  [/[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi, '[redacted]'],
+  [/(?:[A-Za-z]:\\|\/(?:Users|home|var|tmp|private|opt)\/)[^\s"'`,)]+/g, '[redacted-path]'],
+  [/\s+/g, ' '],
+];
+
+/** One sentence fit to show, log or hand on, made from error text that came from outside. */
+export function sanitizeUntrustedErrorMessage(
+  value: unknown,
+  {
+    statusCode = 0,
+    fallback = 'Managed model request failed.',
+    managed = true,
+  }: SafeTextOptions = {},
+) {
+  const sentenceFor = (status: number) => fallbackForStatus(status, fallback, managed);
+  const text = textOf(value).trim();
+
+  if (allowanceUsedUp.test(text)) {
+    return managed
+      ? 'Monthly managed model allowance reached. Try again after your usage resets.'
+      : 'Provider allowance reached. Check your provider account credits or limits.';
+  }
+  if (statusCode === 429 || tooManyRequests.test(text)) {
+    return ownLimitSentences.has(text) ? text : sentenceFor(429);
+  }
+  if (statusCode === 401 || statusCode === 403 || refusedKey.test(text)) {
+    return sentenceFor(statusCode || 401);
+  }
+  if (gatewayInternals.test(text)) return sentenceFor(statusCode || 500);
+
+  const [reason = ''] = text.split(stackTrace, 1);
+  const shown = redactions
+    .reduce((rest, [secret, mark]) => rest.replace(secret, mark), reason)
+    .trim();
+  const fit = shown && !shown.includes('[redacted]') && shown.length <= LONGEST_TEXT;
+  return fit ? shown : sentenceFor(statusCode);
+}
+
+function fallbackForStatus(status: number, fallback: string, managed: boolean) {
+  if (status === 429) {
+    if (/try again shortly\.?$/i.test(fallback.trim())) return fallback;
+    return `${managed ? 'Managed model' : 'Provider'} request limit reached. Try again shortly.`;
+  }
+  if (status === 401 || status === 403) {
+    return managed
+      ? 'Managed model authorization failed. Reconnect and try again.'
+      : 'Provider authorization failed. Check your key in Settings → API Providers.';
+  }
+  if (status >= 500) return 'The generation service is temporarily unavailable. Try again.';
+  return fallback;
+}
+
+function textOf(value: unknown) {
+  try {
+    return String(value ?? '');
+  } catch {
+    return '';
+  }
+}
+
+/** The few fields of an error that may travel with its safe text. */
+export function browserSafeErrorMetadata(error: unknown): SafeErrorMetadata {
+  const { code, statusCode, retryAfterMs, limit, resetAt } = (error ?? {}) as Record<
+    string,
+    unknown
+  >;
+  return {
+    ...(typeof code === 'string' && /^[A-Z\d_:-]{1,80}$/.test(code) && { code }),
+    ...(isNumber(statusCode) && { statusCode }),
+    ...(isNumber(retryAfterMs) && { retryAfterMs: Math.max(0, retryAfterMs) }),
+    ...(isNumber(limit) && { limit: Math.max(0, limit) }),
+    ...(typeof resetAt === 'string' && /^\d{4}-\d\d-\d\dT/.test(resetAt) && { resetAt }),
+  };
+}
+
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
