@@ -26,6 +26,11 @@ export interface IpcErrorRecord {
   timestamp: string;
 }
 
+/** How a refused sign-in exchange or account status is answered: as data inside an ok envelope. */
+export interface AuthErrorAnswer {
+  __authError: Pick<IpcErrorRecord, 'message' | 'code' | 'statusCode'>;
+}
+
 export interface SafeErrorMetadata {
   code?: string;
   statusCode?: number;
