@@ -1,0 +1,18 @@
+import { join, resolve } from 'node:path';
+import { createLibraryFolders, resolveLibraryDir } from '../server/utils/library-dir.ts';
+
+/**
+ * Chooses and prepares the library folder. The choice is published as `LIBRARY_DIR`, so that the
+ * backend and every module of the shell work on the same folder.
+ */
+export function initializeStoragePaths(home: {
+  isPackaged: boolean;
+  userDataFolder: string;
+  applicationFolder: string;
+}) {
+  const parent = home.isPackaged ? home.userDataFolder : home.applicationFolder;
+  const libraryDir = resolve(resolveLibraryDir(join(parent, 'library')));
+  process.env.LIBRARY_DIR = libraryDir;
+  createLibraryFolders(libraryDir);
+  return libraryDir;
+}

@@ -1,0 +1,117 @@
+import { BrowserWindow, type WebContents } from 'electron';
+import { messageOf } from '../shared/failure.ts';
+import type { PageSettings } from '../shared/page-bridge.ts';
+import { openOutside } from './open-outside.ts';
+import type { PageAddress } from './page-address.ts';
+import { toArgument } from './page-settings-argument.ts';
+import { isStartupTraced, traceStartup } from './startup-trace.ts';
+
+const CANVAS_VISIBLE = '[Morlavex startup canvas visible]';
+
+interface MainWindowOptions {
+  title: string;
+  icon: string;
+  isTransparent: boolean;
+  bridgeScript: string;
+  page: PageAddress;
+  pageSettings: PageSettings;
+  onFirstLoad(page: WebContents): void;
+}
+
+export function createMainWindow(options: MainWindowOptions) {
+  traceStartup('create-window');
+  const window = new BrowserWindow({
+    width: 1440,
+    height: 900,
+    minWidth: 1100,
+    minHeight: 700,
+    title: options.title,
+    icon: options.icon,
+    ...(process.platform === 'darwin' && {
+      titleBarStyle: 'hidden',
+      trafficLightPosition: { x: 16, y: 16 },
+    }),
+    ...(process.platform === 'win32' && { autoHideMenuBar: true }),
+    ...(options.isTransparent
+      ? { transparent: true, backgroundColor: '#00000000' }
+      : { backgroundColor: '#050505' }),
+    webPreferences: {
+      preload: options.bridgeScript,
+      additionalArguments: [toArgument(options.pageSettings)],
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+    },
+  });
+  traceStartup('window-created');
+
+  const page = window.webContents;
+  page.once('dom-ready', () => {
+    traceStartup('dom-ready');
+    if (isStartupTraced()) page.executeJavaScript(watchForCanvas).catch(() => {});
+  });
+  window.once('ready-to-show', () => traceStartup('ready-to-show'));
+  if (process.platform === 'win32') window.setMenuBarVisibility(false);
+
+  keepOnOwnPage(page, options.page);
+  logTroubles(page);
+  page.once('did-finish-load', () => options.onFirstLoad(page));
+  window.loadURL(options.page.url).catch((error) => {
+    console.error('[Window] the page could not be loaded:', messageOf(error));
+  });
+  return window;
+}
+
+/** A foreign page in this window would find the bridge, so it opens in the system browser instead. */
+function keepOnOwnPage(page: WebContents, own: PageAddress) {
+  const openElsewhere = (url: string) =>
+    openOutside(url).catch((error) => console.warn('[Window] address refused:', messageOf(error)));
+
+  page.on('will-navigate', (event) => {
+    if (own.isOwn(event.url)) return;
+    event.preventDefault();
+    openElsewhere(event.url);
+  });
+  page.setWindowOpenHandler(({ url }) => {
+    openElsewhere(url);
+    return { action: 'deny' };
+  });
+}
+
+function logTroubles(page: WebContents) {
+  page.on('render-process-gone', (_event, { reason, exitCode }) => {
+    console.error(`[Window] the page's process is gone: ${reason} (exit code ${exitCode})`);
+  });
+  page.on('preload-error', (_event, path, error) => {
+    console.error('[Window] the bridge script failed:', path, error.message, error.stack);
+  });
+  page.on('console-message', ({ level, message, lineNumber, sourceId }) => {
+    if (message === CANVAS_VISIBLE) traceStartup('canvas-visible');
+    else if (level === 'warning' || level === 'error') {
+      console.error('[Renderer Console]', level, message, `${sourceId}:${lineNumber}`);
+    }
+  });
+}
+
+const watchForCanvas = `{
+  const report = () => {
+    if (!document.querySelector('[aria-label="Add node"]')) return false;
+    console.info(${JSON.stringify(CANVAS_VISIBLE)});
+    return true;
+  };
+  if (!report()) {
+    const observer = new MutationObserver(() => report() && observer.disconnect());
+    observer.observe(document, { subtree: true, childList: true, attributeFilter: ['aria-label'] });
+  }
+}`;
+
+/** Gives the focused window, else the first open one, a content area of this size. */
+export function setFocusedWindowContentSize(width: number, height: number) {
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+  if (!window || window.isDestroyed()) return;
+  if (window.isFullScreen()) window.setFullScreen(false);
+  if (window.isMaximized()) window.unmaximize();
+  window.setContentSize(width, height);
+  window.center();
+  window.focus();
+}

@@ -1,0 +1,60 @@
+import type { PageSettings } from '../shared/page-bridge.ts';
+
+export type ShellSettings = ReturnType<typeof readShellSettings>;
+
+/** What the environment tells the shell. */
+export function readShellSettings(env: NodeJS.ProcessEnv, isPackaged: boolean) {
+  const runMode = env.NODE_ENV || undefined;
+  const pageUrl = env.MORLAVEX_PAGE_URL || undefined;
+  const cloudBaseUrl = env.APP_BACKEND_BASE_URL || env.APP_CLOUD_BASE_URL || '';
+  const deepLinkScheme = isPackaged
+    ? env.APP_DESKTOP_DEEP_LINK_SCHEME || 'morlavex'
+    : 'morlavex-dev';
+
+  return {
+    isPackaged,
+    displayName: isPackaged ? 'Morlavex' : 'Morlavex Dev',
+    isDevelopmentRun: !isPackaged || runMode === 'development' || pageUrl !== undefined,
+    isSingleInstance: runMode !== 'test' && env.E2E_DISABLE_SINGLE_INSTANCE !== '1',
+    isWindowTransparent: env.MORLAVEX_TRANSPARENT_WINDOW === '1',
+    deepLinkScheme,
+    cloudBaseUrl,
+    outsideBackend: readOutsideBackend(env),
+    /** Address of the page while it is being developed; otherwise the built page is shown. */
+    pageUrl,
+    page: readPageSettings(env, { isPackaged, cloudBaseUrl, deepLinkScheme }),
+  };
+}
+
+/** A backend that somebody else runs: it has its own tokens, and none is started here. */
+function readOutsideBackend(env: NodeJS.ProcessEnv) {
+  if (!env.MORLAVEX_BACKEND_URL) return undefined;
+  return {
+    address: env.MORLAVEX_BACKEND_URL.replace(/\/+$/, ''),
+    capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN ?? '',
+    windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN ?? '',
+  };
+}
+
+function readPageSettings(
+  env: NodeJS.ProcessEnv,
+  shell: { isPackaged: boolean; cloudBaseUrl: string; deepLinkScheme: string },
+): PageSettings {
+  const email = env.APP_DEVELOPMENT_EMAIL;
+  const password = env.APP_DEVELOPMENT_PASSWORD;
+  return {
+    signIn: {
+      apiKey: env.APP_SIGN_IN_API_KEY ?? '',
+      authDomain: env.APP_SIGN_IN_AUTH_DOMAIN ?? '',
+      projectId: env.APP_SIGN_IN_PROJECT_ID ?? '',
+      appId: env.APP_SIGN_IN_APP_ID ?? '',
+      messagingSenderId: env.APP_SIGN_IN_MESSAGING_SENDER_ID ?? '',
+      storageBucket: env.APP_SIGN_IN_STORAGE_BUCKET ?? '',
+      serviceUrl: env.APP_SIGN_IN_SERVICE_URL || undefined,
+    },
+    cloudBaseUrl: shell.cloudBaseUrl,
+    websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
+    returnScheme: shell.deepLinkScheme,
+    developmentAccount: !shell.isPackaged && email && password ? { email, password } : undefined,
+  };
+}
