@@ -10,6 +10,7 @@ import { mediaToolContracts } from './contracts/media-tools.ts';
 import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
 import { Failure } from './failure.ts';
+import type { StoredDocument } from './library-documents.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
 export const contracts = {
@@ -36,6 +37,7 @@ export type ValidPayload<Name extends RequestName> = z.output<(typeof contracts)
 /** What each request answers. A request gets its line here together with its handler. */
 export interface Answers {
   'backend-address': BackendAddress;
+  'get-public-workflow': StoredDocument;
 }
 
 export interface BackendAddress {

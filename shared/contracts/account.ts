@@ -13,6 +13,8 @@ import {
 const signedIn = fields({ idToken: filledText, timezone: text.optional() });
 
 const audioHeader = /^data:audio\/[a-z\d.+-]+(?:;[a-z\d.+-]+=[a-z\d.+-]+)*;base64,/i;
+// On a header of many million parameters the pattern would run out of memory.
+const LONGEST_HEADER = 10_000;
 const pictureHeader = /^data:image\/(?:png|jpeg|webp);base64,/;
 
 const attachment = fields({
@@ -36,7 +38,9 @@ export const accountContracts = {
   'clear-managed-credentials': anyObject,
   'account-status': signedIn,
   'voice-transcription': signedIn.extend({
-    audioDataUrl: textUpTo(34_000_000).regex(audioHeader),
+    audioDataUrl: textUpTo(34_000_000).refine((dataUrl) =>
+      audioHeader.test(dataUrl.slice(0, LONGEST_HEADER)),
+    ),
     durationSeconds: z.number().positive().max(7200).optional(),
   }),
   'agent-data-agreement': signedIn.extend({

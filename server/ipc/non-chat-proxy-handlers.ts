@@ -1,0 +1,30 @@
+import { Failure } from '../../shared/failure.ts';
+import type { BackendAddress, Handlers } from '../../shared/ipc-contracts.ts';
+import type { StoredDocument } from '../../shared/library-documents.ts';
+import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
+
+interface Dependencies {
+  /** Starts the backend, or waits for a start under way. */
+  getBackendAddress: () => Promise<BackendAddress>;
+}
+
+/** The requests that the backend answers. */
+export function createNonChatProxyIpcHandlers({ getBackendAddress }: Dependencies): Handlers {
+  const { callBackend } = createBackendCalls(getBackendAddress);
+
+  return {
+    'backend-address': () => getBackendAddress(),
+    'get-public-workflow': ({ workflowId }) => publicWorkflow(callBackend, workflowId),
+  };
+}
+
+/** A backend without public workflows may answer its start page, which is no workflow. */
+async function publicWorkflow(callBackend: BackendCalls['callBackend'], workflowId: string) {
+  const path = `/api/public-workflows/${encodeURIComponent(workflowId)}`;
+  const answer = await callBackend(path).catch((error) => {
+    if (error.statusCode !== 404) throw error;
+  });
+  const workflow = answer as StoredDocument | string | null | undefined;
+  if (typeof workflow === 'object' && Array.isArray(workflow?.nodes)) return workflow;
+  throw new Failure('Workflow not found', { code: 'NOT_FOUND', statusCode: 404 });
+}
