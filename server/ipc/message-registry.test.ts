@@ -1,0 +1,119 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../shared/failure.ts';
+import type { Handlers } from '../../shared/ipc-contracts.ts';
+import { createMessageRegistry } from './message-registry.ts';
+import { createMessageTelemetry } from './message-telemetry.ts';
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+function registryWith(handlers: Handlers) {
+  const telemetry = createMessageTelemetry();
+  const onAuthRejected = vi.fn();
+  const registry = createMessageRegistry({ telemetry, onAuthRejected });
+  registry.register(handlers);
+  return { ...registry, onAuthRejected, timings: () => telemetry.snapshot().channels };
+}
+
+const fails = (thrown: unknown) => () => {
+  throw thrown;
+};
+
+test('a handler receives the payload of its contract and its answer comes in an envelope', async () => {
+  const handler = vi.fn(async () => 'answer');
+  const { request, timings } = registryWith({ 'get-workflow': handler });
+  expect(await request('get-workflow', { workflowId: 'a', other: 1 })).toEqual({
+    ok: true,
+    value: 'answer',
+  });
+  expect(handler).toHaveBeenCalledExactlyOnceWith({ workflowId: 'a' });
+  expect(timings()).toMatchObject({ 'get-workflow': { count: 1, failures: 0 } });
+});
+
+test('a refused payload and a message that nobody answers are failures of their own', async () => {
+  const handler = vi.fn();
+  const { request, timings } = registryWith({ 'get-workflow': handler });
+  expect(await request('get-workflow')).toMatchObject({
+    ok: false,
+    channel: 'get-workflow',
+    code: 'VALIDATION_ERROR',
+    statusCode: 400,
+    message: 'Invalid payload for get-workflow',
+    details: { code: 'VALIDATION_ERROR', statusCode: 400 },
+  });
+  expect(handler).not.toHaveBeenCalled();
+  expect(await request('toString')).toMatchObject({
+    code: 'UNKNOWN_REQUEST',
+    message: 'Nothing answers the request "toString"',
+  });
+  expect(Object.keys(timings())).toEqual(['get-workflow']);
+  expect(timings()).toMatchObject({ 'get-workflow': { count: 1, failures: 1 } });
+});
+
+test('two handlers for one message are a mistake', () => {
+  const { register } = registryWith({ 'key-status': () => 1 });
+  expect(() => register({ 'key-status': () => 2 })).toThrow('key-status');
+});
+
+const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';
+
+test.each([
+  [new Failure('Gone', { code: 'NOT_FOUND' }), 'NOT_FOUND', 500, 'Gone'],
+  [Object.assign(new Error('No'), { code: 5, statusCode: '404' }), 'INTERNAL_ERROR', 500, 'No'],
+  ['text', 'INTERNAL_ERROR', 500, 'text'],
+  [null, 'INTERNAL_ERROR', 500, 'Unknown IPC error'],
+  [Object.create(null), 'INTERNAL_ERROR', 500, UNAVAILABLE],
+  [
+    new Failure('secret=1', { statusCode: 404 }),
+    'INTERNAL_ERROR',
+    404,
+    'The request could not be completed.',
+  ],
+  [
+    new Failure('Sign in to access projects', { code: 'AUTH_REQUIRED', statusCode: 401 }),
+    'AUTH_REQUIRED',
+    401,
+    'Sign in to access projects',
+  ],
+  [
+    new Failure('Key expired', { statusCode: 401 }),
+    'INTERNAL_ERROR',
+    401,
+    'Managed model authorization failed. Reconnect and try again.',
+  ],
+  [
+    new Failure('Incorrect API key provided: sk-12345678', { statusCode: 401, managed: false }),
+    'INTERNAL_ERROR',
+    401,
+    'Provider authorization failed. Check your key in Settings → API Providers.',
+  ],
+])('the failure %o crosses as %s %i "%s"', async (thrown, code, statusCode, message) => {
+  const { request } = registryWith({ 'key-status': fails(thrown) });
+  expect(await request('key-status')).toMatchObject({ ok: false, code, statusCode, message });
+});
+
+test.each([
+  [{ idToken: 'token' }, 401, 'INTERNAL_ERROR', 1],
+  [{ idToken: 'token' }, 403, 'INTERNAL_ERROR', 1],
+  [{ idToken: 'token' }, 500, 'INTERNAL_ERROR', 0],
+  [{}, 400, 'VALIDATION_ERROR', 0],
+])(
+  'a sign-in with %j and status %i is answered as data',
+  async (payload, statusCode, code, ends) => {
+    const handlers = {
+      'sign-in-exchange': fails(new Failure('No', { statusCode })),
+      'account-status': fails(new Failure('No', { statusCode })),
+    };
+    const { request, onAuthRejected, timings } = registryWith(handlers);
+    onAuthRejected.mockRejectedValue(new Error('The file is locked'));
+    for (const name of Object.keys(handlers)) {
+      expect(await request(name, payload)).toEqual({
+        ok: true,
+        value: { __authError: { message: expect.any(String), code, statusCode } },
+      });
+      expect(timings()[name]).toMatchObject({ count: 1, failures: 1 });
+    }
+    expect(onAuthRejected).toHaveBeenCalledTimes(2 * ends);
+  },
+);

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import {
+  browserSafeErrorMetadata,
+  type SafeTextOptions,
+  sanitizeUntrustedErrorMessage,
+} from './browser-safe-error.ts';
+
+const FALLBACK = 'Managed model request failed.';
+const AUTHORIZATION = 'Managed model authorization failed. Reconnect and try again.';
+const OWN_KEY = 'Provider authorization failed. Check your key in Settings → API Providers.';
+const LIMIT = 'Managed model request limit reached. Try again shortly.';
+const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';
+const BUSY = 'Managed video status is busy. Try again shortly.';
+const ID = '550e8400-e29b-41d4-a716-446655440000';
+
+const cases: [text: unknown, options: SafeTextOptions, shown: string][] = [
+  ['Bad  gateway\n', { statusCode: 502 }, 'Bad gateway'],
+  ['', {}, FALLBACK],
+  [undefined, { statusCode: 503 }, UNAVAILABLE],
+  [Object.create(null), { fallback: 'It failed.' }, 'It failed.'],
+
+  [
+    'max budget exceeded',
+    { statusCode: 429 },
+    'Monthly managed model allowance reached. Try again after your usage resets.',
+  ],
+  [
+    'Budget has been exceeded',
+    { managed: false },
+    'Provider allowance reached. Check your provider account credits or limits.',
+  ],
+  [BUSY, {}, BUSY],
+  [BUSY, { statusCode: 429 }, BUSY],
+  [BUSY.toLowerCase(), { statusCode: 429 }, LIMIT],
+  [`${BUSY} Or not.`, { statusCode: 429 }, LIMIT],
+  ['Too many requests', { statusCode: 400 }, LIMIT],
+  [
+    'slow down',
+    { statusCode: 429, fallback: 'Busy, try again shortly.' },
+    'Busy, try again shortly.',
+  ],
+  ['Invalid API key', {}, AUTHORIZATION],
+  ['Invalid API key', { statusCode: 400 }, FALLBACK],
+  ['Invalid API key', { statusCode: 500 }, UNAVAILABLE],
+  ['no', { statusCode: 403, managed: false }, OWN_KEY],
+  ['litellm.BadRequestError: no', {}, UNAVAILABLE],
+  ['litellm.BadRequestError: no', { statusCode: 400 }, FALLBACK],
+
+  ['Upload failed\n\n    at upload (a.js:1)', {}, 'Upload failed'],
+  ['Request failed\r\nAt least one', {}, 'Request failed'],
+  ['No\nduring handling of the above exception, x', {}, 'No'],
+
+  ['Cannot open /tmp/input.png', {}, 'Cannot open [redacted-path]'],
+  [`Cannot open "C:\\Users\\me\\${ID}.png", sorry`, {}, 'Cannot open "[redacted-path]", sorry'],
+  [`Cannot open /home/me@example.com/${ID}.png`, {}, 'Cannot open [redacted-path]'],
+  [`No user ${ID}`, {}, FALLBACK],
+  ['Refused bearer abcdefgh', {}, FALLBACK],
+  ['Refused sk-12345678', {}, FALLBACK],
+  ['Refused: end_user-id = 12', {}, FALLBACK],
+  ['Refused token:12', { statusCode: 500 }, UNAVAILABLE],
+  ['Ask me@example.com', {}, FALLBACK],
+  ['Two tokens: 5 of 6', {}, 'Two tokens: 5 of 6'],
+];
+
+test.each(cases)('%j with %j is shown as %j', (text, options, shown) => {
+  expect(sanitizeUntrustedErrorMessage(text, options)).toBe(shown);
+});
+
+test('up to 320 characters are shown', () => {
+  const longest = 'x'.repeat(320);
+  expect(sanitizeUntrustedErrorMessage(longest)).toBe(longest);
+  expect(sanitizeUntrustedErrorMessage(`${longest}x`, { statusCode: 503 })).toBe(UNAVAILABLE);
+});
+
+test('a long hostile text costs no more than its length', () => {
+  const started = performance.now();
+  for (const piece of [
+    'a',
+    ' ',
+    '\n',
+    'a.',
+    '\n at',
+    'token ',
+    'a@a.',
+    'Bearer ',
+    '1-',
+    '/tmp/',
+    'sk-',
+  ]) {
+    sanitizeUntrustedErrorMessage(`x${piece.repeat(300_000)}!`);
+  }
+  expect(performance.now() - started).toBeLessThan(5000);
+});
+
+test('only well-formed facts of an error travel on', () => {
+  const limited = { code: 'MANAGED_MEDIA_RATE_LIMITED', statusCode: 429, retryAfterMs: 5000 };
+  expect(browserSafeErrorMetadata(Object.assign(new Error('x'), limited, { payload: {} }))).toEqual(
+    limited,
+  );
+  expect(
+    browserSafeErrorMetadata({
+      code: 'enoent',
+      statusCode: '401',
+      retryAfterMs: -5,
+      limit: Number.NaN,
+      resetAt: '2026-01-31T00:00:00Z',
+    }),
+  ).toEqual({ retryAfterMs: 0, resetAt: '2026-01-31T00:00:00Z' });
+  expect(browserSafeErrorMetadata(null)).toEqual({});
+});
