@@ -1,0 +1,137 @@
+import { randomBytes } from 'node:crypto';
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import type { OnboardingRecord } from './onboarding.ts';
+import type { Reservation } from './usage.ts';
+
+export interface Account {
+  /** The user's id at the hosted sign-in. */
+  uid: string;
+  /** The account's id at the account service. */
+  id: string;
+  email: string;
+  displayName: string;
+  /** Absent when the account was made on the sign-in web page. */
+  passwordHash?: string;
+  createdAt: number;
+  lastSignInAt: number;
+  disabled: boolean;
+  /** Raised to end every session: older tokens then count as expired. */
+  session: number;
+  agentDataConsent?: { accepted: boolean; policyVersion: string; reviewedAt: string };
+  onboarding: OnboardingRecord;
+  reservations: Reservation[];
+  gatewayKeys: Partial<Record<GatewayScope, GatewayKey>>;
+}
+
+export type GatewayScope = 'chat' | 'media' | 'reve';
+export interface GatewayKey {
+  apiKey: string;
+  recoveryId?: string;
+}
+
+interface AccountData {
+  /** Signs every token, so that sign-ins outlive a restart. */
+  secret: string;
+  accounts: Record<string, Account>;
+}
+
+export type AccountFile = ReturnType<typeof openAccountFile>;
+
+/**
+ * The accounts of every sandbox server that runs on the folder. Nothing is kept in memory: each
+ * change reads the file again under a lock, so servers side by side do not lose each other's work.
+ */
+export function openAccountFile(folder: string) {
+  mkdirSync(folder, { recursive: true });
+  const path = join(folder, 'cloud.json');
+  const lock = `${path}.lock`;
+
+  function readText() {
+    try {
+      return readFileSync(path, 'utf8');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+      throw error;
+    }
+  }
+
+  function parse(text: string): AccountData {
+    if (!text) return { secret: randomBytes(32).toString('base64url'), accounts: {} };
+    try {
+      return JSON.parse(text);
+    } catch {
+      renameSync(path, `${path}.damaged-${Date.now()}`);
+      return parse('');
+    }
+  }
+
+  function change<Result>(edit: (data: AccountData) => Result): Result {
+    takeLock(lock);
+    try {
+      const before = readText();
+      const data = parse(before);
+      const result = edit(data);
+      const after = JSON.stringify(data, null, 2);
+      if (after !== before) {
+        writeFileSync(`${path}.tmp`, after, { mode: 0o600 });
+        renameSync(`${path}.tmp`, path);
+      }
+      return result;
+    } finally {
+      rmSync(lock, { force: true });
+    }
+  }
+
+  const secret = change((data) => data.secret);
+  const accounts = () => Object.values(parse(readText()).accounts);
+  return {
+    secret,
+    find: (uid: string) => accounts().find((account) => account.uid === uid),
+    findByEmail: (email: string) => accounts().find((account) => account.email === email),
+    findByGatewayKey: (apiKey: string) =>
+      accounts().find(({ gatewayKeys }) =>
+        Object.values(gatewayKeys).some((key) => key.apiKey === apiKey),
+      ),
+    /** Adds the account, unless its address is taken; answers whether it was added. */
+    add: (account: Account) =>
+      change(({ accounts }) => {
+        if (Object.values(accounts).some(({ email }) => email === account.email)) return false;
+        accounts[account.uid] = account;
+        return true;
+      }),
+    /** Changes one account and answers what `edit` answers. */
+    edit: <Result>(uid: string, edit: (account: Account) => Result) =>
+      change(({ accounts }) => {
+        const account = accounts[uid];
+        if (!account) throw new Error(`No account ${uid}`);
+        return edit(account);
+      }),
+  };
+}
+
+const LOCK_ABANDONED_AFTER_MS = 2000;
+
+/** A change takes a few milliseconds, so waiting may block. */
+function takeLock(lock: string) {
+  for (;;) {
+    try {
+      closeSync(openSync(lock, 'wx'));
+      return;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+    const taken = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - taken > LOCK_ABANDONED_AFTER_MS) rmSync(lock, { force: true });
+    else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2);
+  }
+}

@@ -1,0 +1,65 @@
+import { randomBytes } from 'node:crypto';
+import { Refusal } from '../http/loopback-server.ts';
+import type { Account, GatewayScope } from './account-file.ts';
+
+export const CHAT_MODELS = [
+  'morlavex/vertex/gemini-3.6-flash',
+  'morlavex/openai/gpt-5.6-luna',
+  'morlavex/openrouter/glm-5.3-flash-nitro',
+];
+export const MEDIA_MODELS = [
+  'morlavex/vertex/nano-banana-2',
+  'morlavex/vertex/nano-banana-2-lite',
+  'morlavex/vertex/veo-3.1-fast',
+  'morlavex/vertex/veo-3.1-lite',
+  'morlavex/vertex/gemini-omni',
+  'morlavex/vertex/gemini-omni-1.1',
+];
+export const IMAGE_TOOL_MODELS = [
+  'fal-remove-background',
+  'fal-upscale-crisp',
+  'fal-outpaint-bria',
+];
+export const MANAGED_MODELS = [...CHAT_MODELS, ...MEDIA_MODELS];
+
+const MODELS_BY_SCOPE: Record<GatewayScope, string[]> = {
+  chat: CHAT_MODELS,
+  media: MEDIA_MODELS,
+  reve: IMAGE_TOOL_MODELS,
+};
+const SCOPES = Object.keys(MODELS_BY_SCOPE) as GatewayScope[];
+
+/** The account's way to the model gateway: a key for each scope, made at the first question. */
+export function managedProvider(account: Account, gatewayUrl: string | undefined) {
+  if (!gatewayUrl) {
+    return {
+      status: 'temporarily_unavailable',
+      error: 'The sandbox has no model gateway yet',
+      retryAfterMs: 3_600_000,
+    };
+  }
+  for (const scope of SCOPES) account.gatewayKeys[scope] ??= { apiKey: newKey() };
+  const credentials = Object.fromEntries(
+    SCOPES.map((scope) => [
+      scope,
+      { apiKey: account.gatewayKeys[scope]?.apiKey, models: MODELS_BY_SCOPE[scope] },
+    ]),
+  );
+  return {
+    status: 'ready',
+    baseUrl: gatewayUrl,
+    userId: account.id,
+    managedModels: MANAGED_MODELS,
+    credentials,
+  };
+}
+
+/** Replaces one key. A repair that is asked for twice, because its answer was lost, is done once. */
+export function repairKey({ gatewayKeys }: Account, wanted: string, recoveryId: string) {
+  const scope = SCOPES.find((one) => one === wanted);
+  if (!scope) throw new Refusal(400, `Unknown key scope ${wanted}`);
+  if (recoveryId && gatewayKeys[scope]?.recoveryId === recoveryId) return;
+  gatewayKeys[scope] = { apiKey: newKey(), ...(recoveryId ? { recoveryId } : {}) };
+}
+
+const newKey = () => `sk-sandbox-${randomBytes(18).toString('hex')}`;

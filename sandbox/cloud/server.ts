@@ -1,0 +1,58 @@
+import { type Area, Refusal, startLoopbackServer } from '../http/loopback-server.ts';
+import { openAccountFile } from './account-file.ts';
+import { accountService } from './account-service.ts';
+import { type Accounts, createAccounts } from './accounts.ts';
+import { hostedSignIn, PROJECT_ID } from './hosted-sign-in.ts';
+import { signInPage } from './sign-in-page.ts';
+
+export interface CloudOptions {
+  /** 0 takes any free port. */
+  port?: number;
+  /** Keeps the accounts. Several servers may share it. */
+  dataDir: string;
+  /** The model gateway that signed-in users get keys for; without one there are no managed models. */
+  gatewayUrl?: string;
+  /** Where the sign-in web page is, when it is not this server's own. */
+  websiteUrl?: string;
+}
+
+/**
+ * Stands in for the maker's cloud: hosted sign-in, sign-in web page and account service.
+ * `POST /sandbox/faults` makes a route misbehave (see `../http/faults.ts`), and
+ * `POST /sandbox/account` with `{ email, disabled, endSessions }` acts on one account.
+ */
+export async function startCloud({ port = 0, dataDir, gatewayUrl, websiteUrl }: CloudOptions) {
+  const accounts = createAccounts(openAccountFile(dataDir));
+  const { url, close } = await startLoopbackServer(port, [
+    hostedSignIn(accounts),
+    signInPage(accounts),
+    accountService(accounts, gatewayUrl),
+    accountControls(accounts),
+  ]);
+  const settings: Record<string, string> = {
+    APP_BACKEND_BASE_URL: url,
+    APP_WEBSITE_BASE_URL: websiteUrl ?? url,
+    APP_SIGN_IN_SERVICE_URL: url,
+    APP_SIGN_IN_API_KEY: 'sandbox',
+    APP_SIGN_IN_AUTH_DOMAIN: '127.0.0.1',
+    APP_SIGN_IN_PROJECT_ID: PROJECT_ID,
+    APP_SIGN_IN_APP_ID: 'sandbox',
+    APP_SIGN_IN_MESSAGING_SENDER_ID: 'sandbox',
+  };
+  return { url, close, settings };
+}
+
+const accountControls = (accounts: Accounts): Area => ({
+  routes: {
+    'POST /sandbox/account': async (call) => {
+      const { email, disabled, endSessions } = await call.json();
+      const account = accounts.findByEmail(String(email));
+      if (!account) throw new Refusal(404, 'Account not found');
+      return accounts.edit(account.uid, (stored) => {
+        if (typeof disabled === 'boolean') stored.disabled = disabled;
+        if (endSessions === true) stored.session += 1;
+        return { email: stored.email, disabled: stored.disabled };
+      });
+    },
+  },
+});
