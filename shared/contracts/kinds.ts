@@ -1,7 +1,7 @@
 import { z } from 'zod';
 
 /** Any object reaches the handler whole. */
-export const anyObject = z.looseObject({});
+export const anyObject: z.ZodType<Record<string, unknown>, object> = z.looseObject({});
 
 /** Only the listed fields reach the handler. */
 export const fields = z.object;

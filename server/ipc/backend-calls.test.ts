@@ -1,0 +1,109 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import {
+  type ServiceAnswer,
+  type ServiceRequest,
+  startLocalService,
+} from '../testing/local-service.ts';
+import { createBackendCalls } from './backend-calls.ts';
+import { generationWaitMs } from './long-running-pool.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const never = new Promise<ServiceAnswer>(() => {});
+const callsTo = (...addresses: string[]) =>
+  createBackendCalls(async () => ({
+    baseUrl: (addresses.length > 1 ? addresses.shift() : addresses[0]) ?? '',
+    windowToken: '',
+  }));
+const paths = ({ requests }: { requests: ServiceRequest[] }) =>
+  requests.map(({ method, path }) => `${method} ${path}`);
+
+const WAIT_OVER = {
+  message:
+    'Desktop stopped waiting for the local generation request. The provider job may still complete. Leave the node, or check the provider dashboard.',
+  code: 'DESKTOP_GENERATION_WAIT_TIMEOUT',
+  statusCode: 504,
+};
+
+test('asks the backend as soon as its address is known', async () => {
+  await using backend = await startLocalService(() => ({ body: { success: true } }));
+  const address = Promise.withResolvers<{ baseUrl: string; windowToken: string }>();
+  const { callBackend } = createBackendCalls(() => address.promise);
+  const answer = callBackend('/api/trim-video', { method: 'POST', body: { startTime: 0 } });
+  address.resolve({ baseUrl: backend.url, windowToken: '' });
+  expect(await answer).toEqual({ success: true });
+  expect(backend.requests).toMatchObject([
+    { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"startTime":0}' },
+  ]);
+});
+
+test('a refusal of the backend keeps its reason, status, code and body', async () => {
+  const body = { error: 'No key', code: 'NO_KEY', hint: 1 };
+  await using backend = await startLocalService(() => ({ status: 422, body }));
+  const { callBackend, callLongRunningGeneration } = callsTo(backend.url);
+  const refusal = { message: 'No key', statusCode: 422, code: 'NO_KEY', payload: body };
+  await expect(callBackend('/a')).rejects.toMatchObject({ ...refusal, managed: false });
+  await expect(callBackend('/a', { managed: true })).rejects.toMatchObject({ managed: true });
+  await expect(callLongRunningGeneration('/a', { nodeId: 'n' })).rejects.toMatchObject(refusal);
+  expect(backend.requests).toHaveLength(3);
+});
+
+test.each([
+  ['outlasts the wait', () => never],
+  ['loses its connection', () => undefined],
+])('a generation that %s answers its status and is not sent again', async (_, generate) => {
+  vi.stubEnv('MORLAVEX_DESKTOP_GENERATION_WAIT_MS', '100');
+  await using backend = await startLocalService(({ method }) =>
+    method === 'POST' ? generate() : { body: { status: 'pending' } },
+  );
+  const answer = await callsTo(backend.url).callLongRunningGeneration('/api/generate-image', {
+    nodeId: 'a/b',
+    workflowId: 'w&1',
+  });
+  expect(answer).toEqual({ status: 'pending' });
+  expect(paths(backend)).toEqual([
+    'POST /api/generate-image',
+    'GET /api/generation-status/a%2Fb?workflowId=w%261',
+  ]);
+});
+
+test('a generation without a running job says that the wait is over', async () => {
+  await using backend = await startLocalService(({ method }) =>
+    method === 'POST' ? undefined : { body: { status: 'error' } },
+  );
+  const { callLongRunningGeneration } = callsTo(backend.url);
+  await expect(callLongRunningGeneration('/g', { nodeId: 'n' })).rejects.toMatchObject(WAIT_OVER);
+  await expect(callLongRunningGeneration('/g')).rejects.toMatchObject(WAIT_OVER);
+  expect(paths(backend)).toEqual(['POST /g', 'GET /api/generation-status/n', 'POST /g']);
+});
+
+test('after a crash the status comes from the backend that takes its place', async () => {
+  const crashed = await startLocalService(() => never);
+  await using restarted = await startLocalService(() => ({ body: { status: 'pending' } }));
+  const { callLongRunningGeneration } = callsTo(crashed.url, crashed.url, restarted.url);
+  const answer = callLongRunningGeneration('/g', { nodeId: 'n' });
+  await vi.waitUntil(() => crashed.requests.length === 1);
+  await crashed[Symbol.asyncDispose]();
+  expect(await answer).toEqual({ status: 'pending' });
+  expect(paths(restarted)).toEqual(['GET /api/generation-status/n']);
+});
+
+test('a backend that cannot be reached has not taken the generation', async () => {
+  const gone = await startLocalService(() => undefined);
+  await gone[Symbol.asyncDispose]();
+  const { callLongRunningGeneration } = callsTo(gone.url);
+  await expect(callLongRunningGeneration('/g', { nodeId: 'n' })).rejects.toThrow('fetch failed');
+});
+
+test.each([
+  ['', '', 1_500_000],
+  ['', '600000', 600_000],
+  ['5000', '600000', 5000],
+  ['0', '600000', 1_500_000],
+  ['soon', '600000', 1_500_000],
+  ['Infinity', '', 1_500_000],
+])('with the settings %j and %j the wait is %i ms', (own, general, wait) => {
+  vi.stubEnv('MORLAVEX_DESKTOP_GENERATION_WAIT_MS', own);
+  vi.stubEnv('MORLAVEX_REQUEST_TIMEOUT_MS', general);
+  expect(generationWaitMs()).toBe(wait);
+});

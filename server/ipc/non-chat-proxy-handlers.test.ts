@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
+import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
+
+test('a public workflow is a document with nodes, never the page of an unknown path', async () => {
+  let answer: ServiceAnswer = { body: { nodes: [], title: 'Shared' } };
+  await using backend = await startLocalService(() => answer);
+  const handlers = createNonChatProxyIpcHandlers({
+    getBackendAddress: async () => ({ baseUrl: backend.url, windowToken: '' }),
+  });
+  const open = async () => handlers['get-public-workflow']?.({ workflowId: 'a/b' });
+
+  expect(await open()).toEqual({ nodes: [], title: 'Shared' });
+  expect(backend.requests[0]?.path).toBe('/api/public-workflows/a%2Fb');
+  const notFound = { message: 'Workflow not found', statusCode: 404 };
+  answer = { type: 'text/html', body: '<!doctype html>' };
+  await expect(open()).rejects.toMatchObject(notFound);
+  answer = { status: 404, body: { error: 'Not found' } };
+  await expect(open()).rejects.toMatchObject(notFound);
+  answer = { status: 500, body: { error: 'Broken' } };
+  await expect(open()).rejects.toMatchObject({ message: 'Broken', statusCode: 500 });
+});
