@@ -1,0 +1,77 @@
+import { join } from 'node:path';
+import { messageOf } from '../shared/failure.ts';
+import { DamagedFile, readJson } from './utils/files.ts';
+
+/**
+ * The names under which provider keys are saved, each with the environment variables that may hold
+ * the key instead. No other name is ever taken as a key: it would reach the process environment.
+ */
+const PROVIDER_KEYS = {
+  GEMINI_API_KEY: ['GEMINI_API_KEY'],
+  GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: [],
+  KLING_ACCESS_KEY: ['KLING_ACCESS_KEY'],
+  KLING_SECRET_KEY: ['KLING_SECRET_KEY'],
+  OPENAI_API_KEY: ['OPENAI_API_KEY'],
+  OPENROUTER_API_KEY: ['OPENROUTER_API_KEY', 'OPENROUTER_KEY'],
+  FAL_API_KEY: ['FAL_API_KEY'],
+  KIE_API_KEY: ['KIE_API_KEY'],
+  XAI_API_KEY: ['XAI_API_KEY'],
+  RUNWARE_API_KEY: ['RUNWARE_API_KEY'],
+  PIKA_API_KEY: ['PIKA_API_KEY'],
+} as const satisfies Record<string, readonly string[]>;
+
+export type ProviderKeyName = keyof typeof PROVIDER_KEYS;
+
+export const isProviderKeyName = (name: string): name is ProviderKeyName =>
+  Object.hasOwn(PROVIDER_KEYS, name);
+
+/** The settings that every part of the backend shares: provider keys and the library's folders. */
+export type AppLocals = Partial<Record<ProviderKeyName, string>> & {
+  LIBRARY_DIR: string;
+  IMAGES_DIR: string;
+  VIDEOS_DIR: string;
+  AUDIOS_DIR: string;
+};
+
+export function createAppLocals(
+  { libraryDir, configDir }: { libraryDir: string; configDir: string },
+  environment = process.env,
+): AppLocals {
+  const appLocals: AppLocals = {
+    LIBRARY_DIR: libraryDir,
+    IMAGES_DIR: join(libraryDir, 'images'),
+    VIDEOS_DIR: join(libraryDir, 'videos'),
+    AUDIOS_DIR: join(libraryDir, 'audios'),
+  };
+  for (const [name, variables] of Object.entries(PROVIDER_KEYS)) {
+    const key = variables.map((variable) => environment[variable]).find(Boolean);
+    if (key) appLocals[name as ProviderKeyName] = key;
+  }
+  loadSavedKeys(join(configDir, 'api-keys.json'), appLocals, environment);
+  return appLocals;
+}
+
+/** Saved keys go before those of the environment, and into it for the clients that look there. */
+function loadSavedKeys(file: string, appLocals: AppLocals, environment: NodeJS.ProcessEnv) {
+  try {
+    const providers = readJson(file);
+    if (providers === undefined) return;
+    for (const [name, key] of savedEntries(providers).flatMap(([, keys]) => savedEntries(keys))) {
+      if (!isProviderKeyName(name) || typeof key !== 'string' || !key) continue;
+      appLocals[name] = key;
+      environment[name] = key;
+    }
+    console.log('[Startup] Loaded API keys from config/api-keys.json');
+  } catch (error) {
+    // The parser's message quotes the file, and with it the keys.
+    const reason = error instanceof DamagedFile ? 'The file is not valid JSON' : messageOf(error);
+    console.error('[Startup] Failed to load config/api-keys.json:', reason);
+  }
+}
+
+function savedEntries(section: unknown): [string, unknown][] {
+  if (typeof section === 'object' && section && !Array.isArray(section)) {
+    return Object.entries(section);
+  }
+  throw new Error('It must hold one object of keys for each provider');
+}

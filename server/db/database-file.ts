@@ -1,0 +1,72 @@
+import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { messageOf } from '../../shared/failure.ts';
+import { fileStamp } from '../utils/files.ts';
+
+const OPTIONS = { timeout: 5000, enableForeignKeyConstraints: true };
+const INTEGRITY_FAILURE = 'SQLite integrity check failed:';
+const CORRUPT = 11;
+const NOT_A_DATABASE = 26;
+
+/**
+ * Opens the database. A damaged one is tried again without its log, then replaced by an empty one;
+ * what was there is kept in the backups.
+ */
+export function openWithRecovery(path: string, backupsDir: string): DatabaseSync {
+  const stamp = fileStamp();
+  const copy = join(backupsDir, `app-corrupt-${stamp}.db`);
+  try {
+    // Closing writes the log into the file, so the copy has to come before.
+    return openChecked(path, () => copyDatabase(path, copy));
+  } catch (error) {
+    if (!isRecoverableDatabaseError(error)) throw error;
+    console.error(`[Database] ${path} is damaged (${messageOf(error)}). A copy is kept: ${copy}`);
+  }
+  removeLog(path);
+  copyFileSync(copy, path);
+  try {
+    return openChecked(path);
+  } catch (error) {
+    if (!isRecoverableDatabaseError(error)) throw error;
+  }
+  renameSync(path, `${path}.corrupt-${stamp}`);
+  removeLog(path);
+  console.error('[Database] It could not be repaired, so an empty one takes its place.');
+  return new DatabaseSync(path, OPTIONS);
+}
+
+function openChecked(path: string, beforeClosing?: () => void) {
+  const db = new DatabaseSync(path, OPTIONS);
+  try {
+    const result = db.prepare('PRAGMA quick_check(1)').get()?.quick_check;
+    if (result !== 'ok') throw new Error(`${INTEGRITY_FAILURE} ${result}`);
+    return db;
+  } catch (error) {
+    try {
+      if (isRecoverableDatabaseError(error)) beforeClosing?.();
+    } finally {
+      db.close();
+    }
+    throw error;
+  }
+}
+
+export function isRecoverableDatabaseError(error: unknown) {
+  // The low byte is the error's kind, the rest tells its variants apart.
+  const kind = Number((error as { errcode?: number }).errcode) & 0xff;
+  return (
+    kind === CORRUPT || kind === NOT_A_DATABASE || messageOf(error).startsWith(INTEGRITY_FAILURE)
+  );
+}
+
+/** Copies the file with its log, which may hold the latest changes. The third file is only an index. */
+export function copyDatabase(path: string, copy: string) {
+  for (const part of ['', '-wal']) {
+    if (existsSync(path + part)) copyFileSync(path + part, copy + part);
+  }
+}
+
+function removeLog(path: string) {
+  for (const part of ['-wal', '-shm']) rmSync(path + part, { force: true });
+}

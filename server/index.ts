@@ -1,0 +1,47 @@
+import './load-environment.ts';
+import { join } from 'node:path';
+import { messageOf } from '../shared/failure.ts';
+import { createApp } from './app.ts';
+import { createAppLocals } from './app-locals.ts';
+import { APPLICATION_FOLDER } from './application-folder.ts';
+import { openDatabase } from './db/database.ts';
+import { createGenerationJobs } from './db/generation-jobs.ts';
+import { startServer } from './start-server.ts';
+import { createLibraryFolders, resolveLibraryDir } from './utils/library-dir.ts';
+
+const { env } = process;
+
+try {
+  if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) endWithTheShell();
+  startServer(buildApp(), Number(env.PORT || 3001)).once('error', fail);
+} catch (error) {
+  fail(error);
+}
+
+function buildApp() {
+  const libraryDir = resolveLibraryDir(join(APPLICATION_FOLDER, 'library'));
+  env.LIBRARY_DIR = libraryDir;
+  createLibraryFolders(libraryDir);
+  return createApp({
+    libraryDir,
+    generationJobs: createGenerationJobs(openDatabase(libraryDir)),
+    appLocals: createAppLocals({
+      libraryDir,
+      configDir: env.MORLAVEX_CONFIG_DIR || join(APPLICATION_FOLDER, 'config'),
+    }),
+    pageDir: env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined,
+    capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
+    windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,
+    pageUrl: env.MORLAVEX_PAGE_URL,
+  });
+}
+
+/** The shell holds the other end of standard input, so a killed shell leaves no backend behind. */
+function endWithTheShell() {
+  process.stdin.once('close', () => process.exit()).resume();
+}
+
+function fail(error: unknown) {
+  console.error(`[Startup] The backend cannot start. ${messageOf(error)}`);
+  process.exit(1);
+}
