@@ -11,11 +11,9 @@ export function createPageAddress(applicationFolder: string, developmentUrl?: st
 
   function isOwn(address: string) {
     if (!URL.canParse(address)) return false;
-    const { origin, pathname } = new URL(address);
-    // Every file has the same origin, "null".
-    return developmentUrl
-      ? origin === own.origin
-      : address.startsWith('file:') && pathname === own.pathname;
+    const { protocol, host, pathname } = new URL(address);
+    if (protocol !== own.protocol || host !== own.host) return false;
+    return developmentUrl !== undefined || pathname === own.pathname;
   }
 
   return {
