@@ -1,0 +1,231 @@
+/** What a canvas is made of. Nodes are plain values: every change replaces one by a patched copy. */
+export const NodeType = {
+  TEXT: 'Text',
+  IMAGE: 'Image',
+  VIDEO: 'Video',
+  AUDIO: 'Audio',
+  AUDIO_TRIM: 'Audio Trim',
+  VIDEO_TRIM: 'Video Trim',
+  STYLE: 'Style',
+  LINK: 'Link',
+  CHARACTER: 'Character',
+  PRODUCT: 'Product',
+  BACKGROUND: 'Background',
+} as const;
+export type NodeType = (typeof NodeType)[keyof typeof NodeType];
+
+export const NodeStatus = {
+  IDLE: 'idle',
+  LOADING: 'loading',
+  SUCCESS: 'success',
+  ERROR: 'error',
+  QUEUED: 'queued',
+} as const;
+export type NodeStatus = (typeof NodeStatus)[keyof typeof NodeStatus];
+
+export interface Viewport {
+  x: number;
+  y: number;
+  zoom: number;
+}
+
+export interface WorkflowGroup {
+  id: string;
+  nodeIds: string[];
+  label: string;
+  alignment: GroupAlignment;
+  blueprintId?: string;
+}
+export type GroupAlignment = 'grid' | 'row' | 'column';
+
+export interface WorkflowNode
+  extends NodePlace,
+    NodeContent,
+    NodeSettings,
+    NodeResults,
+    NodeInputs,
+    NodeProgress {
+  id: string;
+  type: NodeType;
+  /** The ordered inputs, and the only record of a connection. */
+  parentIds: string[];
+}
+
+export type NodePatch = Partial<Omit<WorkflowNode, 'id' | 'type'>>;
+
+interface NodePlace {
+  /** Top-left corner in canvas units. */
+  x: number;
+  y: number;
+  title?: string;
+  /** The short code by which people and the assistant name the node, such as 3 or 3A. */
+  calloutCode?: string;
+  groupId?: string;
+  /** Set by the resize handle; goes before the computed width. */
+  customWidth?: number;
+}
+
+interface NodeContent {
+  prompt: string;
+  promptChips?: { prompt: string; [field: string]: unknown }[];
+  textMode?: string;
+  isPromptExpanded?: boolean;
+  promptImproved?: boolean;
+  lastImprovedPrompt?: string;
+  recommendedModelIds?: string[];
+  linkUrl?: string;
+  linkPreviewStatus?: string;
+  linkPreview?: { url: string; title?: string; siteName?: string; [field: string]: unknown };
+}
+
+interface NodeSettings extends ImageSettings, VideoSettings {
+  model: string;
+  klingReferenceMode?: 'subject' | 'face';
+  klingFaceIntensity?: number;
+  klingSubjectIntensity?: number;
+  styleId?: string;
+  activeStyleId?: string;
+}
+
+interface ImageSettings {
+  imageModel?: string;
+  aspectRatio?: string;
+  resolution?: string;
+  imageQuality?: string;
+  transparentBackground?: boolean;
+  variationCount?: number;
+  webSearch?: boolean;
+  thinkingLevel?: 'low' | 'high';
+}
+
+interface VideoSettings {
+  videoModel?: string;
+  videoDuration?: number;
+  generateAudio?: boolean;
+  videoMode?: VideoMode;
+  frameInputs?: FrameInput[];
+  grokImagineMode?: 'fun' | 'normal' | 'spicy';
+  autoCrop?: boolean;
+}
+
+export type VideoMode =
+  'standard' | 'frame-to-frame' | 'reference' | 'motion-control' | 'video-edit' | 'draft-enhance';
+
+export interface FrameInput {
+  nodeId: string;
+  order: 'start' | 'end';
+}
+
+interface NodeResults {
+  /** The main result: a library address, a data URL or a remote one. */
+  resultUrl?: string;
+  /** All results of a run or a stack, only when there are several. */
+  resultUrls?: string[];
+  carouselIndex?: number;
+  imageVariations?: ImageVariation[];
+  /** The measured ratio, as "1920/1080". */
+  resultAspectRatio?: string;
+  resultAspectRatios?: string[];
+  /** The settings that each stacked picture was made with. */
+  carouselSettings?: CarouselSettings[];
+  imageArrayConnections?: StackedItem[];
+  lastFrame?: string;
+  lastVideoGenerationSettings?: Partial<VideoSettings & ImageSettings> & { prompt?: string };
+  inputUrl?: string;
+  isUploadedAsset?: boolean;
+  uploadedAssetMimeType?: string;
+  isEditedAsset?: boolean;
+  audioViewMode?: string;
+  detectedFaces?: unknown[];
+  faceDetectionStatus?: string;
+  providerGeneration?: NodeProviderGeneration;
+}
+
+export interface ImageVariation {
+  status: 'generating' | 'success' | 'failed';
+  url?: string;
+}
+
+export type CarouselSettings = ImageSettings & {
+  prompt?: string;
+  klingReferenceMode?: 'subject' | 'face';
+  klingFaceIntensity?: number;
+  klingSubjectIntensity?: number;
+};
+
+/** One picture of a stack with the connections it had, so that the stack can be split again. */
+export interface StackedItem {
+  nodeId: string;
+  calloutCode?: string;
+  parentIds: string[];
+  children: { nodeId: string; parentIndex: number }[];
+}
+
+export interface NodeProviderGeneration {
+  providerId: string;
+  modelId: string;
+  generatedAt: string;
+  apiModelId?: string;
+  providerTaskId?: string;
+  providerTaskKind?: string;
+  interactionId?: string;
+  draftId?: string;
+  statefulEditable?: boolean;
+}
+
+interface NodeInputs {
+  selectedVideoFrameUrl?: string;
+  selectedVideoFrameTime?: number;
+  selectedVideoFrameSourceNodeId?: string;
+  trimStart?: number;
+  trimEnd?: number;
+  linkedVideoNodeId?: string;
+  /** What the last run really used. */
+  generationInputs?: GenerationInput[];
+  referenceId?: string;
+  referenceAssetId?: string;
+  referenceKind?: ReferenceKind;
+  referenceSpec?: unknown;
+  referenceVersion?: unknown;
+  referenceSourceNodeId?: string;
+  referenceSourcePrompt?: string;
+}
+
+export type ReferenceKind = 'style' | 'character' | 'product' | 'background';
+
+export interface GenerationInput {
+  parentNodeId: string;
+  parentNodeType: NodeType;
+  role: string;
+  sourceKind: string;
+  sourceUrl?: string;
+  sourceTimeSeconds?: number;
+}
+
+interface NodeProgress {
+  status: NodeStatus;
+  errorMessage?: string;
+  generationErrorDetails?: { providerId?: string; [field: string]: unknown };
+  /** Milliseconds since the epoch. */
+  generationStartTime?: number;
+  /** False once the request is on its way. */
+  generationCancelable?: boolean;
+  generationRecoveryLabel?: string;
+}
+
+const referenceTypes: readonly NodeType[] = ['Style', 'Character', 'Product', 'Background'];
+const videoTypes: readonly NodeType[] = ['Video', 'Video Trim'];
+const audioTypes: readonly NodeType[] = ['Audio', 'Audio Trim'];
+
+export const isReferenceNodeType = (type: NodeType) => referenceTypes.includes(type);
+export const isVideoNodeType = (type: NodeType) => videoTypes.includes(type);
+export const isAudioNodeType = (type: NodeType) => audioTypes.includes(type);
+
+export const isVideoNode = (node: WorkflowNode) => isVideoNodeType(node.type);
+export const isImageLikeNode = (node: WorkflowNode) =>
+  node.type === 'Image' || isReferenceNodeType(node.type);
+export const canGenerateNode = (node: WorkflowNode) => node.type === 'Image' || isVideoNode(node);
+
+export const isUploadedMediaNode = (node: WorkflowNode) =>
+  Boolean(node.resultUrl) &&
+  (Boolean(node.isUploadedAsset) || node.model === 'Upload' || Boolean(node.uploadedAssetMimeType));

@@ -1,0 +1,23 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { clampIndex } from './clamp.ts';
+
+const DECIMAL = String.raw`\d+(?:\.\d+)?|\.\d+`;
+const RATIO = new RegExp(`^(${DECIMAL})[:/](${DECIMAL})$`);
+
+/** Width divided by height of "W:H" or "W/H"; nothing for "Auto" and whatever else. */
+export function parseAspectRatio(text: string | undefined) {
+  const match = RATIO.exec(text?.trim() ?? '');
+  if (!match) return undefined;
+  const [width, height] = [Number(match[1]), Number(match[2])];
+  return width > 0 && height > 0 ? width / height : undefined;
+}
+
+/** The measured ratio of what the node shows. */
+export function getResultAspectRatio(node: WorkflowNode) {
+  const ratios = node.type === 'Video' ? undefined : node.resultAspectRatios;
+  return parseAspectRatio(
+    ratios?.length ? ratios[clampIndex(node.carouselIndex, ratios.length)] : node.resultAspectRatio,
+  );
+}
+
+export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);

@@ -1,0 +1,187 @@
+import type {
+  GroupAlignment,
+  NodePatch,
+  Viewport,
+  WorkflowGroup,
+  WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import {
+  assignIndependentCodes,
+  type CalloutState,
+  fillCalloutCodes,
+  INITIAL_CALLOUTS,
+} from './callouts.ts';
+import { arrangeNodes, dropSmallGroups } from './groups.ts';
+import { indexNodes } from './node-index.ts';
+
+/** The open canvas as its project keeps it. Later nodes are drawn above earlier ones. */
+export interface CanvasDocument {
+  title: string;
+  nodes: readonly WorkflowNode[];
+  groups: readonly WorkflowGroup[];
+  viewport: Viewport;
+  callouts: CalloutState;
+}
+
+export const EMPTY_DOCUMENT: CanvasDocument = {
+  title: 'Untitled Canvas',
+  nodes: [],
+  groups: [],
+  viewport: { x: 0, y: 0, zoom: 1 },
+  callouts: INITIAL_CALLOUTS,
+};
+
+/** Everything that can happen to a canvas. A drag, a paste and a finished picture all come as these. */
+export type CanvasChange =
+  | { kind: 'add'; nodes: readonly WorkflowNode[] }
+  | { kind: 'patch'; id: string; patch: NodePatch }
+  | { kind: 'move'; ids: readonly string[]; dx: number; dy: number }
+  | { kind: 'remove'; ids: readonly string[] }
+  | { kind: 'replace'; nodes: readonly WorkflowNode[] }
+  | { kind: 'group'; group: WorkflowGroup }
+  | { kind: 'patch-group'; id: string; patch: Partial<Omit<WorkflowGroup, 'id'>> }
+  | { kind: 'ungroup'; id: string }
+  | { kind: 'arrange'; ids: readonly string[]; alignment: GroupAlignment }
+  | { kind: 'title'; title: string }
+  | { kind: 'viewport'; viewport: Viewport };
+
+/** The document after the changes; the same object when they change nothing. */
+export const applyChanges = (document: CanvasDocument, changes: readonly CanvasChange[]) =>
+  changes.reduce(applyChange, document);
+
+function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocument {
+  const { nodes, groups } = document;
+  switch (change.kind) {
+    case 'add':
+      return addNodes(document, change.nodes);
+    case 'patch':
+      return withNodes(
+        document,
+        mapNodes(nodes, new Set([change.id]), () => change.patch),
+      );
+    case 'move':
+      return withNodes(
+        document,
+        mapNodes(nodes, new Set(change.ids), ({ x, y }) => ({
+          x: x + change.dx,
+          y: y + change.dy,
+        })),
+      );
+    case 'remove':
+      return removeNodes(document, new Set(change.ids));
+    case 'replace': {
+      const { nodes: coded, state } = fillCalloutCodes(document.callouts, change.nodes);
+      return { ...document, ...dropSmallGroups(groups, coded), callouts: state };
+    }
+    case 'group':
+      return arrange(
+        {
+          ...document,
+          groups: [...groups, change.group],
+          nodes: mapNodes(nodes, new Set(change.group.nodeIds), () => ({
+            groupId: change.group.id,
+          })),
+        },
+        change.group.nodeIds,
+        change.group.alignment,
+      );
+    case 'patch-group':
+      return {
+        ...document,
+        groups: groups.map((group) =>
+          group.id === change.id ? { ...group, ...change.patch } : group,
+        ),
+      };
+    case 'ungroup':
+      return {
+        ...document,
+        ...dropSmallGroups(
+          groups.filter(({ id }) => id !== change.id),
+          nodes,
+        ),
+      };
+    case 'arrange':
+      return arrange(document, change.ids, change.alignment);
+    case 'title':
+      return change.title === document.title ? document : { ...document, title: change.title };
+    case 'viewport':
+      return { ...document, viewport: change.viewport };
+  }
+}
+
+const withNodes = (document: CanvasDocument, nodes: readonly WorkflowNode[]): CanvasDocument =>
+  nodes === document.nodes ? document : { ...document, nodes };
+
+/** Patches some nodes; the others, and those that a patch leaves as they are, stay the same objects. */
+function mapNodes(
+  nodes: readonly WorkflowNode[],
+  ids: ReadonlySet<string>,
+  patchFor: (node: WorkflowNode) => NodePatch,
+) {
+  let changed = false;
+  const patched = nodes.map((node) => {
+    if (!ids.has(node.id)) return node;
+    const patch = patchFor(node);
+    const differs = Object.entries(patch).some(
+      ([field, value]) => !isSame(node[field as keyof WorkflowNode], value),
+    );
+    if (!differs) return node;
+    changed = true;
+    return { ...node, ...patch };
+  });
+  return changed ? patched : nodes;
+}
+
+const isSame = (a: unknown, b: unknown) =>
+  Object.is(a, b) ||
+  (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
+
+function addNodes(document: CanvasDocument, added: readonly WorkflowNode[]): CanvasDocument {
+  const withoutCode = added.filter(({ calloutCode }) => !calloutCode);
+  const { nodes: coded, state } = assignIndependentCodes(document.callouts, withoutCode);
+  const index = indexNodes(coded);
+  return {
+    ...document,
+    nodes: [...document.nodes, ...added.map((node) => index.get(node.id) ?? node)],
+    callouts: state,
+  };
+}
+
+/** Nothing may go on naming a node that is gone: a dangling input would count against its child. */
+function removeNodes(document: CanvasDocument, ids: ReadonlySet<string>): CanvasDocument {
+  const left = document.nodes.filter(({ id }) => !ids.has(id));
+  if (left.length === document.nodes.length) return document;
+  const pruned = left.map((node) => {
+    const frameSource = node.selectedVideoFrameSourceNodeId;
+    const losesSource = frameSource !== undefined && ids.has(frameSource);
+    const losesParent = node.parentIds.some((id) => ids.has(id));
+    const losesFrame = node.frameInputs?.some(({ nodeId }) => ids.has(nodeId));
+    if (!losesSource && !losesParent && !losesFrame) return node;
+    return {
+      ...node,
+      parentIds: node.parentIds.filter((id) => !ids.has(id)),
+      frameInputs: node.frameInputs?.filter(({ nodeId }) => !ids.has(nodeId)),
+      // A frame that was already taken stays; without one, nothing is left to take it from.
+      ...(losesSource && {
+        selectedVideoFrameSourceNodeId: undefined,
+        ...(!node.selectedVideoFrameUrl && { selectedVideoFrameTime: undefined }),
+      }),
+    };
+  });
+  return { ...document, ...dropSmallGroups(document.groups, pruned) };
+}
+
+function arrange(
+  document: CanvasDocument,
+  ids: readonly string[],
+  alignment: GroupAlignment,
+): CanvasDocument {
+  const wanted = new Set(ids);
+  const members = document.nodes.filter(({ id }) => wanted.has(id));
+  if (members.length === 0) return document;
+  const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
+  return withNodes(
+    document,
+    mapNodes(document.nodes, wanted, ({ id }) => places.get(id) ?? {}),
+  );
+}

@@ -1,0 +1,85 @@
+import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getRequestedAspectRatio, getResultAspectRatio } from './aspect-ratio.ts';
+import type { NodeIndex } from './node-index.ts';
+import type { Box } from './points.ts';
+
+/** The space between a node and the one created beside it. */
+export const NODE_GAP = 100;
+
+const WIDE = 16 / 9;
+
+export function getNodeWidth(node: WorkflowNode, parent?: WorkflowNode) {
+  if (Number.isFinite(node.customWidth)) return node.customWidth as number;
+  switch (node.type) {
+    case 'Video Trim': {
+      if (!hasFinishedResult(parent)) return 340;
+      const ratio = trimAspectRatio(node, parent);
+      return ratio < 1 ? Math.round(Math.min(500, 500 * ratio)) : 500;
+    }
+    case 'Audio Trim':
+      return 500;
+    case 'Audio':
+      return 420;
+    case 'Video':
+      return 385;
+    default:
+      return isReferenceNodeType(node.type) ? 180 : 365;
+  }
+}
+
+export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
+  const width = getNodeWidth(node, parent);
+  if (node.type === 'Video Trim') {
+    return hasFinishedResult(parent) ? width / trimAspectRatio(node, parent) : 380;
+  }
+  if (node.type === 'Audio Trim' || node.type === 'Audio') return width / WIDE;
+  if (isReferenceNodeType(node.type)) return 215;
+  return width / cardAspectRatio(node);
+}
+
+function cardAspectRatio(node: WorkflowNode) {
+  if (node.status === 'loading') {
+    return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
+  }
+  if (node.status === 'success' && node.resultUrl) {
+    return (
+      getResultAspectRatio(node) ??
+      getRequestedAspectRatio(node) ??
+      (node.type === 'Video' ? WIDE : 1)
+    );
+  }
+  return 4 / 3;
+}
+
+const hasFinishedResult = (node: WorkflowNode | undefined): node is WorkflowNode =>
+  node?.status === 'success' && Boolean(node.resultUrl);
+
+const trimAspectRatio = (node: WorkflowNode, parent: WorkflowNode) =>
+  getResultAspectRatio(node) ??
+  getResultAspectRatio(parent) ??
+  getRequestedAspectRatio(parent) ??
+  WIDE;
+
+/** Where a node lies; its first parent has a say in the size of some. */
+export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
+  const parent = nodes.get(node.parentIds[0] ?? '');
+  return {
+    left: node.x,
+    top: node.y,
+    right: node.x + getNodeWidth(node, parent),
+    bottom: node.y + getNodeHeight(node, parent),
+  };
+}
+
+export const EMPTY_BOUNDS: Box = { left: 0, top: 0, right: 0, bottom: 0 };
+
+export function getNodesBounds(some: readonly WorkflowNode[], all: NodeIndex): Box {
+  if (some.length === 0) return EMPTY_BOUNDS;
+  const boxes = some.map((node) => getNodeBox(node, all));
+  return {
+    left: Math.min(...boxes.map((box) => box.left)),
+    top: Math.min(...boxes.map((box) => box.top)),
+    right: Math.max(...boxes.map((box) => box.right)),
+    bottom: Math.max(...boxes.map((box) => box.bottom)),
+  };
+}

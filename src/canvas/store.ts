@@ -1,0 +1,184 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import {
+  applyChanges,
+  type CanvasChange,
+  type CanvasDocument,
+  EMPTY_DOCUMENT,
+} from './model/document.ts';
+import {
+  amendHistory,
+  EMPTY_HISTORY,
+  type History,
+  redo,
+  remember,
+  undo,
+} from './model/history.ts';
+import { indexNodes } from './model/node-index.ts';
+
+export interface Connection {
+  parentId: string;
+  childId: string;
+}
+
+/** The open canvas. Whoever waits for something reads it again afterwards. */
+export interface CanvasState extends CanvasDocument {
+  /** Nothing until the first save. */
+  workflowId: string | undefined;
+  revision: number | undefined;
+  /** Goes up with each canvas that is opened: an answer meant for an earlier one is dropped. */
+  generation: number;
+  /** Goes up with each change of the document. */
+  version: number;
+  savedVersion: number;
+  history: History;
+  selectedNodeIds: readonly string[];
+  /** A selection of several shows as one box, unless its nodes were picked one by one. */
+  selectionDisplayMode: 'box' | 'individual';
+  selectedConnection: Connection | undefined;
+  highlightedNodeId: string | undefined;
+}
+
+/** Where each piece of state is kept: with the project, or until the window closes. */
+const kept = {
+  title: 'project',
+  nodes: 'project',
+  groups: 'project',
+  viewport: 'project',
+  callouts: 'project',
+  workflowId: 'window',
+  revision: 'window',
+  generation: 'window',
+  version: 'window',
+  savedVersion: 'window',
+  history: 'window',
+  selectedNodeIds: 'window',
+  selectionDisplayMode: 'window',
+  selectedConnection: 'window',
+  highlightedNodeId: 'window',
+} satisfies Record<keyof CanvasState, 'project' | 'window'>;
+
+const projectFields = Object.entries(kept).flatMap(([field, place]) =>
+  place === 'project' ? [field as keyof CanvasDocument] : [],
+);
+
+const fresh = (document: CanvasDocument): CanvasState => ({
+  ...document,
+  workflowId: undefined,
+  revision: undefined,
+  generation: 0,
+  version: 0,
+  savedVersion: 0,
+  history: EMPTY_HISTORY,
+  selectedNodeIds: [],
+  selectionDisplayMode: 'box',
+  selectedConnection: undefined,
+  highlightedNodeId: undefined,
+});
+
+export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
+  const store = createStore<CanvasState>(() => fresh(document));
+  const { getState, setState, subscribe } = store;
+
+  const documentOf = (state: CanvasState) =>
+    Object.fromEntries(
+      projectFields.map((field) => [field, state[field]]),
+    ) as never as CanvasDocument;
+
+  function commit(before: CanvasState, after: CanvasDocument, history: History) {
+    const isSame = projectFields.every((field) => before[field] === after[field]);
+    if (isSame) return;
+    const index = indexNodes(after.nodes);
+    const selected = before.selectedNodeIds.filter((id) => index.has(id));
+    setState({
+      ...after,
+      history,
+      version: before.version + 1,
+      ...(selected.length !== before.selectedNodeIds.length && { selectedNodeIds: selected }),
+    });
+  }
+
+  return {
+    getState,
+    subscribe,
+    store,
+
+    /** A change by the person: undo takes it back. Edits with the same `mark` are one step. */
+    edit(changes: CanvasChange | readonly CanvasChange[], mark?: string) {
+      const state = getState();
+      const before = documentOf(state);
+      const after = applyChanges(before, [changes].flat() as CanvasChange[]);
+      commit(state, after, remember(state.history, before, after, mark));
+    },
+
+    /** A change that came by itself, such as a result or a measured ratio: undo leaves it. */
+    amend(changes: CanvasChange | readonly CanvasChange[]) {
+      const state = getState();
+      const list = [changes].flat() as CanvasChange[];
+      commit(state, applyChanges(documentOf(state), list), amendHistory(state.history, list));
+    },
+
+    /** Ends a step: the next edit is one of its own, whatever its mark. */
+    endStep() {
+      const { history } = getState();
+      if (history.mark) setState({ history: { ...history, mark: undefined } });
+    },
+
+    undo: () => travel(undo),
+    redo: () => travel(redo),
+
+    select(ids: readonly string[], selectionDisplayMode: 'box' | 'individual' = 'box') {
+      setState({
+        selectedNodeIds: ids,
+        selectionDisplayMode: ids.length > 0 ? selectionDisplayMode : 'box',
+        selectedConnection: undefined,
+      });
+    },
+    selectConnection: (selectedConnection: Connection | undefined) =>
+      setState({ selectedConnection }),
+    highlight: (highlightedNodeId: string | undefined) => setState({ highlightedNodeId }),
+
+    /** Puts another canvas in place of the open one, with nothing of its history. */
+    open(document: CanvasDocument, saved: { workflowId?: string; revision?: number } = {}) {
+      const generation = getState().generation + 1;
+      setState({ ...fresh(document), generation, ...saved }, true);
+    },
+
+    /** The project that a save of this canvas made or changed. */
+    saved(saved: { workflowId: string; revision: number; version: number }) {
+      const { workflowId, revision, version: savedVersion } = saved;
+      setState({ workflowId, revision, savedVersion });
+    },
+
+    getDocument: () => documentOf(getState()),
+    getNode: (id: string) => indexNodes(getState().nodes).get(id),
+    hasUnsavedChanges() {
+      const { nodes, version, savedVersion } = getState();
+      return version !== savedVersion && nodes.length > 0;
+    },
+  };
+
+  /** Refused while a node is at work: its result would land in a state that knows nothing of it. */
+  function travel(direction: typeof undo) {
+    const state = getState();
+    if (state.nodes.some(isAtWork)) return false;
+    const step = direction(documentOf(state), state.history);
+    if (!step) return false;
+    commit(state, step.document, step.history);
+    return true;
+  }
+}
+
+export const isAtWork = ({ status }: WorkflowNode) => status === 'loading' || status === 'queued';
+
+export type Canvas = ReturnType<typeof createCanvas>;
+
+/** The canvas of this window. */
+export const canvas = createCanvas();
+
+/** What a component needs of the canvas; it renders again only when that changes. */
+export const useCanvas = <Selected>(select: (state: CanvasState) => Selected) =>
+  useStore(canvas.store, select);
+
+export const useNode = (id: string) => useCanvas((state) => indexNodes(state.nodes).get(id));
