@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { AccountSession } from './account-session.ts';
 import { accountContracts } from './contracts/account.ts';
 import { blueprintContracts } from './contracts/blueprints.ts';
 import { generationContracts } from './contracts/generation.ts';
@@ -11,6 +12,7 @@ import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
 import { Failure } from './failure.ts';
 import type { StoredDocument } from './library-documents.ts';
+import type { AuthErrorAnswer } from './page-bridge.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
 export const contracts = {
@@ -38,6 +40,17 @@ export type ValidPayload<Name extends RequestName> = z.output<(typeof contracts)
 export interface Answers {
   'backend-address': BackendAddress;
   'get-public-workflow': StoredDocument;
+  'restore-local-account': { restored: boolean };
+  'set-cloud-base-url': Done;
+  'sign-in-exchange': AccountSession | AuthErrorAnswer;
+  'ensure-managed-provider': AccountSession;
+  'clear-managed-credentials': Done;
+  'account-status': Record<string, unknown> | AuthErrorAnswer;
+  'open-in-browser': Done;
+}
+
+export interface Done {
+  success: true;
 }
 
 export interface BackendAddress {

@@ -1,0 +1,192 @@
+import type { AccountSession, AccountUser } from '../../shared/account-session.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
+import type { Handlers } from '../../shared/ipc-contracts.ts';
+import {
+  clearManagedProviderCredentials,
+  installManagedProviderBootstrap,
+  type KeyedAccountSession,
+  type ManagedProviderBootstrap,
+} from '../services/managed-provider-credentials.ts';
+import { withoutTrailingSlashes } from '../utils/cloud-base-url.ts';
+import {
+  buildAuthHeaders,
+  callAuthBackend,
+  isObject,
+  resolveAuthBackendBaseUrl,
+} from './auth-backend.ts';
+import { audioDataUrlToBlob, voiceFileName } from './voice-recording.ts';
+
+const EXCHANGE_TIMEOUT_MS = 30_000;
+
+export interface AccountBridgeCallbacks {
+  getBackendBaseUrl?(): string | undefined;
+  setBackendBaseUrl?(baseUrl: string): void;
+  openExternal?(url: string): void | Promise<void>;
+  onAuthenticatedAccount?(user: AccountUser | undefined): void | Promise<void>;
+  onClearAuthenticatedAccount?(): void | Promise<void>;
+  onRestoreLocalAccount?(
+    firebaseUid: string,
+  ): { restored: boolean } | Promise<{ restored: boolean }>;
+  onManagedProviderBootstrap?(
+    session: ManagedProviderBootstrap['payload'],
+    context: ManagedProviderBootstrap['context'],
+  ): void | Promise<void>;
+  onClearManagedCredentials?(): void | Promise<void>;
+}
+
+interface SignedIn {
+  idToken: string;
+  timezone?: string;
+}
+
+const JSON_BODY = { 'Content-Type': 'application/json' };
+
+/** The page's way to the account service. The managed keys of its answers stay on this side. */
+export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks): Handlers {
+  /** Goes up with every change of the account: an answer from before the change is dropped. */
+  let accountGeneration = 0;
+
+  function requireCurrentAccount(generation: number) {
+    if (generation === accountGeneration) return;
+    throw new Failure('Account changed; discard stale response', { statusCode: 409 });
+  }
+
+  async function forCurrentAccount<Result>(
+    request: Promise<Result>,
+    generation = accountGeneration,
+  ): Promise<Result> {
+    try {
+      return await request;
+    } finally {
+      requireCurrentAccount(generation);
+    }
+  }
+
+  const call = (path: string, request: RequestInit) =>
+    callAuthBackend(path, request, callbacks.getBackendBaseUrl);
+
+  const post = (
+    path: string,
+    { idToken, timezone }: SignedIn,
+    body: object,
+    { headers = {}, signal }: { headers?: Record<string, string>; signal?: AbortSignal } = {},
+  ) =>
+    call(path, {
+      method: 'POST',
+      headers: buildAuthHeaders(idToken, { ...JSON_BODY, ...headers }, timezone),
+      body: JSON.stringify(body),
+      signal,
+    });
+
+  /** Installs the keys of a new session here; answers how to hand them to the backend. */
+  function installSession(session: KeyedAccountSession, { idToken, timezone }: SignedIn) {
+    const context = {
+      idToken,
+      timezone,
+      backendBaseUrl: resolveAuthBackendBaseUrl(callbacks.getBackendBaseUrl),
+    };
+    installManagedProviderBootstrap(session, context);
+    return async () => callbacks.onManagedProviderBootstrap?.(session, context);
+  }
+
+  return {
+    'restore-local-account': async ({ firebaseUid }) => {
+      accountGeneration += 1;
+      return (await callbacks.onRestoreLocalAccount?.(firebaseUid)) ?? { restored: false };
+    },
+
+    'set-cloud-base-url': ({ baseUrl }) => {
+      const address = withoutTrailingSlashes(baseUrl);
+      if (!address) throw invalid('baseUrl is required');
+      callbacks.setBackendBaseUrl?.(address);
+      return { success: true };
+    },
+
+    'sign-in-exchange': async (signedIn) => {
+      accountGeneration += 1;
+      const generation = accountGeneration;
+      const answer = post(
+        '/auth/firebase/session?includeUsage=false',
+        signedIn,
+        { idToken: signedIn.idToken },
+        { signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS) },
+      );
+      const session: KeyedAccountSession = objectOf(await forCurrentAccount(answer, generation));
+      await callbacks.onAuthenticatedAccount?.(session.user);
+      // Without this test a sign-out during the callback would leave the keys installed.
+      requireCurrentAccount(generation);
+      const handOver = installSession(session, signedIn);
+      handOver().catch((error) => {
+        console.error('[Auth] Background credential handoff failed:', messageOf(error));
+      });
+      return withoutCredentials(session);
+    },
+
+    'ensure-managed-provider': async ({ repairScope, ...signedIn }) => {
+      const headers = repairScope && { 'X-Morlavex-Repair-Managed-Key': repairScope };
+      const answer = post('/managed/provider/session', signedIn, {}, { headers });
+      const session: KeyedAccountSession = objectOf(await forCurrentAccount(answer));
+      await installSession(session, signedIn)();
+      return withoutCredentials(session);
+    },
+
+    'clear-managed-credentials': async () => {
+      accountGeneration += 1;
+      clearManagedProviderCredentials();
+      // The local account goes before anything that may wait on the network.
+      await callbacks.onClearAuthenticatedAccount?.();
+      await callbacks.onClearManagedCredentials?.();
+      return { success: true };
+    },
+
+    'account-status': async ({ idToken, timezone }) => {
+      const headers = buildAuthHeaders(idToken, {}, timezone);
+      return objectOf(await forCurrentAccount(call('/me/entitlement', { headers })));
+    },
+
+    'voice-transcription': async ({ idToken, timezone, audioDataUrl, durationSeconds }) => {
+      const recording = audioDataUrlToBlob(audioDataUrl);
+      const form = new FormData();
+      form.append('file', recording, voiceFileName(recording));
+      if (durationSeconds !== undefined) form.append('durationSeconds', String(durationSeconds));
+      return call('/managed/voice/transcriptions', {
+        method: 'POST',
+        headers: buildAuthHeaders(idToken, {}, timezone),
+        body: form,
+      });
+    },
+
+    'agent-data-agreement': ({ accepted, policyVersion, ...signedIn }) =>
+      post('/me/agent-data-consent', signedIn, { accepted, policyVersion }),
+
+    'onboarding-progress': ({ idToken, timezone, ...progress }) =>
+      post('/me/onboarding/progress', { idToken, timezone }, progress),
+
+    feedback: ({ idToken, timezone, ...feedback }) =>
+      post('/feedback', { idToken, timezone }, feedback),
+
+    'open-in-browser': async ({ url }) => {
+      if (!url.trim()) throw invalid('url is required');
+      await callbacks.openExternal?.(url);
+      return { success: true };
+    },
+  };
+}
+
+const invalid = (message: string) =>
+  new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
+
+/** A network's own sign-in page also answers with status 200, but never with an object. */
+function objectOf(answer: unknown) {
+  if (isObject(answer)) return answer;
+  throw new Failure('The account service gave no readable answer', {
+    code: 'NETWORK_ERROR',
+    statusCode: 502,
+  });
+}
+
+function withoutCredentials({ managedProvider, ...session }: KeyedAccountSession): AccountSession {
+  if (!managedProvider) return session;
+  const { credentials: _, ...provider } = managedProvider;
+  return { ...session, managedProvider: provider };
+}

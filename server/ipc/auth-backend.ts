@@ -1,0 +1,67 @@
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
+
+export type GetBaseUrl = () => string | undefined;
+
+export const resolveAuthBackendBaseUrl = (getBackendBaseUrl?: GetBaseUrl) =>
+  cloudBaseUrl(getBackendBaseUrl?.());
+
+export const buildAuthHeaders = (
+  idToken?: string,
+  extraHeaders: Record<string, string> = {},
+  timezone = '',
+): Record<string, string> => ({
+  ...(idToken && { Authorization: `Bearer ${idToken}` }),
+  ...(timezone.trim() && { 'X-Morlavex-Timezone': timezone.trim() }),
+  ...extraHeaders,
+});
+
+/** One request to the account service; answers its body. */
+export async function callAuthBackend(
+  path: string,
+  request: RequestInit,
+  getBackendBaseUrl?: GetBaseUrl,
+): Promise<unknown> {
+  const baseUrl = resolveAuthBackendBaseUrl(getBackendBaseUrl);
+  if (!baseUrl) {
+    throw new Failure('APP_BACKEND_BASE_URL is not configured', {
+      code: 'CONFIG_ERROR',
+      statusCode: 500,
+    });
+  }
+  const { response, body } = await exchange(baseUrl + path, request);
+  if (response.ok) return body;
+  throw new Failure(errorTextOf(body) || `HTTP ${response.status}`, {
+    statusCode: response.status,
+    ...(isObject(body) && { payload: body }),
+  });
+}
+
+async function exchange(target: string, request: RequestInit) {
+  try {
+    const response = await fetch(target, request);
+    return { response, body: await parseJsonOrText(response) };
+  } catch (cause) {
+    // The service was reached, but answered with broken JSON.
+    if (cause instanceof SyntaxError) throw cause;
+    throw new Failure(`Failed to reach auth backend at ${target}: ${messageOf(cause)}`, {
+      code: 'NETWORK_ERROR',
+      statusCode: 502,
+      cause,
+    });
+  }
+}
+
+export async function parseJsonOrText(response: Response): Promise<unknown> {
+  const text = await response.text();
+  const isJson = response.headers.get('content-type')?.includes('application/json');
+  return isJson ? JSON.parse(text) : text;
+}
+
+function errorTextOf(body: unknown) {
+  if (typeof body === 'string') return body;
+  return isObject(body) && 'error' in body ? String(body.error) : '';
+}
+
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
