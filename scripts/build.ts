@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build, type InlineConfig } from 'vite';
+import type { InlineConfig } from 'vite';
 
 const root = join(import.meta.dirname, '..');
 const stampFile = join(root, 'dist/.built');
@@ -44,6 +44,8 @@ export async function buildWhenChanged({ electron = false } = {}) {
 async function buildAll({ electron }: { electron: boolean }) {
   const built = fingerprint({ electron });
   rmSync(stampFile, { force: true });
+  // Only a build pays for loading its tools, not every start.
+  const { build } = await import('vite');
   // The page first: it empties `dist`.
   await build({ root, logLevel: 'warn' });
   await build(bridgeScript);
