@@ -1,0 +1,144 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
+import { messageOf } from '../../shared/failure.ts';
+import { findFileInside, isInside } from '../utils/file-inside.ts';
+import { loadImageLibrary } from '../utils/image-library.ts';
+import { createSlots } from '../utils/slots.ts';
+
+const CACHE_FOLDER = '.canvas-previews';
+const MOST_FILES = 2000;
+const MOST_BYTES = 512 * 1024 * 1024;
+const PRUNE_AFTER = 64;
+/** Each takes the memory of a whole decoded picture. */
+const MOST_AT_ONCE = 2;
+const PREVIEWED_FORMATS = ['avif', 'heif', 'jpeg', 'png', 'tiff', 'webp'];
+
+const underWay = new Map<string, Promise<string | null>>();
+const inSlot = createSlots(MOST_AT_ONCE);
+let writtenSincePrune = 0;
+
+interface PreviewRequest {
+  libraryDir: string;
+  sourcePath: string;
+  width: number;
+}
+
+/** The picture behind a path of the library, still percent-encoded; null for anything else. */
+export async function resolveCanvasImagePreviewSource(libraryDir: string, requestPath: string) {
+  let path: string;
+  try {
+    path = decodeURIComponent(requestPath);
+  } catch {
+    return null;
+  }
+  const [folder = '', ...rest] = path.replace(/^\/+/, '').split('/');
+  if (!['images', 'assets'].includes(folder)) return null;
+  if (rest.includes('..') || /[\\\0]/.test(path)) return null;
+  return (await findFileInside(join(libraryDir, folder), rest.join(sep) || '.')) ?? null;
+}
+
+/** The file to show for a preview: the preview, or the picture itself when there is none. */
+export async function getPreviewOrOriginal(request: PreviewRequest) {
+  try {
+    return (await getCanvasImagePreview(request)) ?? request.sourcePath;
+  } catch (error) {
+    console.warn('[Canvas Preview] Falling back to original:', messageOf(error));
+    return request.sourcePath;
+  }
+}
+
+/** The path of a WebP that fits into `width` pixels, or null when the picture itself will do. */
+export async function getCanvasImagePreview({ libraryDir, sourcePath, width }: PreviewRequest) {
+  if (!CANVAS_IMAGE_PREVIEW_WIDTHS.some((allowed) => allowed === width)) {
+    throw new Error(`Unsupported canvas image preview width: ${width}`);
+  }
+  const [library, source] = await Promise.all([realpath(libraryDir), realpath(sourcePath)]);
+  if (!isInside(library, source) || relative(library, source).split(sep).includes(CACHE_FOLDER)) {
+    throw new Error('Canvas image preview source is outside the library');
+  }
+  const { size, mtimeNs } = await stat(source, { bigint: true });
+  const key = createHash('sha256').update([source, size, mtimeNs, width].join('\0')).digest('hex');
+  const preview = join(library, CACHE_FOLDER, `${key}.webp`);
+  if (await isFilled(preview)) return preview;
+
+  const making =
+    underWay.get(preview) ??
+    inSlot(() => makePreview(source, preview, width)).finally(() => underWay.delete(preview));
+  underWay.set(preview, making);
+  return making;
+}
+
+const isFilled = (path: string) =>
+  stat(path).then(
+    (file) => file.isFile() && file.size > 0,
+    () => false,
+  );
+
+async function makePreview(source: string, preview: string, width: number) {
+  const sharp = await loadImageLibrary();
+  // A damaged picture is shown as far as it goes, as browsers do.
+  const picture = sharp(source, { failOn: 'none' });
+  const header = await picture.metadata().catch(() => undefined);
+  if (
+    !header ||
+    !PREVIEWED_FORMATS.includes(header.format) ||
+    (header.pages ?? 1) > 1 ||
+    Math.max(header.width, header.height) <= width
+  ) {
+    return null;
+  }
+
+  const cache = dirname(preview);
+  await mkdir(cache, { recursive: true });
+  const temporary = `${preview}.${process.pid}.${randomUUID()}.tmp`;
+  try {
+    await picture
+      .autoOrient()
+      .resize({ width, height: width, fit: 'inside', withoutEnlargement: true })
+      .webp({ quality: 82, effort: 3, smartSubsample: true })
+      .toFile(temporary);
+    await rename(temporary, preview).catch(async (error) => {
+      // The other process may have made the same preview, and Windows may not let it be replaced.
+      if (!(await isFilled(preview))) throw error;
+    });
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+
+  writtenSincePrune += 1;
+  if (writtenSincePrune === PRUNE_AFTER) {
+    writtenSincePrune = 0;
+    pruneCanvasImagePreviewCache(cache);
+  }
+  return preview;
+}
+
+/** Removes the oldest previews until both limits hold. The other process may prune as well. */
+export async function pruneCanvasImagePreviewCache(
+  cache: string,
+  { maxFiles = MOST_FILES, maxBytes = MOST_BYTES } = {},
+) {
+  const names = await readdir(cache).catch(() => []);
+  const entries = await Promise.all(
+    names.map(async (name) => {
+      const path = join(cache, name);
+      const entry = await stat(path).catch(() => undefined);
+      return entry?.isFile() ? [{ path, size: entry.size, time: entry.mtimeMs }] : [];
+    }),
+  );
+  const files = entries.flat().sort((a, b) => a.time - b.time);
+  let count = files.length;
+  let bytes = files.reduce((sum, { size }) => sum + size, 0);
+  for (const { path, size } of files) {
+    if (count <= maxFiles && bytes <= maxBytes) return;
+    count -= 1;
+    await unlink(path).then(
+      () => {
+        bytes -= size;
+      },
+      () => {},
+    );
+  }
+}

@@ -1,0 +1,18 @@
+import { realpath, stat } from 'node:fs/promises';
+import { isAbsolute, relative, resolve, sep } from 'node:path';
+
+/** Whether the path is the folder or lies in it, as written: links are not followed. */
+export function isInside(folder: string, path: string) {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** The real path of a regular file in the folder. A link that leads out of the folder names none. */
+export async function findFileInside(folder: string, path: string): Promise<string | undefined> {
+  try {
+    const [root, file] = await Promise.all([realpath(folder), realpath(resolve(folder, path))]);
+    return isInside(root, file) && (await stat(file)).isFile() ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
