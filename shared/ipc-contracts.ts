@@ -47,10 +47,23 @@ export interface Answers {
   'clear-managed-credentials': Done;
   'account-status': Record<string, unknown> | AuthErrorAnswer;
   'open-in-browser': Done;
+  'save-media-to-device': Cancelled | { success: true; filePath: string };
+  'save-all-media-to-device':
+    | Cancelled
+    | { success: true; directory: string; savedFiles: string[] };
+  'microphone-access': { granted: boolean; status: string; message?: string };
+  'read-clipboard': { text: string; html: string; imageDataUrl: string };
+  'write-clipboard': Done;
 }
 
 export interface Done {
   success: true;
+}
+
+/** The user closed the dialog. */
+export interface Cancelled {
+  success: false;
+  canceled: true;
 }
 
 export interface BackendAddress {

@@ -1,5 +1,6 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
+import { parseJsonOrText } from '../utils/http.ts';
 
 export type GetBaseUrl = () => string | undefined;
 
@@ -50,12 +51,6 @@ async function exchange(target: string, request: RequestInit) {
       cause,
     });
   }
-}
-
-export async function parseJsonOrText(response: Response): Promise<unknown> {
-  const text = await response.text();
-  const isJson = response.headers.get('content-type')?.includes('application/json');
-  return isJson ? JSON.parse(text) : text;
 }
 
 function errorTextOf(body: unknown) {

@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { Failure } from '../../shared/failure.ts';
+import { findLibraryMedia } from '../utils/library-media.ts';
+
+export type MediaSources = ReturnType<typeof createMediaSources>;
+
+/** Reads any media that the page names: of the library, of this device, inline or from the web. */
+export function createMediaSources(libraryDir: string) {
+  async function resolveLibrarySourcePath(source: unknown) {
+    const path = libraryPathOf(source);
+    return path === undefined ? undefined : findLibraryMedia(libraryDir, path);
+  }
+
+  async function localFileOf(source: string) {
+    if (!source?.trim()) throw new Failure('No media source was provided.');
+    if (libraryPathOf(source) !== undefined) {
+      const file = await resolveLibrarySourcePath(source);
+      if (file) return file;
+      throw new Failure('The library has no such media.', { code: 'NOT_FOUND', statusCode: 404 });
+    }
+    return source.startsWith('file://') ? fileURLToPath(withoutQuery(source)) : undefined;
+  }
+
+  return {
+    resolveLibrarySourcePath,
+
+    async readSourceBuffer(source: string): Promise<Buffer> {
+      const file = await localFileOf(source);
+      return file ? readFile(file) : readOutsideSource(source);
+    },
+
+    async writeSourceToFile(source: string, target: string) {
+      const file = await localFileOf(source);
+      if (file) await copyFile(file, target);
+      else await writeFile(target, await readOutsideSource(source));
+    },
+  };
+}
+
+/** What a library address names below the library folder; nothing for any other address. */
+function libraryPathOf(source: unknown) {
+  if (typeof source !== 'string') return undefined;
+  const [, encoded] = /^(?:app:\/\/|\/)?library\/(.*)$/s.exec(withoutQuery(source)) ?? [];
+  try {
+    return encoded === undefined ? undefined : decodeURIComponent(encoded);
+  } catch {
+    return '';
+  }
+}
+
+const withoutQuery = (address: string) => address.split(/[?#]/, 1)[0] ?? '';
+
+async function readOutsideSource(source: string) {
+  if (source.startsWith('data:')) return dataUrlBytes(source);
+  const response = await fetch(source);
+  if (!response.ok) throw new Failure(`Failed to download media: HTTP ${response.status}`);
+  return Buffer.from(await response.arrayBuffer());
+}
+
+function dataUrlBytes(dataUrl: string) {
+  const comma = dataUrl.indexOf(',');
+  if (comma < 0) throw new Failure('Invalid data URL.');
+  const data = dataUrl.slice(comma + 1);
+  return dataUrl.slice(0, comma).includes(';base64')
+    ? Buffer.from(data, 'base64')
+    : Buffer.from(decodeURIComponent(data));
+}
+
+const UNTITLED = 'morlavex-media';
+
+/** A name that every file system takes. */
+export function sanitizeSaveFilename(name?: string) {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+  return (name?.trim() || UNTITLED).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
+}
+
+/** A path in the folder that nothing has yet: `clip.mp4`, then `clip_2.mp4` and so on. */
+export function getUniqueTargetPath(folder: string, name?: string) {
+  const safeName = sanitizeSaveFilename(name);
+  const { name: base, ext } = parse(safeName);
+  let path = join(folder, safeName);
+  for (let counter = 2; existsSync(path); counter += 1) {
+    path = join(folder, `${base}_${counter}${ext}`);
+  }
+  return path;
+}
