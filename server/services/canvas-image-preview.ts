@@ -4,7 +4,6 @@ import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { findFileInside, isInside } from '../utils/file-inside.ts';
-import { loadImageLibrary } from '../utils/image-library.ts';
 import { createSlots } from '../utils/slots.ts';
 
 const CACHE_FOLDER = '.canvas-previews';
@@ -77,7 +76,8 @@ const isFilled = (path: string) =>
   );
 
 async function makePreview(source: string, preview: string, width: number) {
-  const sharp = await loadImageLibrary();
+  // Loaded with the first preview: most starts find all of theirs in the cache.
+  const { default: sharp } = await import('sharp');
   // A damaged picture is shown as far as it goes, as browsers do.
   const picture = sharp(source, { failOn: 'none' });
   const header = await picture.metadata().catch(() => undefined);
