@@ -3,7 +3,8 @@ import { mkdir, readdir, realpath, rename, rm, stat, unlink } from 'node:fs/prom
 import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
-import { findFileInside, isInside } from '../utils/file-inside.ts';
+import { isInside } from '../utils/file-inside.ts';
+import { findLibraryMedia } from '../utils/library-media.ts';
 import { createSlots } from '../utils/slots.ts';
 
 const CACHE_FOLDER = '.canvas-previews';
@@ -32,10 +33,10 @@ export async function resolveCanvasImagePreviewSource(libraryDir: string, reques
   } catch {
     return null;
   }
-  const [folder = '', ...rest] = path.replace(/^\/+/, '').split('/');
-  if (!['images', 'assets'].includes(folder)) return null;
-  if (rest.includes('..') || /[\\\0]/.test(path)) return null;
-  return (await findFileInside(join(libraryDir, folder), rest.join(sep) || '.')) ?? null;
+  const names = path.replace(/^\/+/, '').split('/');
+  if (!['images', 'assets'].includes(names[0] ?? '') || names.includes('..')) return null;
+  if (/[\\\0]/.test(path)) return null;
+  return (await findLibraryMedia(libraryDir, names.join('/'))) ?? null;
 }
 
 /** The file to show for a preview: the preview, or the picture itself when there is none. */

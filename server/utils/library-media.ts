@@ -1,5 +1,5 @@
-import { realpath, stat } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
+import { findFileInside } from './file-inside.ts';
 
 /** The folders whose files may be shown. Database, projects and accounts lie beside them. */
 const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
@@ -9,14 +9,10 @@ const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
  * nothing for one that lies outside its media folder, be it by `..` or by a link.
  */
 export async function findLibraryMedia(libraryDir: string, path: string) {
-  const written = resolve(libraryDir, path);
-  const [folder = ''] = relative(libraryDir, written).split(sep);
-  if (!MEDIA_FOLDERS.includes(folder)) return undefined;
-  try {
-    const root = await realpath(join(libraryDir, folder));
-    const file = await realpath(written);
-    return file.startsWith(root + sep) && (await stat(file)).isFile() ? file : undefined;
-  } catch {
+  const names = relative(libraryDir, resolve(libraryDir, path)).split(sep);
+  const [folder = ''] = names;
+  // Names that begin with a dot are the library's own: locks, caches, unfinished files.
+  if (!MEDIA_FOLDERS.includes(folder) || names.some((name) => name.startsWith('.')))
     return undefined;
-  }
+  return findFileInside(join(libraryDir, folder), join(libraryDir, ...names));
 }
