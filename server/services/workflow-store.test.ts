@@ -1,16 +1,186 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { listWorkflowAccounts, rememberWorkflowAccount } from './workflow-store.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { StoredDocument } from '../../shared/library-documents.ts';
+import {
+  deleteWorkflowById,
+  getWorkflowById,
+  grantWorkflowAccess,
+  listRecentWorkflows,
+  listWorkflowAccounts,
+  listWorkflows,
+  rememberWorkflowAccount,
+  saveWorkflow,
+  updateWorkflowCover,
+} from './workflow-store.ts';
+
+const anna = { id: 'anna', email: 'anna@example.com' };
+const ben = { id: 'ben', email: 'ben@example.com' };
 
 let library: string;
 let workflows: string;
+const save = (workflow: StoredDocument, account: object = anna) =>
+  saveWorkflow(workflows, workflow, (nodes) => nodes, account);
+const fileOf = (id: string) => join(workflows, `${id}.json`);
+const store = (id: string, document: unknown) =>
+  writeFileSync(fileOf(id), typeof document === 'string' ? document : JSON.stringify(document));
+const stored = (id: string) => JSON.parse(readFileSync(fileOf(id), 'utf8'));
+const keptCopies = (folder: string) =>
+  readdirSync(folder).filter((name) => name.includes('.corrupt-'));
+
 beforeEach(() => {
   library = mkdtempSync(join(tmpdir(), 'morlavex-workflows-'));
   workflows = join(library, 'workflows');
+  mkdirSync(workflows);
+  vi.spyOn(console, 'warn').mockReturnValue();
 });
-afterEach(() => rmSync(library, { recursive: true, force: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(library, { recursive: true, force: true });
+});
+
+test('a new project gets an id, its owner and revision 1, whatever revision was expected', () => {
+  const { id, revision, updatedAt } = save({ title: 'A', expectedRevision: 7, ownerId: 'ben' });
+  expect(revision).toBe(1);
+  expect(id).toMatch(/^[\da-f]{8}-[\da-f]{4}-4/);
+  expect(stored(id)).toEqual({
+    id,
+    title: 'A',
+    createdAt: updatedAt,
+    updatedAt,
+    revision: 1,
+    ownerId: 'anna',
+    ownerEmail: 'anna@example.com',
+    accessAccountIds: [],
+  });
+});
+
+test('a later save keeps what belongs to the store or to a newer version', () => {
+  const kept = {
+    createdAt: '2020-01-01T00:00:00.000Z',
+    coverUrl: '/library/images/old.png',
+    ownerId: 'ben',
+    ownerEmail: 'ben@old.example.com',
+    accessAccountIds: ['anna'],
+    layers: ['of a newer version'],
+  };
+  store('a', { id: 'a', title: 'Old', groups: [1], revision: 3, ...kept });
+  const sent = { title: 'New', coverUrl: 'other', ownerId: 'anna', accessAccountIds: ['eve'] };
+  expect(save({ id: 'a', expectedRevision: 3, ...sent })).toMatchObject({ revision: 4 });
+  const { updatedAt, ...document } = stored('a');
+  expect(document).toEqual({ id: 'a', title: 'New', revision: 4, ...kept });
+  expect(Date.parse(updatedAt)).toBeGreaterThan(Date.now() - 10_000);
+});
+
+test.each([
+  ['without an account', { id: 'a', expectedRevision: 3 }, { id: ' ' }, 401, 'Sign in to access'],
+  ['outside the folder', { id: '../a' }, anna, 400, 'Invalid project ID'],
+  ['with a backslash', { id: '..\\a' }, anna, 400, 'Invalid project ID'],
+  ['without a revision', { id: 'a' }, anna, 409, 'Workflow revision is required'],
+  ['with a text as revision', { id: 'a', expectedRevision: '3' }, anna, 409, 'is required before'],
+  ['of a stale project', { id: 'a', expectedRevision: 2 }, anna, 409, 'changed in another window'],
+  ["of someone else's", { id: 'a', expectedRevision: 3 }, ben, 404, 'Workflow not found'],
+])('a save %s is refused and changes nothing', (_case, workflow, account, statusCode, message) => {
+  store('a', { id: 'a', revision: 3, ownerId: 'anna' });
+  const before = readFileSync(fileOf('a'), 'utf8');
+  expect(() => save(workflow, account)).toThrow(
+    expect.objectContaining({ statusCode, message: expect.stringContaining(message) }),
+  );
+  expect(readFileSync(fileOf('a'), 'utf8')).toBe(before);
+  expect(readdirSync(library)).toEqual(['workflows']);
+});
+
+test('a damaged project is kept aside before it is saved anew, and hides no other from the list', () => {
+  for (const damaged of ['{"id":"a","nod', '', 'null']) {
+    store('a', damaged);
+    store('b', { id: 'b', ownerId: 'anna' });
+    expect(listWorkflows(workflows, anna).map(({ id }) => id)).toEqual(['b']);
+    expect(() => getWorkflowById(workflows, 'a', anna)).toThrow('damaged');
+    expect(save({ id: 'a' })).toMatchObject({ revision: 1 });
+    const [copy = ''] = keptCopies(workflows);
+    expect(readFileSync(join(workflows, copy), 'utf8')).toBe(damaged);
+    rmSync(join(workflows, copy));
+  }
+});
+
+test('a project that cannot be read is not written over', () => {
+  mkdirSync(fileOf('a'));
+  expect(() => save({ id: 'a', expectedRevision: 1 })).toThrow('EISDIR');
+});
+
+test('a list holds what the account may open, newest first, and adopts what has no owner', () => {
+  const old = { id: 'old', revision: 5, updatedAt: '2020-01-01T00:00:00.000Z' };
+  store('old', old);
+  store('shared', {
+    id: 'shared',
+    ownerId: 'ben',
+    accessAccountIds: ['anna'],
+    updatedAt: '2021-01-01',
+  });
+  store('private', { id: 'private', ownerId: 'ben', updatedAt: '2022-01-01' });
+  store('undated', { id: 'undated', ownerId: 'anna', updatedAt: 'once' });
+  for (const _again of ['read', 'from the cache']) {
+    expect(listWorkflows(workflows, anna).map(({ id }) => id)).toEqual([
+      'shared',
+      'old',
+      'undated',
+    ]);
+    expect(stored('old')).toEqual({ ...old, ownerId: 'anna', ownerEmail: 'anna@example.com' });
+  }
+  expect(listWorkflows(workflows, ben).map(({ id }) => id)).toEqual(['private', 'shared']);
+  expect(listWorkflows(workflows, {})).toEqual([]);
+  expect(listRecentWorkflows(workflows, 1, 1, anna).map(({ id }) => id)).toEqual(['old']);
+  expect(listRecentWorkflows(workflows, 10, 3, anna)).toEqual([]);
+});
+
+test('a summary follows every change of its project', () => {
+  const image = (resultUrls: unknown, resultUrl: unknown) => ({
+    type: 'Image',
+    resultUrls,
+    resultUrl,
+  });
+  const nodes = [{ type: 'Video', resultUrl: 'v' }, null, image(['1', '1'], '2'), image(null, '3')];
+  const { id } = save({ title: 'A', nodes });
+  const summary = () => listWorkflows(workflows, anna)[0];
+  expect(summary()).toMatchObject({ title: 'A', nodeCount: 4, imageUrls: ['1', '2'] });
+  for (const title of ['B', 'C', 'D']) {
+    save({ id, title, expectedRevision: stored(id).revision });
+    expect(summary()).toMatchObject({ title, nodeCount: 0, imageUrls: [] });
+  }
+  writeFileSync(join(workflows, '.summaries'), '{"version":1}');
+  expect(summary()).toMatchObject({ title: 'D' });
+  deleteWorkflowById(workflows, id, anna);
+  expect(summary()).toBeUndefined();
+});
+
+test('a list removes what a killed process left half written', () => {
+  writeFileSync(join(workflows, 'a.json.1-1.tmp'), '{');
+  listWorkflows(workflows, anna);
+  expect(readdirSync(workflows)).not.toContain('a.json.1-1.tmp');
+});
+
+test('sharing gives access next to the owner, who keeps the revision', () => {
+  const { id } = save({});
+  const share = (target: object, actor: object = anna) =>
+    grantWorkflowAccess(workflows, id, actor, target).found;
+  expect(share(ben, ben)).toBe(false);
+  expect(share({ id: '' })).toBe(false);
+  for (const target of [ben, ben, anna]) expect(share(target)).toBe(true);
+  expect(share({ id: 'cleo' }, ben)).toBe(true);
+  expect(stored(id)).toMatchObject({ accessAccountIds: ['ben', 'cleo'], revision: 1 });
+});
+
+test('cover and deletion are for those who may open the project', () => {
+  const { id, updatedAt } = save({});
+  expect(updateWorkflowCover(workflows, id, 'x', ben)).toEqual({ found: false });
+  expect(updateWorkflowCover(workflows, id, 'x', anna)).toEqual({ found: true, coverUrl: 'x' });
+  expect(stored(id)).toMatchObject({ coverUrl: 'x', revision: 1, updatedAt });
+  expect(deleteWorkflowById(workflows, id, ben)).toEqual({ found: false });
+  expect(deleteWorkflowById(workflows, id, anna)).toEqual({ found: true });
+  expect(getWorkflowById(workflows, id, anna)).toBeUndefined();
+  expect(deleteWorkflowById(workflows, `../workflows/${id}`, anna)).toEqual({ found: false });
+});
 
 test('the registry holds each account once, the latest first, and keeps a damaged file aside', () => {
   expect(rememberWorkflowAccount(workflows, { id: '  ' })).toBeUndefined();
@@ -22,6 +192,8 @@ test('the registry holds each account once, the latest first, and keeps a damage
     expect(listWorkflowAccounts(workflows)).toEqual([]);
     rememberWorkflowAccount(workflows, { id: 'c' });
     expect(listWorkflowAccounts(workflows)).toMatchObject([{ id: 'c' }]);
+    const [copy = ''] = keptCopies(library);
+    expect(readFileSync(join(library, copy), 'utf8')).toBe(damaged);
+    rmSync(join(library, copy));
   }
-  expect(readdirSync(library).filter((name) => name.includes('.corrupt-'))).toHaveLength(2);
 });

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { messageOf } from '../../shared/failure.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
 
 const OWNER_ONLY = 0o600;
 let written = 0;
@@ -35,10 +35,36 @@ export function writeFileAtomic(
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, path);
+    moveOver(temporary, path);
+    flushFolder(dirname(path));
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+function moveOver(temporary: string, path: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(temporary, path);
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      const mayPass = process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(code);
+      if (!mayPass || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10);
+    }
+  }
+}
+
+/** Without this a power cut may undo a rename that was already reported as saved. */
+function flushFolder(folder: string) {
+  if (process.platform === 'win32') return;
+  const handle = openSync(folder, 'r');
+  try {
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
   }
 }
 
@@ -68,6 +94,17 @@ export function keepDamagedCopy(path: string) {
   return copy;
 }
 
+/** What a document holds before it is written anew; a damaged one is copied aside and holds nothing. */
+export function readBeforeReplacing<Document>(path: string, read: (path: string) => Document) {
+  try {
+    return read(path);
+  } catch (error) {
+    if (!(error instanceof DamagedFile)) throw error;
+    console.warn(`[Library] ${error.message}; it was kept as ${keepDamagedCopy(path)}`);
+    return undefined;
+  }
+}
+
 /** The time in a form that every file system takes in a name. */
 export const fileStamp = (time = new Date()) => time.toISOString().replace(/[:.]/g, '-');
 
@@ -81,7 +118,8 @@ export function unlessMissing<Result>(read: () => Result): Result | undefined {
 }
 
 const LOCK_WAIT_MS = 5000;
-const locks = new Map<string, { database: DatabaseSync; depth: number }>();
+const SQLITE_BUSY = 5;
+const held = new Set<string>();
 
 /**
  * Runs a change of the folder's shared documents while no other process runs one. Shell and backend
@@ -92,23 +130,30 @@ const locks = new Map<string, { database: DatabaseSync; depth: number }>();
  * take it over at once both believe that they hold it.
  */
 export function withFolderLock<Result>(folder: string, change: () => Result): Result {
-  const lock = openLock(resolve(folder));
-  if (lock.depth === 0) lock.database.exec('BEGIN IMMEDIATE');
-  lock.depth += 1;
+  const path = resolve(folder);
+  if (held.has(path)) return change();
+  mkdirSync(path, { recursive: true });
+  // Opened anew each time: a kept one would go on locking a folder that was moved or replaced.
+  const lock = new DatabaseSync(join(path, '.lock'), { timeout: LOCK_WAIT_MS });
   try {
+    begin(lock);
+    held.add(path);
     return change();
   } finally {
-    lock.depth -= 1;
-    if (lock.depth === 0) lock.database.exec('ROLLBACK');
+    held.delete(path);
+    lock.close();
   }
 }
 
-function openLock(folder: string) {
-  const known = locks.get(folder);
-  if (known) return known;
-  mkdirSync(folder, { recursive: true });
-  const database = new DatabaseSync(join(folder, '.lock'), { timeout: LOCK_WAIT_MS });
-  const lock = { database, depth: 0 };
-  locks.set(folder, lock);
-  return lock;
+function begin(lock: DatabaseSync) {
+  try {
+    lock.exec('BEGIN IMMEDIATE');
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
+    throw new Failure('The library is busy. Try again.', {
+      code: 'LIBRARY_BUSY',
+      statusCode: 503,
+      cause: error,
+    });
+  }
 }

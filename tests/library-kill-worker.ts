@@ -1,0 +1,81 @@
+import { equal } from 'node:assert/strict';
+import { writeSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  getWorkflowById,
+  listWorkflowAccounts,
+  listWorkflows,
+  rememberWorkflowAccount,
+  saveWorkflow,
+} from '../server/services/workflow-store.ts';
+
+/**
+ * What the library's writers do at the same time. `save` stores the count under the writer's name, in
+ * a document that all writers share; `saved` is the count found there. Each store has its lines here.
+ */
+interface SharedDocument {
+  save(library: string, writer: string, count: number): void;
+  saved(library: string, writer: string): number | undefined;
+}
+
+export const documents: Record<string, SharedDocument> = {
+  'large project': { save: saveProject('large', 500_000), saved: openProject('large') },
+  'small project': { save: saveProject('small', 20_000), saved: findInProjectList('small') },
+  accounts: { save: rememberWriter, saved: findAmongAccounts },
+};
+
+const account = { id: 'one' };
+const workflowsOf = (library: string) => join(library, 'workflows');
+const countIn = (title: unknown, writer: string) => JSON.parse(String(title ?? '{}'))[writer];
+
+function saveProject(id: string, size: number) {
+  return (library: string, writer: string, count: number) => {
+    const nodes = ['a'.repeat(size)];
+    for (;;) {
+      const stored = getWorkflowById(workflowsOf(library), id, account);
+      const title = JSON.stringify({
+        ...JSON.parse(String(stored?.title ?? '{}')),
+        [writer]: count,
+      });
+      const project = { id, title, nodes, expectedRevision: stored?.revision };
+      try {
+        saveWorkflow(workflowsOf(library), project, (same) => same, account);
+        return;
+      } catch (error) {
+        if ((error as { code?: string }).code !== 'WORKFLOW_CONFLICT') throw error;
+      }
+    }
+  };
+}
+
+function openProject(id: string) {
+  return (library: string, writer: string) =>
+    countIn(getWorkflowById(workflowsOf(library), id, account)?.title, writer);
+}
+
+function findInProjectList(id: string) {
+  return (library: string, writer: string) => {
+    const projects = listWorkflows(workflowsOf(library), account);
+    return countIn(projects.find((project) => project.id === id)?.title, writer);
+  };
+}
+
+function rememberWriter(library: string, writer: string, count: number) {
+  rememberWorkflowAccount(workflowsOf(library), { id: writer, displayName: String(count) });
+}
+
+function findAmongAccounts(library: string, writer: string) {
+  const entry = listWorkflowAccounts(workflowsOf(library)).find(({ id }) => id === writer);
+  return entry && Number(entry.displayName);
+}
+
+if (import.meta.main) {
+  const [library = '', writer = '', first] = process.argv.slice(2);
+  for (let count = Number(first); ; count += 1) {
+    for (const [name, { save, saved }] of Object.entries(documents)) {
+      save(library, writer, count);
+      writeSync(1, `${JSON.stringify([name, count])}\n`);
+      equal(saved(library, writer), count, `${name} of ${writer}`);
+    }
+  }
+}
