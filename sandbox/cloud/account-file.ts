@@ -98,10 +98,14 @@ export function openAccountFile(folder: string) {
     secret,
     find: (uid: string) => accounts().find((account) => account.uid === uid),
     findByEmail: (email: string) => accounts().find((account) => account.email === email),
-    findByGatewayKey: (apiKey: string) =>
-      accounts().find(({ gatewayKeys }) =>
-        Object.values(gatewayKeys).some((key) => key.apiKey === apiKey),
-      ),
+    /** Whose gateway key it is, and for which scope. */
+    findGatewayKey(apiKey: string) {
+      for (const account of accounts()) {
+        for (const [scope, key] of Object.entries(account.gatewayKeys)) {
+          if (key.apiKey === apiKey) return { account, scope: scope as GatewayScope };
+        }
+      }
+    },
     /** Adds the account, unless its address is taken; answers whether it was added. */
     add: (account: Account) =>
       change(({ accounts }) => {

@@ -14,13 +14,16 @@ const TOKEN_FAULTS: Record<TokenFault, [status: number, message: string]> = {
   disabled: [403, 'This account is disabled'],
 };
 
+/** The account whose ID token the call carries. */
+export function callerOf(accounts: Accounts, call: Call): Account {
+  const owner = accounts.ownerOf(call.bearer, 'id');
+  if (!owner.fault) return owner.account;
+  throw new Refusal(...TOKEN_FAULTS[owner.fault]);
+}
+
 /** The maker's account service. Every route wants an ID token of the hosted sign-in. */
 export function accountService(accounts: Accounts, gatewayUrl: string | undefined): Area {
-  function caller(call: Call): Account {
-    const owner = accounts.ownerOf(call.bearer, 'id');
-    if (!owner.fault) return owner.account;
-    throw new Refusal(...TOKEN_FAULTS[owner.fault]);
-  }
+  const caller = (call: Call) => callerOf(accounts, call);
 
   const session = (uid: string, { includeUsage }: { includeUsage: boolean }) =>
     accounts.edit(uid, (account) => ({

@@ -2,12 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { Refusal } from '../http/loopback-server.ts';
 import type { Account, GatewayScope } from './account-file.ts';
 
-export const CHAT_MODELS = [
+const CHAT_MODELS = [
   'morlavex/vertex/gemini-3.6-flash',
   'morlavex/openai/gpt-5.6-luna',
   'morlavex/openrouter/glm-5.3-flash-nitro',
 ];
-export const MEDIA_MODELS = [
+const MEDIA_MODELS = [
   'morlavex/vertex/nano-banana-2',
   'morlavex/vertex/nano-banana-2-lite',
   'morlavex/vertex/veo-3.1-fast',
@@ -15,17 +15,20 @@ export const MEDIA_MODELS = [
   'morlavex/vertex/gemini-omni',
   'morlavex/vertex/gemini-omni-1.1',
 ];
-export const IMAGE_TOOL_MODELS = [
-  'fal-remove-background',
-  'fal-upscale-crisp',
-  'fal-outpaint-bria',
-];
+/** What users can choose. */
 export const MANAGED_MODELS = [...CHAT_MODELS, ...MEDIA_MODELS];
 
-const MODELS_BY_SCOPE: Record<GatewayScope, string[]> = {
-  chat: CHAT_MODELS,
-  media: MEDIA_MODELS,
-  reve: IMAGE_TOOL_MODELS,
+/** What each key may call: the application also asks some models on its own account. */
+export const MODELS_BY_SCOPE: Record<GatewayScope, string[]> = {
+  chat: [
+    ...CHAT_MODELS,
+    'morlavex/openai/gpt-5.6-luna-pro',
+    'openrouter/deepseek/deepseek-v4-flash-0731',
+    'xiaomi/mimo-v2.5',
+    'xiaomi/mimo-v2.5-pro',
+  ],
+  media: [...MEDIA_MODELS, 'morlavex/vertex/gemini-2.5-flash-lite'],
+  reve: ['fal-remove-background', 'fal-upscale-crisp', 'fal-outpaint-bria'],
 };
 const SCOPES = Object.keys(MODELS_BY_SCOPE) as GatewayScope[];
 
@@ -38,11 +41,10 @@ export function managedProvider(account: Account, gatewayUrl: string | undefined
       retryAfterMs: 3_600_000,
     };
   }
-  for (const scope of SCOPES) account.gatewayKeys[scope] ??= { apiKey: newKey() };
   const credentials = Object.fromEntries(
     SCOPES.map((scope) => [
       scope,
-      { apiKey: account.gatewayKeys[scope]?.apiKey, models: MODELS_BY_SCOPE[scope] },
+      { apiKey: gatewayKey(account, scope), models: MODELS_BY_SCOPE[scope] },
     ]),
   );
   return {
@@ -52,6 +54,11 @@ export function managedProvider(account: Account, gatewayUrl: string | undefined
     managedModels: MANAGED_MODELS,
     credentials,
   };
+}
+
+export function gatewayKey({ gatewayKeys }: Account, scope: GatewayScope) {
+  gatewayKeys[scope] ??= { apiKey: newKey() };
+  return gatewayKeys[scope].apiKey;
 }
 
 /** Replaces one key. A repair that is asked for twice, because its answer was lost, is done once. */

@@ -1,8 +1,10 @@
-import { type Area, Refusal, startLoopbackServer } from '../http/loopback-server.ts';
+import { type Area, type Call, Refusal, startLoopbackServer } from '../http/loopback-server.ts';
 import { openAccountFile } from './account-file.ts';
-import { accountService } from './account-service.ts';
+import { accountService, callerOf } from './account-service.ts';
 import { type Accounts, createAccounts } from './accounts.ts';
 import { hostedSignIn, PROJECT_ID } from './hosted-sign-in.ts';
+import { gatewayKey } from './managed-access.ts';
+import { mediaRelay } from './media-relay.ts';
 import { signInPage } from './sign-in-page.ts';
 
 export interface CloudOptions {
@@ -23,10 +25,13 @@ export interface CloudOptions {
  */
 export async function startCloud({ port = 0, dataDir, gatewayUrl, websiteUrl }: CloudOptions) {
   const accounts = createAccounts(openAccountFile(dataDir));
+  const mediaKey = (call: Call) =>
+    accounts.edit(callerOf(accounts, call).uid, (account) => gatewayKey(account, 'media'));
   const { url, close } = await startLoopbackServer(port, [
     hostedSignIn(accounts),
     signInPage(accounts),
     accountService(accounts, gatewayUrl),
+    ...(gatewayUrl ? [mediaRelay(gatewayUrl, mediaKey)] : []),
     accountControls(accounts),
   ]);
   const settings: Record<string, string> = {

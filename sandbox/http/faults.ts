@@ -1,81 +1,87 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { Answer, type Call, type Fields, type Handler, Refusal } from './loopback-server.ts';
+import {
+  Answer,
+  type Call,
+  type Fields,
+  type Handler,
+  type Interruption,
+  Refusal,
+} from './loopback-server.ts';
 
 /**
  * Misbehaviour on demand. `POST /sandbox/faults` with a JSON body:
  *
- *   route     which route misbehaves, as its server declares it: "GET /me/entitlement"
- *   delayMs   wait this long first; alone, the route then answers as usual
- *   status    refuse with this status, worded as the route words its own errors
- *   message   the text of that refusal, for example "USER_DISABLED"
- *   drop      close the connection without an answer
- *   nonsense  answer an HTML page instead of JSON, with `status` or 200
- *   times     how many requests meet the fault (default 1)
+ *   route       which route misbehaves, as its server declares it: "GET /me/entitlement"
+ *   times       how many requests meet the fault (default 1)
+ *   delayMs     wait this long first; alone, the route then answers as usual
+ *
+ * and at most one of these. In the first four the route itself does nothing:
+ *
+ *   status      refuse with this status, worded as the route words its own errors, with `message`
+ *               as its text and `retryAfter` (seconds) as its header when they are given
+ *   answer      answer this JSON instead, with `status` or 200
+ *   nonsense    answer an HTML page instead of JSON, with `status` or 200
+ *   drop        close the connection without an answer
+ *   cut         do the work, then close the connection in the middle of the answer
+ *   stall       do the work, begin the answer and never end it
  *
  * Faults of one route strike in the order they were posted. `DELETE /sandbox/faults` calms all.
  */
-interface Fault {
-  route: string;
-  delayMs: number;
-  status?: number;
-  message?: string;
-  drop: boolean;
-  nonsense: boolean;
-  times: number;
-}
-
 export function createFaults(routeNames: readonly string[]) {
-  let waiting: Fault[] = [];
+  let waiting: { route: string; times: number; fault: Fault }[] = [];
 
   const routes: Record<string, Handler> = {
     'POST /sandbox/faults': async (call: Call) => {
-      waiting.push(readFault(await call.json(), routeNames));
-      return { waiting };
+      const { route, times = 1, ...body } = await call.json();
+      // A fault that would never strike is a mistake in a test.
+      if (!routeNames.includes(String(route))) {
+        throw new Refusal(400, `No route "${route}". There are: ${routeNames.join(', ')}`);
+      }
+      waiting.push({ route: String(route), times: Number(times), fault: readFault(body) });
+      return { waiting: waiting.length };
     },
     'DELETE /sandbox/faults': () => {
       waiting = [];
-      return { waiting };
+      return { waiting: 0 };
     },
   };
 
-  /** The answer that a fault puts in place of the route's own, if any. */
-  async function strike(route: string): Promise<Answer | 'drop' | undefined> {
-    const fault = waiting.find((one) => one.route === route);
-    if (!fault) return;
-    fault.times -= 1;
-    waiting = waiting.filter(({ times }) => times > 0);
-
-    if (fault.delayMs) await wait(fault.delayMs, undefined, { ref: false });
-    if (fault.drop) return 'drop';
-    if (fault.nonsense) return new Answer(HTML, { 'Content-Type': 'text/html' }, fault.status);
-    if (fault.status) {
-      const message = fault.message ?? `The sandbox was told to answer ${fault.status}`;
-      throw new Refusal(fault.status, message);
-    }
+  function next(route: string): Fault | undefined {
+    const found = waiting.find((one) => one.route === route);
+    if (found && --found.times < 1) waiting = waiting.filter((one) => one !== found);
+    return found?.fault;
   }
 
-  return { routes, strike };
+  return { routes, next };
 }
 
+interface Fault {
+  /** What takes the place of the route's own answer, if anything. */
+  before(): Promise<Answer | 'drop' | undefined>;
+  interruption: Interruption;
+}
+
+const KEYS = ['delayMs', 'status', 'answer', 'nonsense', 'drop', 'cut', 'stall'];
 const HTML = '<!doctype html><html><head><title>Bad gateway</title></head><body></body></html>';
 
-/** A fault that would never strike is a mistake in a test, so it is refused. */
-function readFault(body: Fields, routeNames: readonly string[]): Fault {
-  const route = String(body.route);
-  if (!routeNames.includes(route)) {
-    throw new Refusal(400, `No route "${route}". There are: ${routeNames.join(', ')}`);
-  }
-  const fault: Fault = {
-    route,
-    delayMs: Number(body.delayMs ?? 0),
-    drop: body.drop === true,
-    nonsense: body.nonsense === true,
-    times: Number(body.times ?? 1),
+function readFault(body: Fields): Fault {
+  if (!KEYS.some((key) => body[key])) throw new Refusal(400, `A fault needs ${KEYS.join(', ')}`);
+  const status = body.status ? Number(body.status) : undefined;
+  const message = String(body.message ?? `The sandbox was told to answer ${status}`);
+  const headers: Record<string, string> = {};
+  if (body.retryAfter) headers['Retry-After'] = String(body.retryAfter);
+
+  return {
+    interruption: body.cut ? 'cut' : body.stall ? 'stall' : undefined,
+    async before() {
+      if (body.delayMs) await wait(Number(body.delayMs), undefined, { ref: false });
+      if (body.drop) return 'drop';
+      if (body.nonsense) return new Answer(HTML, { 'Content-Type': 'text/html' }, status);
+      if (body.answer) {
+        const type = { 'Content-Type': 'application/json' };
+        return new Answer(JSON.stringify(body.answer), { ...type, ...headers }, status);
+      }
+      if (status) throw new Refusal(status, message, {}, headers);
+    },
   };
-  if (body.status !== undefined) fault.status = Number(body.status);
-  if (body.message !== undefined) fault.message = String(body.message);
-  if (!(fault.delayMs || fault.drop || fault.nonsense || fault.status)) {
-    throw new Refusal(400, 'A fault needs delayMs, status, drop or nonsense');
-  }
-  return fault;
 }

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { createFaults } from './faults.ts';
 
 const LARGEST_BODY = 128 * 1024 * 1024;
+const REMEMBERED_REQUESTS = 1000;
 
 export type Fields = Record<string, unknown>;
 export type Handler = (call: Call) => unknown;
@@ -17,11 +18,18 @@ export interface Area {
 export class Refusal extends Error {
   readonly status: number;
   readonly fields: Fields;
+  readonly headers: Record<string, string>;
 
-  constructor(status: number, message: string, fields: Fields = {}) {
+  constructor(
+    status: number,
+    message: string,
+    fields: Fields = {},
+    headers: Record<string, string> = {},
+  ) {
     super(message);
     this.status = status;
     this.fields = fields;
+    this.headers = headers;
   }
 }
 
@@ -42,6 +50,8 @@ export class Answer {
 export class Call {
   readonly query: URLSearchParams;
   readonly params: Record<string, string>;
+  /** What a test can read about this request at `GET /sandbox/requests`. */
+  readonly notes: Fields = {};
   readonly #request: IncomingMessage;
 
   constructor(request: IncomingMessage, query: URLSearchParams, params: Record<string, string>) {
@@ -101,36 +111,49 @@ interface Route {
   wordRefusal: (refusal: Refusal) => Fields;
 }
 
-/** Serves the areas on 127.0.0.1, together with the routes under `/sandbox/faults`. */
+/**
+ * Serves the areas on 127.0.0.1. Every server also answers `/sandbox/faults` (see `faults.ts`) and
+ * `GET /sandbox/requests`: the latest requests, oldest first, with the status each got
+ * (0 when it was dropped).
+ */
 export async function startLoopbackServer(port: number, areas: readonly Area[]) {
   const routes = areas.flatMap(routesOf);
   const faults = createFaults(routes.map(({ name }) => name));
-  const controls = routesOf({ routes: faults.routes });
+  const received: { route: string; status: number; notes: Fields }[] = [];
+  const controls = routesOf({
+    routes: { ...faults.routes, 'GET /sandbox/requests': () => received },
+  });
 
-  const server = createServer(async (request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
-    allowEveryPage(request, response);
-    if (request.method === 'OPTIONS') return response.writeHead(204).end();
-
-    const found = findRoute([...routes, ...controls], request.method, pathname);
-    if (!found) return sendJson(response, 404, { error: 'Not found' });
-    const { route, params } = found;
+  async function serve(route: Route, call: Call, response: ServerResponse) {
+    const fault = faults.next(route.name);
+    const record = { route: route.name, status: 0, notes: call.notes };
+    if (!controls.includes(route)) received.push(record);
+    if (received.length > REMEMBERED_REQUESTS) received.shift();
     try {
-      const fault = await faults.strike(route.name);
-      if (fault === 'drop') return request.destroy();
-      const answer = fault ?? (await route.handler(new Call(request, searchParams, params)));
-      if (!(answer instanceof Answer)) return sendJson(response, 200, answer);
-      response.writeHead(answer.status, answer.headers);
-      if (typeof answer.body === 'string' || answer.body instanceof Uint8Array) {
-        return response.end(answer.body);
-      }
-      for await (const chunk of answer.body) response.write(chunk);
-      response.end();
+      const instead = await fault?.before();
+      if (instead === 'drop') return response.destroy();
+      const answer = instead ?? toAnswer(await route.handler(call));
+      record.status = answer.status;
+      await send(response, answer, fault?.interruption);
     } catch (error) {
       if (response.headersSent) return response.destroy();
       const refusal = error instanceof Refusal ? error : new Refusal(500, String(error));
-      sendJson(response, refusal.status, route.wordRefusal(refusal));
+      record.status = refusal.status;
+      await send(response, toAnswer(route.wordRefusal(refusal), refusal));
     }
+  }
+
+  const server = createServer((request, response) => {
+    const [path = '/', ...query] = (request.url ?? '/').split('?');
+    if (!path.startsWith('/sandbox/')) allowEveryPage(request, response);
+    if (request.method === 'OPTIONS') return response.writeHead(204).end();
+    const found = findRoute([...routes, ...controls], request.method, path);
+    if (!found) return send(response, toAnswer({ error: 'Not found' }, { status: 404 }));
+    return serve(
+      found.route,
+      new Call(request, new URLSearchParams(query.join('?')), found.params),
+      response,
+    );
   });
 
   await new Promise<void>((resolve, reject) => {
@@ -164,23 +187,56 @@ function findRoute(routes: readonly Route[], method: string | undefined, path: s
     const fits = route.segments.every((segment, index) => {
       const value = given[index] ?? '';
       if (!segment.startsWith(':')) return segment === value;
-      params[segment.slice(1)] = value;
+      params[segment.slice(1)] = decode(value);
       return value !== '';
     });
     if (fits) return { route, params };
   }
 }
 
+function decode(segment: string) {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
 /** A page loaded from a file has the origin "null"; no answer depends on a cookie. */
 function allowEveryPage(request: IncomingMessage, response: ServerResponse) {
   response.setHeader('Access-Control-Allow-Origin', '*');
+  response.setHeader('Access-Control-Expose-Headers', '*');
   if (request.method !== 'OPTIONS') return;
   const wanted = request.headers['access-control-request-headers'];
   response.setHeader('Access-Control-Allow-Methods', 'GET, POST, DELETE');
   if (wanted) response.setHeader('Access-Control-Allow-Headers', wanted);
 }
 
-function sendJson(response: ServerResponse, status: number, body: unknown) {
-  response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8' });
-  response.end(JSON.stringify(body));
+function toAnswer(value: unknown, { status = 200, headers = {} }: Partial<Answer> = {}) {
+  if (value instanceof Answer) return value;
+  const type = { 'Content-Type': 'application/json; charset=utf-8' };
+  return new Answer(JSON.stringify(value), { ...type, ...headers }, status);
+}
+
+/** How an answer breaks off after its beginning: the connection closes, or nothing more comes. */
+export type Interruption = 'cut' | 'stall' | undefined;
+const PARTS_BEFORE_INTERRUPTION = 3;
+
+async function send(response: ServerResponse, answer: Answer, interruption?: Interruption) {
+  const { status, headers, body } = answer;
+  const whole = typeof body === 'string' || body instanceof Uint8Array ? Buffer.from(body) : null;
+  const length = whole && { 'Content-Length': String(whole.length) };
+  response.writeHead(status, { ...headers, ...length });
+  if (whole && !interruption) return response.end(whole);
+
+  const half = whole?.subarray(0, whole.length / 2);
+  let parts = 0;
+  for await (const part of half ? [half] : (body as AsyncIterable<string | Uint8Array>)) {
+    if (response.destroyed) return;
+    await new Promise((resolve) => response.write(part, resolve));
+    if (interruption && ++parts === PARTS_BEFORE_INTERRUPTION) break;
+  }
+  if (interruption === 'stall') return;
+  if (interruption === 'cut') response.destroy();
+  else response.end();
 }

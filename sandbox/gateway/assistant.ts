@@ -1,0 +1,147 @@
+import type { Fields } from '../http/loopback-server.ts';
+
+/** What the stand-in for a language model says or calls. */
+export interface Reply {
+  text?: string;
+  reasoning?: string;
+  toolCalls?: { name: string; input: unknown }[];
+}
+
+export interface Message {
+  role: string;
+  content?: unknown;
+  tool_calls?: { function: { name: string } }[];
+}
+interface Tool {
+  function: { name: string; parameters?: Schema };
+}
+interface Schema {
+  type?: string;
+  enum?: unknown[];
+  const?: unknown;
+  anyOf?: Schema[];
+  properties?: Record<string, Schema>;
+  required?: string[];
+  items?: Schema;
+  minItems?: number;
+}
+
+/**
+ * Understands a wish for a picture or a clip: it makes the node, starts its generation and says
+ * so, one step a call. Everything else is answered with a sentence about the sandbox.
+ */
+export function replyTo(request: Fields): Reply {
+  const messages = (request.messages ?? []) as Message[];
+  const tools = (request.tools ?? []) as Tool[];
+  const forced = forcedTool(request.tool_choice, tools);
+  if (forced) {
+    const input = smallestInput(forced.function.parameters ?? {});
+    return { toolCalls: [{ name: forced.function.name, input }] };
+  }
+
+  const turn = messages.slice(messages.findLastIndex(isPlainAnswer) + 1);
+  const wish = textOf(turn.find(({ role }) => role === 'user'));
+  if ((request.response_format as Fields | undefined)?.type === 'json_object') {
+    return { text: JSON.stringify(improvedPrompt(wish)) };
+  }
+  if (!tools.length) return { text: shortAnswer(messages, wish) };
+  return nextStep(turn, wish, tools);
+}
+
+const isPlainAnswer = ({ role, tool_calls }: Message) =>
+  role === 'assistant' && !tool_calls?.length;
+
+const CLIP = /\b(videos?|clips?|films?|movies?|animat\w*)\b/i;
+const PICTURE = /\b(images?|pictures?|photos?|draw\w*|paint\w*|illustrat\w*|posters?)\b/i;
+
+function nextStep(turn: readonly Message[], wish: string, tools: readonly Tool[]): Reply {
+  const kind = CLIP.test(wish) ? 'clip' : PICTURE.test(wish) ? 'picture' : null;
+  if (!kind) {
+    return {
+      text: 'This is the sandbox, not a language model. Ask for a picture or a clip, and it appears on your canvas.',
+    };
+  }
+  const lastResult = textOf(turn.findLast(({ role }) => role === 'tool'));
+  if (/"ok":\s*false/.test(lastResult)) {
+    return { text: `The canvas refused the last step, so the sandbox stops here. ${lastResult}` };
+  }
+  const done = turn.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.function.name));
+  const open = (name: string) =>
+    !done.includes(name) && tools.some((tool) => tool.function.name === name);
+
+  const clientRef = `sandbox-${kind}`;
+  if (open('createNodes')) {
+    const node = {
+      clientRef,
+      type: kind === 'clip' ? 'Video' : 'Image',
+      title: `Sandbox ${kind}`,
+      prompt: wish,
+      position: { x: 0, y: 0 },
+      settings:
+        kind === 'clip'
+          ? { videoModel: 'morlavex-veo-3.1-fast' }
+          : { imageModel: 'morlavex-nano-banana-2' },
+    };
+    return {
+      reasoning: `They want a ${kind}. A node on the canvas comes first.`,
+      toolCalls: [{ name: 'createNodes', input: { nodes: [node] } }],
+    };
+  }
+  if (done.includes('createNodes') && open('queueNodes')) {
+    const input = { targets: [{ clientRef }], mode: 'targets_only', autoStart: true };
+    return { toolCalls: [{ name: 'queueNodes', input }] };
+  }
+  return { text: `Your ${kind} is on the canvas. The sandbox drew it, so it shows your words.` };
+}
+
+/** The single tool that the request leaves no choice about. */
+function forcedTool(choice: unknown, tools: readonly Tool[]) {
+  if (choice === 'required') return tools[0];
+  const name = (choice as { function?: { name: string } } | undefined)?.function?.name;
+  return tools.find((tool) => tool.function.name === name);
+}
+
+function smallestInput(schema: Schema): unknown {
+  if (schema.const !== undefined) return schema.const;
+  if (schema.enum) return schema.enum.includes('skill-index') ? 'skill-index' : schema.enum[0];
+  if (schema.anyOf?.[0]) return smallestInput(schema.anyOf[0]);
+  switch (schema.type) {
+    case 'object':
+      return Object.fromEntries(
+        (schema.required ?? []).map((key) => [key, smallestInput(schema.properties?.[key] ?? {})]),
+      );
+    case 'array':
+      return Array.from({ length: schema.minItems ?? 0 }, () => smallestInput(schema.items ?? {}));
+    case 'number':
+    case 'integer':
+      return 1;
+    case 'boolean':
+      return false;
+    default:
+      return 'sandbox';
+  }
+}
+
+/** For requests that list the models to choose from as JSON after the user's prompt. */
+function improvedPrompt(request: string) {
+  const prompt = /User prompt:\s*\n(.*?)(?:\n\n|$)/s.exec(request)?.[1] ?? request;
+  const models = /\[\{"id":"([^"]+)"/.exec(request);
+  return {
+    improvedPrompt: `${prompt.trim()}, in soft morning light, with a shallow depth of field`,
+    recommendedModelIds: models ? [models[1]] : [],
+  };
+}
+
+function shortAnswer(messages: readonly Message[], wish: string) {
+  const parts = messages.flatMap(({ content }) => (Array.isArray(content) ? content : []));
+  const media = parts.find(({ type }: Fields) => type !== 'text');
+  if (media) return 'The sandbox received your media, but cannot see or hear it.';
+  return wish.trim().split('\n').at(-1)?.split(/\s+/).slice(0, 5).join(' ') || 'Sandbox';
+}
+
+export function textOf(message: Message | undefined): string {
+  const { content } = message ?? {};
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content.map((part: Fields) => (typeof part.text === 'string' ? part.text : '')).join('\n');
+}

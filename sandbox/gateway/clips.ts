@@ -1,0 +1,126 @@
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { arrange, type Caption, drawCaption, drawScene, type Size } from './pictures.ts';
+
+export interface ClipOrder extends Size, Caption {
+  /** The account's id: nobody else sees the task. */
+  owner: string;
+  seconds: number;
+  /** Pictures or clips in base64 that the new clip begins with. */
+  sources: string[];
+}
+
+export type Clips = ReturnType<typeof openClips>;
+
+const run = promisify(execFile);
+const FRAMES_A_SECOND = 24;
+
+/**
+ * Clips in the making. An order is on disk before it is answered, and one that a restart
+ * interrupted is drawn as soon as somebody asks for it again.
+ */
+export function openClips(folder: string) {
+  mkdirSync(folder, { recursive: true });
+  const drawing = new Set<string>();
+  const failures = new Map<string, string>();
+  const closing = new AbortController();
+
+  const fileOf = (id: string, kind: string) => join(folder, `${id}.${kind}`);
+  const ffmpeg = (...inputs: string[]) =>
+    run(process.env.FFMPEG_PATH || 'ffmpeg', ['-v', 'error', '-y', ...inputs], {
+      signal: closing.signal,
+    });
+
+  /** A picture as it is; of a clip its first frame. */
+  async function firstFrame(id: string, source: string) {
+    const file = fileOf(id, 'source');
+    const frame = fileOf(id, 'frame.png');
+    writeFileSync(file, Buffer.from(source, 'base64'));
+    await ffmpeg('-i', file, '-frames:v', '1', frame);
+    rmSync(file);
+    const picture = readFileSync(frame);
+    rmSync(frame);
+    return picture;
+  }
+
+  /** Moves slowly across a scene that is a little wider than the clip. */
+  async function draw(id: string, order: ClipOrder) {
+    const { width, height, seconds, sources, prompt } = order;
+    const wide = { width: Math.ceil(width * 1.2), height };
+    const frames: Buffer[] = [];
+    for (const source of sources) frames.push(await firstFrame(id, source));
+    const files = { scene: fileOf(id, 'scene.png'), caption: fileOf(id, 'caption.png') };
+    writeFileSync(
+      files.scene,
+      await (frames.length ? arrange(wide, frames) : drawScene(wide, prompt)),
+    );
+    writeFileSync(files.caption, await drawCaption({ width, height }, order));
+
+    // The filter repeats a picture that was decoded once; `-loop 1` would decode it every frame.
+    const still = `loop=-1:1,setpts=N/${FRAMES_A_SECOND}/TB`;
+    const filters = [
+      `[0]${still},crop=${width}:${height}:(iw-ow)*t/${seconds}:0[moving]`,
+      `[1]${still}[caption]`,
+      '[moving][caption]overlay,format=yuv420p[out]',
+    ];
+    const part = fileOf(id, 'part.mp4');
+    await ffmpeg(
+      ...['-r', String(FRAMES_A_SECOND), '-i', files.scene],
+      ...['-r', String(FRAMES_A_SECOND), '-i', files.caption],
+      ...['-f', 'lavfi', '-i', 'sine=frequency=220,volume=0.05'],
+      ...['-filter_complex', filters.join(';')],
+      ...['-map', '[out]', '-map', '2:a', '-t', String(seconds)],
+      ...[
+        '-c:v',
+        'libx264',
+        '-preset',
+        'ultrafast',
+        '-c:a',
+        'aac',
+        '-movflags',
+        '+faststart',
+        part,
+      ],
+    );
+    for (const file of Object.values(files)) rmSync(file);
+    renameSync(part, fileOf(id, 'mp4'));
+  }
+
+  async function start(id: string, order: ClipOrder) {
+    drawing.add(id);
+    try {
+      await draw(id, order);
+    } catch (error) {
+      if (!closing.signal.aborted) failures.set(id, `The sandbox could not draw: ${error}`);
+    } finally {
+      drawing.delete(id);
+    }
+  }
+
+  return {
+    order(order: ClipOrder) {
+      const id = randomUUID();
+      writeFileSync(fileOf(id, 'json'), JSON.stringify(order));
+      void start(id, order);
+      return id;
+    },
+
+    look(id: string, owner: string) {
+      if (!/^[\w-]+$/.test(id) || !existsSync(fileOf(id, 'json'))) return;
+      const order: ClipOrder = JSON.parse(readFileSync(fileOf(id, 'json'), 'utf8'));
+      if (order.owner !== owner) return;
+      const { model } = order;
+      const error = failures.get(id);
+      if (error) return { model, status: 'failed', error } as const;
+      if (existsSync(fileOf(id, 'mp4'))) return { model, status: 'completed' } as const;
+      if (!drawing.has(id)) void start(id, order);
+      return { model, status: 'in_progress' } as const;
+    },
+
+    read: (id: string) => readFileSync(fileOf(id, 'mp4')),
+    close: () => closing.abort(),
+  };
+}

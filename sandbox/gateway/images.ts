@@ -1,0 +1,82 @@
+import { type Area, type Call, Refusal } from '../http/loopback-server.ts';
+import { type Callers, wordRefusal } from './callers.ts';
+import { cutOut, drawPicture, enlarge, extend, type Size, sizeOf } from './pictures.ts';
+
+const SIDE_OF_RESOLUTION: Record<string, number> = {
+  '512': 512,
+  '1K': 1024,
+  '2K': 2048,
+  '4K': 4096,
+};
+
+/** OpenAI's image interface, with the fields that the gateway adds to it. */
+export function imageRoutes(callers: Callers): Area {
+  async function generate(call: Call) {
+    const { model, prompt, n = 1, aspect_ratio, image_size } = await call.json();
+    callers.admit(call, model, prompt);
+    if (typeof prompt !== 'string' || !prompt.trim()) throw new Refusal(400, 'prompt is required');
+    const side = SIDE_OF_RESOLUTION[String(image_size ?? '1K').toUpperCase()] ?? 1024;
+    const size = sizeFor(ratioOf(aspect_ratio), side);
+    const pictures = Array.from({ length: Number(n) }, () =>
+      drawPicture(size, { model: String(model), prompt }),
+    );
+    return answer(await Promise.all(pictures));
+  }
+
+  async function edit(call: Call) {
+    const form = await call.multipart();
+    const field = (name: string) => String(form.get(name) ?? '');
+    const [model, prompt] = [field('model'), field('prompt')];
+    callers.admit(call, model, prompt);
+    const files = [...form.getAll('image'), ...form.getAll('image[]')];
+    const sources = await Promise.all(files.map(readPicture));
+    const [first] = sources;
+    if (!first) throw new Refusal(400, 'image is required');
+
+    switch (model) {
+      case 'fal-remove-background':
+        return answer([await cutOut(first)]);
+      case 'fal-upscale-crisp':
+        return answer([await enlarge(first)]);
+      case 'fal-outpaint-bria':
+        return answer([await extend(first, ratioOf(field('target_aspect_ratio')))]);
+      default: {
+        const [width, height] = field('size').split('x').map(Number);
+        const size = width && height ? { width, height } : await sizeOf(first);
+        return answer([await drawPicture(size, { model, prompt }, sources)]);
+      }
+    }
+  }
+
+  return {
+    routes: { 'POST /v1/images/generations': generate, 'POST /v1/images/edits': edit },
+    wordRefusal,
+  };
+}
+
+const answer = (pictures: readonly Buffer[]) => ({
+  id: `img-${Date.now().toString(36)}`,
+  created: Math.floor(Date.now() / 1000),
+  data: pictures.map((picture) => ({ b64_json: picture.toString('base64') })),
+});
+
+async function readPicture(file: File | string) {
+  const bytes = file instanceof File ? Buffer.from(await file.arrayBuffer()) : Buffer.alloc(0);
+  await sizeOf(bytes).catch(() => {
+    throw new Refusal(400, 'image is not a picture');
+  });
+  return bytes;
+}
+
+function ratioOf(text: unknown) {
+  const [width, height] = String(text ?? '')
+    .split(':')
+    .map(Number);
+  return width && height ? width / height : 1;
+}
+
+/** As many points as a square of the side, in the wanted shape. */
+function sizeFor(ratio: number, side: number): Size {
+  const rounded = (length: number) => Math.max(16, Math.round(length / 16) * 16);
+  return { width: rounded(side * Math.sqrt(ratio)), height: rounded(side / Math.sqrt(ratio)) };
+}
