@@ -191,14 +191,22 @@ test('a new sign-in voids the keys asked for by the old one', async () => {
   expect(chatKey()).toBe('secret-key');
 });
 
-test('a sign-out forgets the local account before it waits for the backend', async () => {
+test('a sign-out forgets the local account first, and the keys whatever happens', async () => {
   const order: string[] = [];
+  let forget = () => {};
   const ask = bridge({
-    onClearAuthenticatedAccount: () => void order.push('account'),
-    onClearManagedCredentials: () => void order.push('backend'),
+    onClearAuthenticatedAccount: () => {
+      order.push('account');
+      forget();
+    },
+    onClearManagedCredentials: () => void order.push('keys'),
   });
   expect(await signOut(ask)).toEqual({ success: true });
-  expect(order).toEqual(['account', 'backend']);
+  forget = () => {
+    throw new Error('The file is in use');
+  };
+  await expect(signOut(ask)).rejects.toThrow('The file is in use');
+  expect(order).toEqual(['account', 'keys', 'account', 'keys']);
 });
 
 test.each<{ answer?: ServiceAnswer; failure: object }>([

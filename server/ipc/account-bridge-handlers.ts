@@ -134,8 +134,11 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks): 
       accountGeneration += 1;
       clearManagedProviderCredentials();
       // The local account goes before anything that may wait on the network.
-      await callbacks.onClearAuthenticatedAccount?.();
-      await callbacks.onClearManagedCredentials?.();
+      try {
+        await callbacks.onClearAuthenticatedAccount?.();
+      } finally {
+        await callbacks.onClearManagedCredentials?.();
+      }
       return { success: true };
     },
 
