@@ -1,0 +1,20 @@
+import type { ScreenPoint } from '../model/points.ts';
+
+/** What an action works on: the nodes it was called for, and where the pointer was. */
+export interface ActionContext {
+  nodeIds: readonly string[];
+  point?: ScreenPoint;
+}
+
+/**
+ * One thing that a person can do. Buttons, menu entries and shortcuts that do the same run the same
+ * action, and what is not in the list of actions is not shown anywhere.
+ */
+export interface CanvasAction {
+  id: string;
+  label: string;
+  /** As `KeyboardEvent.key` with "Mod" for Command or Control, such as "Mod+Shift+Z". */
+  shortcut?: string;
+  isAvailable?(context: ActionContext): boolean;
+  run(context: ActionContext): void;
+}

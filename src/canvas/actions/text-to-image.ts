@@ -1,0 +1,19 @@
+import { createConnectedNode } from '../model/node-factory.ts';
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+export const textToImage: CanvasAction = {
+  id: 'text-to-image',
+  label: 'Text to Image',
+  run({ nodeIds }) {
+    const source = canvas.getNode(nodeIds[0] ?? '');
+    if (!source) return;
+    const { viewport } = canvas.getState();
+    const { node } = createConnectedNode('Image', source, { side: 'right' }, viewport);
+    canvas.edit([
+      { kind: 'patch', id: source.id, patch: { textMode: 'editing' } },
+      { kind: 'add', nodes: [node] },
+    ]);
+    canvas.select([node.id]);
+  },
+};

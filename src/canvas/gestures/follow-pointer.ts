@@ -1,0 +1,51 @@
+import type { ScreenPoint } from '../model/points.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+
+export interface PointerFollower {
+  /** Once a frame at most. */
+  move?(point: ScreenPoint): void;
+  /** `cancelled` when the system took the pointer away. */
+  end?(point: ScreenPoint, cancelled: boolean): void;
+}
+
+interface PointerStart {
+  pointerId: number;
+  clientX: number;
+  clientY: number;
+}
+
+/** Follows a pressed pointer until it is released, also outside the window. */
+export function followPointer(start: PointerStart, follower: PointerFollower) {
+  let point = screenPointOf(start);
+  let frame = 0;
+  const report = () => {
+    frame = 0;
+    follower.move?.(point);
+  };
+  const isOurs = (event: PointerEvent) => event.pointerId === start.pointerId;
+
+  const onMove = (event: PointerEvent) => {
+    if (!isOurs(event)) return;
+    point = screenPointOf(event);
+    frame ||= requestAnimationFrame(report);
+  };
+  const onEnd = (event: PointerEvent) => {
+    if (!isOurs(event)) return;
+    stop();
+    point = screenPointOf(event);
+    const cancelled = event.type === 'pointercancel';
+    if (!cancelled) follower.move?.(point);
+    follower.end?.(point, cancelled);
+  };
+  const stop = () => {
+    cancelAnimationFrame(frame);
+    window.removeEventListener('pointermove', onMove);
+    window.removeEventListener('pointerup', onEnd);
+    window.removeEventListener('pointercancel', onEnd);
+  };
+
+  window.addEventListener('pointermove', onMove);
+  window.addEventListener('pointerup', onEnd);
+  window.addEventListener('pointercancel', onEnd);
+  return stop;
+}

@@ -1,0 +1,28 @@
+import { create } from 'zustand';
+import type { Box, ScreenPoint } from '../model/points.ts';
+
+export interface ConnectionDrag {
+  nodeId: string;
+  side: 'left' | 'right';
+  /** All nodes of a selection whose box the drag started from. */
+  memberIds: readonly string[];
+  bounds?: Box;
+  end: ScreenPoint;
+  hoveredNodeId?: string;
+}
+
+/** What the pointer is doing to the canvas right now. */
+export interface Gestures {
+  isPanning: boolean;
+  isMovingNodes: boolean;
+  /** Nodes whose controls are out of the way, since they were dragged or held. */
+  suppressedChromeNodeIds: readonly string[];
+  selectionBox?: { start: ScreenPoint; end: ScreenPoint };
+  connection?: ConnectionDrag;
+}
+
+export const useGestures = create<Gestures>(() => ({
+  isPanning: false,
+  isMovingNodes: false,
+  suppressedChromeNodeIds: [],
+}));

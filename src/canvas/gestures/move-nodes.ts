@@ -1,0 +1,58 @@
+import { toCanvas } from '../model/points.ts';
+import { canvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { followPointer } from './follow-pointer.ts';
+import { useGestures } from './gesture-store.ts';
+
+/** A press has to travel this far before it moves anything: a shaky click stays a click. */
+const MOVE_DISTANCE = 40;
+const HOLD_MS = 500;
+
+let moves = 0;
+
+/** Follows a press on a node: held or moved it puts the controls away, moved it takes the nodes along. */
+export function startMovingNodes(event: PointerEvent, nodeIds: readonly string[]) {
+  const start = screenPointOf(event);
+  const mark = `move:${++moves}`;
+  let isMoving = false;
+  let last = start;
+  let lastViewport = canvas.getState().viewport;
+
+  const suppressChrome = () => {
+    useGestures.setState({ suppressedChromeNodeIds: nodeIds });
+    (document.activeElement as HTMLElement | null)?.blur?.();
+  };
+  useGestures.setState({ suppressedChromeNodeIds: [] });
+  const hold = setTimeout(suppressChrome, HOLD_MS);
+
+  const follow = (point: typeof start) => {
+    const { viewport } = canvas.getState();
+    // In canvas points a view that moved under a still pointer counts like a moved pointer.
+    const [from, to] = [toCanvas(last, lastViewport), toCanvas(point, viewport)];
+    last = point;
+    lastViewport = viewport;
+    const [dx, dy] = [to.x - from.x, to.y - from.y];
+    if (dx || dy) canvas.edit({ kind: 'move', ids: nodeIds, dx, dy }, mark);
+  };
+  const unsubscribe = canvas.subscribe((state, before) => {
+    if (isMoving && state.viewport !== before.viewport) follow(last);
+  });
+
+  followPointer(event, {
+    move(point) {
+      if (isMoving) return follow(point);
+      if (Math.hypot(point.x - start.x, point.y - start.y) < MOVE_DISTANCE) return;
+      isMoving = true;
+      last = point;
+      lastViewport = canvas.getState().viewport;
+      suppressChrome();
+      useGestures.setState({ isMovingNodes: true });
+    },
+    end() {
+      clearTimeout(hold);
+      unsubscribe();
+      if (!isMoving) useGestures.setState({ suppressedChromeNodeIds: [] });
+      useGestures.setState({ isMovingNodes: false });
+    },
+  });
+}

@@ -1,0 +1,49 @@
+import { indexNodes } from '../model/node-index.ts';
+import { getNodeBox } from '../model/node-size.ts';
+import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../model/points.ts';
+import { canvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { followPointer } from './follow-pointer.ts';
+import { useGestures } from './gesture-store.ts';
+
+/** Draws a box over the canvas and selects whatever it touches. */
+export function startSelecting(event: PointerEvent) {
+  let start = screenPointOf(event);
+  let end = start;
+  const show = () => useGestures.setState({ selectionBox: { start, end } });
+  // The first corner stays where it was drawn while the view moves.
+  const unsubscribe = canvas.subscribe(({ viewport }, before) => {
+    if (viewport === before.viewport) return;
+    start = {
+      x: start.x + viewport.x - before.viewport.x,
+      y: start.y + viewport.y - before.viewport.y,
+    };
+    show();
+  });
+
+  canvas.select([]);
+  followPointer(event, {
+    move(point) {
+      end = point;
+      show();
+    },
+    end(_point, cancelled) {
+      unsubscribe();
+      useGestures.setState({ selectionBox: undefined });
+      if (!cancelled && (start.x !== end.x || start.y !== end.y)) canvas.select(inside(start, end));
+    },
+  });
+}
+
+function inside(start: ScreenPoint, end: ScreenPoint) {
+  const { nodes, viewport } = canvas.getState();
+  const [a, b] = [toCanvas(start, viewport), toCanvas(end, viewport)];
+  const box: Box = {
+    left: Math.min(a.x, b.x),
+    top: Math.min(a.y, b.y),
+    right: Math.max(a.x, b.x),
+    bottom: Math.max(a.y, b.y),
+  };
+  const index = indexNodes(nodes);
+  return nodes.filter((node) => boxesMeet(getNodeBox(node, index), box)).map(({ id }) => id);
+}

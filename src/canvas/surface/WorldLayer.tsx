@@ -1,0 +1,27 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { Viewport } from '../../../shared/workflow-node.ts';
+import { canvas } from '../store.ts';
+import styles from './surface.module.css';
+
+/** Everything that lies on the canvas moves with this one element; panning renders nothing. */
+export function WorldLayer({ children }: { children: ReactNode }) {
+  const world = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const place = ({ x, y, zoom }: Viewport, before?: Viewport) => {
+      const style = world.current?.style;
+      if (!style) return;
+      style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
+      // Controls on cards keep their size on the screen by this; setting it restyles them all.
+      if (zoom !== before?.zoom) style.setProperty('--zoom', String(zoom));
+    };
+    place(canvas.getState().viewport);
+    return canvas.subscribe(({ viewport }, before) => {
+      if (viewport !== before.viewport) place(viewport, before.viewport);
+    });
+  }, []);
+  return (
+    <div ref={world} className={styles.world} data-canvas-world>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,29 @@
+import {
+  MORLAVEX_MANAGED_MEDIA_MODELS,
+  MORLAVEX_PROVIDER_ID,
+} from '../../shared/morlavex-managed-models.ts';
+import { IMAGE_MODELS, VIDEO_MODELS } from '../../shared/providers.ts';
+
+/** Which models may be picked: the managed ones, and those of providers whose keys are valid. */
+export function resolveActiveModelIds({
+  enabledModels,
+  validatedProviderIds,
+  managedModels = MORLAVEX_MANAGED_MEDIA_MODELS,
+  managedProviderStatus,
+}: {
+  enabledModels: ReadonlySet<string>;
+  validatedProviderIds: readonly string[];
+  managedModels?: readonly { id: string }[];
+  managedProviderStatus?: string;
+}) {
+  const managedModelIds = managedModels.map(({ id }) => id).filter((id) => enabledModels.has(id));
+  const ownModelIds = [...IMAGE_MODELS, ...VIDEO_MODELS]
+    .filter(({ provider }) => provider !== MORLAVEX_PROVIDER_ID)
+    .filter(({ id, provider }) => enabledModels.has(id) && validatedProviderIds.includes(provider))
+    .map(({ id }) => id);
+  return {
+    activeModelIds: new Set([...managedModelIds, ...ownModelIds]),
+    managedModelIds,
+    managedReady: managedProviderStatus === 'ready',
+  };
+}

@@ -1,0 +1,29 @@
+import { findImageModel, findVideoModel } from '../../shared/providers.ts';
+import type { NodeType } from '../../shared/workflow-node.ts';
+import type { ModelSettings } from './model-settings.ts';
+
+const lastModels = new Map<NodeType, string>();
+const settings = new Map<string, ModelSettings>();
+
+const canonicalId = (modelId: string) =>
+  findImageModel(modelId)?.id ?? findVideoModel(modelId)?.id ?? modelId;
+
+/** What this window last generated with, so that a new node starts where one left off. */
+export const getLastModelForType = (type: NodeType) => lastModels.get(type);
+
+export function rememberLastModelForType(type: NodeType, modelId: string) {
+  if (modelId) lastModels.set(type, canonicalId(modelId));
+}
+
+export const getModelSettingsMemory = (modelId: string) => settings.get(canonicalId(modelId));
+
+export function rememberModelSettings(modelId: string, used: ModelSettings) {
+  if (!modelId) return;
+  const id = canonicalId(modelId);
+  settings.set(id, { ...settings.get(id), ...used });
+}
+
+export function resetSessionModelMemory() {
+  lastModels.clear();
+  settings.clear();
+}
