@@ -1,11 +1,29 @@
-import { realpath } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
-import { Router } from 'express';
-
-/** The media of the library. Its database, projects and accounts lie beside these folders. */
-const SERVED_FOLDERS = ['images', 'videos', 'audios', 'assets'];
+import { basename, dirname } from 'node:path';
+import { type RequestHandler, type Response, Router } from 'express';
+import {
+  CANVAS_IMAGE_PREVIEW_PARAM,
+  parseCanvasImagePreviewWidth,
+} from '../../shared/canvas-image-preview.ts';
+import {
+  getPreviewOrOriginal,
+  resolveCanvasImagePreviewSource,
+} from '../services/canvas-image-preview.ts';
+import { findLibraryMedia } from '../utils/library-media.ts';
 
 export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
+  const answerPreview: RequestHandler = async (request, response, next) => {
+    const asked = request.query[CANVAS_IMAGE_PREVIEW_PARAM];
+    if (asked === undefined) return next();
+    const width = parseCanvasImagePreviewWidth(asked);
+    if (!width) return answerText(response, 400, 'Invalid canvas image preview width');
+    const sourcePath = await resolveCanvasImagePreviewSource(libraryDir, request.path);
+    if (!sourcePath) return answerText(response, 404, 'Not Found');
+    const preview = await getPreviewOrOriginal({ libraryDir, sourcePath, width });
+    if (preview === sourcePath) return next();
+    response.set('Cache-Control', 'private, max-age=300');
+    sendFile(response, preview);
+  };
+
   const routes = Router();
   routes.use((_request, response, next) => {
     response.set({
@@ -15,26 +33,20 @@ export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
     });
     next();
   });
-  routes.get('/:folder/*path', async (request, response, next) => {
-    const { folder, path } = request.params;
-    const found =
-      SERVED_FOLDERS.includes(folder) && (await findFile(join(libraryDir, folder), path));
-    if (found) response.sendFile(found.path, { root: found.root });
+  routes.get('/*path', answerPreview);
+  routes.get('/*path', async (request, response, next) => {
+    const file = await findLibraryMedia(libraryDir, request.params.path.join('/'));
+    if (file) sendFile(response, file);
     else next();
   });
-  routes.use((_request, response) => {
-    response.status(404).type('text').send('Not Found');
-  });
+  routes.use((_request, response) => answerText(response, 404, 'Not Found'));
   return routes;
 }
 
-/** Follows links first, so that none leads out of the folder. */
-async function findFile(folder: string, names: string[]) {
-  try {
-    const root = await realpath(folder);
-    const path = relative(root, await realpath(join(root, ...names)));
-    return path.split(sep)[0] === '..' ? undefined : { root, path };
-  } catch {
-    return undefined;
-  }
+/** The folder goes as the root: a hidden one above the file would have it refused. */
+const sendFile = (response: Response, path: string) =>
+  response.sendFile(basename(path), { root: dirname(path) });
+
+function answerText(response: Response, status: number, text: string) {
+  response.status(status).type('text').send(text);
 }
