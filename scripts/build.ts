@@ -54,7 +54,11 @@ async function buildAll({ electron }: { electron: boolean }) {
 }
 
 function fingerprint({ electron }: { electron: boolean }) {
-  const sources = ['{src,shared}/**/*.*', 'shell/preload.ts', 'scripts/build.ts'];
+  const sources = [
+    '{src,shared}/**/*.*',
+    'shell/{preload,page-settings-argument}.ts',
+    'scripts/build.ts',
+  ];
   if (electron) sources.push('{shell,server}/**/*.*');
   const settings = ['index.html', 'vite.config.ts', 'package-lock.json', '.env*'];
   const hash = createHash('sha256');
