@@ -10,6 +10,7 @@ import { createDeepLinks } from './deep-links.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
 import { initializeStoragePaths } from './library-folder.ts';
+import { registerAppProtocol } from './library-protocol.ts';
 import { createMainWindow, setFocusedWindowContentSize } from './main-window.ts';
 import { buildApplicationMenu } from './menu.ts';
 import { createPageAddress } from './page-address.ts';
@@ -19,7 +20,7 @@ import { traceStartup } from './startup-trace.ts';
 
 traceStartup('main-imports-ready');
 
-const settings = readShellSettings(process.env, app.isPackaged);
+const settings = readShellSettings(app.isPackaged);
 app.setName(settings.displayName);
 applyGpuCompositorPolicy(app);
 
@@ -107,12 +108,11 @@ function start() {
           windowToken,
         }),
     });
-    // The handler of the `app` scheme belongs here: before the first page can ask for a file.
+    registerAppProtocol(protocol, libraryDir);
     registerIpcHandlers({
       page,
       backend,
       windowToken,
-      cloudBaseUrl: settings.cloudBaseUrl,
       libraryDir,
       userDataFolder,
     });

@@ -1,0 +1,37 @@
+/** Each media type with the extension that its files get. */
+const EXTENSIONS = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'image/avif': 'avif',
+  'image/bmp': 'bmp',
+  'image/svg+xml': 'svg',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+  'video/x-m4v': 'm4v',
+  'audio/mpeg': 'mp3',
+  'audio/mp3': 'mp3',
+  'audio/mp4': 'm4a',
+  'audio/x-m4a': 'm4a',
+  'audio/aac': 'aac',
+  'audio/wav': 'wav',
+  'audio/x-wav': 'wav',
+  'audio/ogg': 'ogg',
+  'audio/webm': 'webm',
+};
+const rows = Object.entries(EXTENSIONS);
+
+/** With their leading dots. */
+export const MEDIA_ASSET_EXTENSIONS = [...new Set(rows.map(([, extension]) => `.${extension}`))];
+
+export const extensionForMediaType = (mimeType: string) =>
+  rows.find(([type]) => type === mimeType)?.[1];
+
+/** Takes the extension with or without its dot. */
+export function getAssetMimeTypeForExtension(extension: string): string | null {
+  const plain = extension.replace(/^\./, '').toLowerCase();
+  return rows.find(([, known]) => known === plain)?.[0] ?? null;
+}
