@@ -10,7 +10,6 @@ interface Dependencies {
   page: PageAddress;
   backend: BackendProcess;
   windowToken: string;
-  cloudBaseUrl: string;
   libraryDir: string;
   userDataFolder: string;
 }

@@ -1,23 +1,32 @@
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fromArguments, toArgument } from './page-settings-argument.ts';
 import { readShellSettings } from './settings.ts';
 
-const env = {
+const environment = {
+  NODE_ENV: '',
   APP_DESKTOP_DEEP_LINK_SCHEME: 'other',
-  APP_CLOUD_BASE_URL: 'https://cloud.example',
+  APP_BACKEND_BASE_URL: '',
+  APP_CLOUD_BASE_URL: 'https://cloud.example/',
   APP_DEVELOPMENT_EMAIL: 'dev@example.com',
   APP_DEVELOPMENT_PASSWORD: 'p"ä %',
 };
 
+beforeEach(() => {
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
 test('an installed application never holds the development account', () => {
-  const installed = readShellSettings(env, true);
+  const installed = readShellSettings(true);
   expect(installed).toMatchObject({ displayName: 'Morlavex', isDevelopmentRun: false });
   expect(installed.page.developmentAccount).toBeUndefined();
   expect(installed.page.returnScheme).toBe('other');
 });
 
 test('the page finds its settings among the arguments of its process', () => {
-  const { page } = readShellSettings(env, false);
+  const { page } = readShellSettings(false);
   expect(fromArguments(['--type=renderer', toArgument(page)])).toEqual({
     signIn: {
       apiKey: '',

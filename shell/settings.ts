@@ -1,28 +1,24 @@
+import { cloudBaseUrl, withoutTrailingSlashes } from '../server/utils/cloud-base-url.ts';
 import type { PageSettings } from '../shared/page-bridge.ts';
 
-export type ShellSettings = ReturnType<typeof readShellSettings>;
-
 /** What the environment tells the shell. */
-export function readShellSettings(env: NodeJS.ProcessEnv, isPackaged: boolean) {
-  const runMode = env.NODE_ENV || undefined;
+export function readShellSettings(isPackaged: boolean) {
+  const { env } = process;
   const pageUrl = env.MORLAVEX_PAGE_URL || undefined;
-  const cloudBaseUrl = env.APP_BACKEND_BASE_URL || env.APP_CLOUD_BASE_URL || '';
   const deepLinkScheme = isPackaged
     ? env.APP_DESKTOP_DEEP_LINK_SCHEME || 'morlavex'
     : 'morlavex-dev';
 
   return {
-    isPackaged,
     displayName: isPackaged ? 'Morlavex' : 'Morlavex Dev',
-    isDevelopmentRun: !isPackaged || runMode === 'development' || pageUrl !== undefined,
-    isSingleInstance: runMode !== 'test' && env.E2E_DISABLE_SINGLE_INSTANCE !== '1',
+    isDevelopmentRun: !isPackaged || env.NODE_ENV === 'development' || pageUrl !== undefined,
+    isSingleInstance: env.NODE_ENV !== 'test' && env.E2E_DISABLE_SINGLE_INSTANCE !== '1',
     isWindowTransparent: env.MORLAVEX_TRANSPARENT_WINDOW === '1',
     deepLinkScheme,
-    cloudBaseUrl,
     outsideBackend: readOutsideBackend(env),
     /** Address of the page while it is being developed; otherwise the built page is shown. */
     pageUrl,
-    page: readPageSettings(env, { isPackaged, cloudBaseUrl, deepLinkScheme }),
+    page: readPageSettings(env, isPackaged, deepLinkScheme),
   };
 }
 
@@ -30,7 +26,7 @@ export function readShellSettings(env: NodeJS.ProcessEnv, isPackaged: boolean) {
 function readOutsideBackend(env: NodeJS.ProcessEnv) {
   if (!env.MORLAVEX_BACKEND_URL) return undefined;
   return {
-    address: env.MORLAVEX_BACKEND_URL.replace(/\/+$/, ''),
+    address: withoutTrailingSlashes(env.MORLAVEX_BACKEND_URL),
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN ?? '',
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN ?? '',
   };
@@ -38,7 +34,8 @@ function readOutsideBackend(env: NodeJS.ProcessEnv) {
 
 function readPageSettings(
   env: NodeJS.ProcessEnv,
-  shell: { isPackaged: boolean; cloudBaseUrl: string; deepLinkScheme: string },
+  isPackaged: boolean,
+  returnScheme: string,
 ): PageSettings {
   const email = env.APP_DEVELOPMENT_EMAIL;
   const password = env.APP_DEVELOPMENT_PASSWORD;
@@ -52,9 +49,9 @@ function readPageSettings(
       storageBucket: env.APP_SIGN_IN_STORAGE_BUCKET ?? '',
       serviceUrl: env.APP_SIGN_IN_SERVICE_URL || undefined,
     },
-    cloudBaseUrl: shell.cloudBaseUrl,
+    cloudBaseUrl: cloudBaseUrl(),
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
-    returnScheme: shell.deepLinkScheme,
-    developmentAccount: !shell.isPackaged && email && password ? { email, password } : undefined,
+    returnScheme,
+    developmentAccount: !isPackaged && email && password ? { email, password } : undefined,
   };
 }
