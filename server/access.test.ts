@@ -1,0 +1,140 @@
+import { once } from 'node:events';
+import { type IncomingMessage, type OutgoingHttpHeaders, request, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import express from 'express';
+import { afterEach, expect, test } from 'vitest';
+import { type AccessRules, answerPreflight, createAccess } from './access.ts';
+
+const windowToken = 'w'.repeat(32);
+const capabilityToken = 'c'.repeat(32);
+const capability = (token: string) => ({ 'X-Morlavex-Backend-Capability': token });
+
+let server: Server | undefined;
+afterEach(() => server?.close());
+
+async function call(
+  path: string,
+  headers: Record<string, string>,
+  { method = 'GET', ...rules }: AccessRules & { method?: string } = {},
+) {
+  const access = createAccess({
+    windowToken,
+    capabilityToken,
+    pageUrl: 'http://localhost:5173/',
+    ...rules,
+  });
+  const app = express()
+    .use(answerPreflight)
+    .use('/api/internal', access.internalCallersOnly, (_request, response) => {
+      response.send('internal');
+    })
+    .use(access.ownCallersOnly, (_request, response) => {
+      response.send('own');
+    });
+  server = app.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const sent: OutgoingHttpHeaders = {};
+  for (const [name, value] of Object.entries(headers))
+    sent[name] = value.replace('PORT', `${port}`);
+  const question = request({ port, path, method, headers: sent, agent: false }).end();
+  const [response] = (await once(question, 'response')) as [IncomingMessage];
+  return {
+    status: response.statusCode,
+    openTo: response.headers['access-control-allow-origin'],
+    headers: response.headers,
+    body: await text(response),
+  };
+}
+
+test.each([
+  { from: 'a program', headers: {}, passes: true },
+  { from: 'the page of the backend', headers: { Origin: 'http://localhost:PORT' }, passes: true },
+  { from: 'that page by number', headers: { Origin: 'http://127.0.0.1:PORT' }, passes: true },
+  { from: 'the development page', headers: { Origin: 'http://localhost:5173' }, passes: true },
+  { from: 'another local page', headers: { Origin: 'http://localhost:5174' }, passes: false },
+  { from: 'a web page', headers: { Origin: 'https://example.com' }, passes: false },
+  { from: 'a file', headers: { Origin: 'null' }, passes: false },
+  {
+    from: 'the window',
+    headers: { Origin: 'null', 'X-Morlavex-Window': windowToken },
+    passes: true,
+  },
+  {
+    from: 'the event stream of the window',
+    path: `/api/x?windowToken=${windowToken}`,
+    headers: { Origin: 'file://' },
+    passes: true,
+  },
+  {
+    from: 'a file that guesses',
+    headers: { Origin: 'null', 'X-Morlavex-Window': 'x'.repeat(32) },
+    passes: false,
+  },
+  { from: 'an image of a web page', headers: { 'Sec-Fetch-Site': 'cross-site' }, passes: false },
+  { from: 'the address bar', headers: { 'Sec-Fetch-Site': 'none' }, passes: true },
+  {
+    from: 'a foreign name for this machine',
+    headers: { Host: 'example.com:PORT', Origin: 'http://example.com:PORT' },
+    passes: false,
+  },
+  {
+    from: 'a foreign name with the token',
+    headers: { Host: 'example.com:PORT', 'X-Morlavex-Window': windowToken },
+    passes: false,
+  },
+  { from: 'another port', headers: { Host: 'localhost:1' }, passes: false },
+])('$from may call: $passes', async ({ path = '/api/x', headers, passes }) => {
+  const { status, openTo } = await call(path, headers as Record<string, string>);
+  expect({ status, openTo }).toEqual(
+    passes ? { status: 200, openTo: '*' } : { status: 403, openTo: undefined },
+  );
+});
+
+test('without a window token no file may call', async () => {
+  const { status } = await call(
+    '/api/x?windowToken=',
+    { Origin: 'null', 'X-Morlavex-Window': '' },
+    { windowToken: '' },
+  );
+  expect(status).toBe(403);
+});
+
+test('a browser may always ask first', async () => {
+  const { status, headers } = await call(
+    '/api/x',
+    { Origin: 'null', 'Access-Control-Request-Headers': 'x-morlavex-window' },
+    { method: 'OPTIONS' },
+  );
+  expect(status).toBe(204);
+  expect(headers).toMatchObject({
+    'access-control-allow-origin': '*',
+    'access-control-allow-methods': 'GET,HEAD,PUT,PATCH,POST,DELETE',
+    'access-control-allow-headers': 'x-morlavex-window',
+  });
+});
+
+test.each([
+  { path: '/api/internal/x', headers: capability(capabilityToken), status: 200 },
+  { path: '/api/internal/x', headers: {}, status: 404 },
+  { path: '/api/internal/x', headers: capability('d'.repeat(32)), status: 404 },
+  { path: '/api/internal/x', headers: { 'X-Morlavex-Window': windowToken }, status: 404 },
+  { path: '/API/Internal/x', headers: {}, status: 404 },
+  {
+    path: '/api/internal/x',
+    headers: capability('c'.repeat(31)),
+    rules: { capabilityToken: 'c'.repeat(31) },
+    status: 404,
+  },
+  {
+    path: '/api/internal/x',
+    headers: capability(''),
+    rules: { capabilityToken: undefined },
+    status: 404,
+  },
+])('$path with $headers answers $status', async ({ path, headers, rules, status }) => {
+  const answer = await call(path, headers as Record<string, string>, rules);
+  expect(answer.status).toBe(status);
+  if (status === 404) expect(JSON.parse(answer.body)).toEqual({ error: 'Not found' });
+});
