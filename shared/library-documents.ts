@@ -1,3 +1,5 @@
+import type { NodeProviderGeneration } from './workflow-node.ts';
+
 /** The account that a project operation runs for. Access is decided by `id` alone. */
 export interface ProjectAccount {
   id: string;
@@ -42,4 +44,70 @@ export interface WorkflowSummary {
   coverUrl?: string;
   nodeCount: number;
   imageUrls: string[];
+}
+
+export type MediaType = 'images' | 'videos' | 'audios';
+
+/**
+ * The description beside a media file, `<id>.json`. Files without one are not in the media history.
+ * Each writer adds what it knows about the file.
+ */
+export interface LibrarySidecar extends StoredDocument {
+  id: string;
+  /** Of the media file, in the same folder. */
+  filename: string;
+  prompt: string;
+  createdAt: string;
+  type: MediaType;
+  mimeType?: string;
+  metadata?: StoredDocument;
+  model?: string;
+  /** Position among the results of one request. */
+  index?: number;
+  aspectRatio?: string;
+  resolution?: string;
+  providerTaskId?: string;
+  providerTaskKind?: string;
+  providerGeneration?: NodeProviderGeneration;
+  sourceUrl?: string;
+  trimStart?: number;
+  trimEnd?: number;
+  sourceTimeSeconds?: number;
+}
+
+export interface AssetHistoryItem extends LibrarySidecar {
+  url: string;
+}
+
+export interface AssetHistoryPage {
+  assets: AssetHistoryItem[];
+  total: number;
+  hasMore: boolean;
+}
+
+export interface MediaSaveResult {
+  success: true;
+  id: string;
+  filename: string;
+  url: string;
+}
+
+export type AssetCategory = 'Character' | 'Background' | 'Product' | 'Style' | 'Sound';
+
+/** A reusable character, background, product, style or sound, with up to four pictures. */
+export interface LibraryAsset extends StoredDocument {
+  id: string;
+  name: string;
+  category: AssetCategory;
+  /** The picture at `faceIndex`. */
+  url: string;
+  imageUrls: string[];
+  faceIndex: number;
+  type: string;
+  prompt?: string;
+  /** What to keep of the source picture, in the user's words. */
+  specifics?: string;
+  styleId?: string;
+  createdAt: string;
+  updatedAt: string;
 }
