@@ -1,3 +1,4 @@
+import { realpathSync, statSync } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 
@@ -12,6 +13,15 @@ export async function findFileInside(folder: string, path: string): Promise<stri
   try {
     const [root, file] = await Promise.all([realpath(folder), realpath(resolve(folder, path))]);
     return isInside(root, file) && (await stat(file)).isFile() ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function findFileInsideSync(folder: string, path: string): string | undefined {
+  try {
+    const file = realpathSync(resolve(folder, path));
+    return isInside(realpathSync(folder), file) && statSync(file).isFile() ? file : undefined;
   } catch {
     return undefined;
   }

@@ -1,18 +1,31 @@
 import { join, relative, resolve, sep } from 'node:path';
-import { findFileInside } from './file-inside.ts';
+import { findFileInside, findFileInsideSync } from './file-inside.ts';
 
 /** The folders whose files may be shown. Database, projects and accounts lie beside them. */
 const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
+
+/** Windows opens a device under these names, whatever folder and extension stand around them. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 /**
  * The real path of the media file at this path of the library; nothing for a missing file, and
  * nothing for one that lies outside its media folder, be it by `..` or by a link.
  */
 export async function findLibraryMedia(libraryDir: string, path: string) {
+  const place = placeOf(libraryDir, path);
+  return place && findFileInside(place.folder, place.file);
+}
+
+export function findLibraryMediaSync(libraryDir: string, path: string) {
+  const place = placeOf(libraryDir, path);
+  return place && findFileInsideSync(place.folder, place.file);
+}
+
+function placeOf(libraryDir: string, path: string) {
   const names = relative(libraryDir, resolve(libraryDir, path)).split(sep);
   const [folder = ''] = names;
   // Names that begin with a dot are the library's own: locks, caches, unfinished files.
-  if (!MEDIA_FOLDERS.includes(folder) || names.some((name) => name.startsWith('.')))
-    return undefined;
-  return findFileInside(join(libraryDir, folder), join(libraryDir, ...names));
+  const isRefused = (name: string) => name.startsWith('.') || DEVICE_NAME.test(name);
+  if (!MEDIA_FOLDERS.includes(folder) || names.some(isRefused)) return undefined;
+  return { folder: join(libraryDir, folder), file: join(libraryDir, ...names) };
 }
