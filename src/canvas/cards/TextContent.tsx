@@ -31,6 +31,13 @@ function Suggestions({ id }: { id: string }) {
   );
 }
 
+/** The field takes the focus when somebody asked to write, not when it scrolls into view. */
+const focusIfSelected = (field: HTMLTextAreaElement | null) => {
+  const { selectedNodeIds } = canvas.getState();
+  const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
+  if (selectedNodeIds.length === 1 && selectedNodeIds[0] === nodeId) field?.focus();
+};
+
 function Writing({ id }: { id: string }) {
   const prompt = useNode(id)?.prompt ?? '';
   const isExpanded = useNode(id)?.isPromptExpanded ?? false;
@@ -41,8 +48,7 @@ function Writing({ id }: { id: string }) {
         aria-label="Text"
         data-testid="text-node-input"
         placeholder="Write your text content here..."
-        // biome-ignore lint/a11y/noAutofocus: the field appears because somebody asked to write
-        autoFocus
+        ref={focusIfSelected}
         className={isExpanded ? styles.tall : undefined}
         value={prompt}
         onChange={(event) =>
