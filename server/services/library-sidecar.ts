@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { LibrarySidecar } from '../../shared/library-documents.ts';
@@ -48,7 +48,7 @@ export function listSidecars(folder: string): string[] {
     const sidecar = readIfSound(folder, id);
     if (sidecar) added.push([id, timeOf(sidecar)]);
   }
-  const leftovers = files.filter((name) => name.endsWith('.tmp'));
+  const leftovers = files.filter((name) => name.endsWith('.tmp') && isOld(join(folder, name)));
   if (added.length > 0 || leftovers.length > 0) tidy(folder, leftovers, added);
   return [...found, ...added]
     .sort(([idA, a], [idB, b]) => b - a || (idA < idB ? 1 : -1))
@@ -79,9 +79,16 @@ function readTimes(folder: string) {
   return times;
 }
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+function isOld(path: string) {
+  const file = statSync(path, { throwIfNoEntry: false });
+  return file !== undefined && Date.now() - file.mtimeMs > DAY_MS;
+}
+
 /**
- * Keeps the times of sidecars that came without one, and removes the files that a killed process left
- * unfinished: their writer would hold the lock. A list does not fail because of either.
+ * Keeps the times of sidecars that came without one, and removes files that a killed process left
+ * unfinished. A list does not fail because of either.
  */
 function tidy(folder: string, leftovers: string[], added: [id: string, time: number][]) {
   try {
