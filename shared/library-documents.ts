@@ -46,6 +46,34 @@ export interface WorkflowSummary {
   imageUrls: string[];
 }
 
+/** A group of nodes under a name, to be placed on any canvas again. */
+export interface BlueprintDocument extends StoredDocument {
+  id: string;
+  name: string;
+  description?: string;
+  sourceGroupLabel?: string;
+  coverUrl?: string;
+  nodes: unknown;
+  groups: unknown[];
+  nodeCount: number;
+  groupCount: number;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export type BlueprintSummary = Pick<
+  BlueprintDocument,
+  | 'id'
+  | 'name'
+  | 'description'
+  | 'coverUrl'
+  | 'sourceGroupLabel'
+  | 'createdAt'
+  | 'updatedAt'
+  | 'nodeCount'
+  | 'groupCount'
+>;
+
 export type MediaType = 'images' | 'videos' | 'audios';
 
 /**

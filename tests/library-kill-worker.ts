@@ -2,12 +2,18 @@ import { equal } from 'node:assert/strict';
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
 import {
+  createBlueprint,
+  getBlueprintById,
+  updateBlueprintById,
+} from '../server/services/blueprint-store.ts';
+import {
   getWorkflowById,
   listWorkflowAccounts,
   listWorkflows,
   rememberWorkflowAccount,
   saveWorkflow,
 } from '../server/services/workflow-store.ts';
+import { withFolderLock } from '../server/utils/files.ts';
 
 /**
  * What the library's writers do at the same time. `save` stores the count under the writer's name, in
@@ -21,6 +27,7 @@ interface SharedDocument {
 export const documents: Record<string, SharedDocument> = {
   'large project': { save: saveProject('large', 500_000), saved: openProject('large') },
   'small project': { save: saveProject('small', 20_000), saved: findInProjectList('small') },
+  blueprint: { save: patchBlueprint, saved: findInBlueprint },
   accounts: { save: rememberWriter, saved: findAmongAccounts },
 };
 
@@ -39,7 +46,7 @@ function saveProject(id: string, size: number) {
       });
       const project = { id, title, nodes, expectedRevision: stored?.revision };
       try {
-        saveWorkflow(workflowsOf(library), project, (same) => same, account);
+        saveWorkflow(workflowsOf(library), project, same, account);
         return;
       } catch (error) {
         if ((error as { code?: string }).code !== 'WORKFLOW_CONFLICT') throw error;
@@ -58,6 +65,21 @@ function findInProjectList(id: string) {
     const projects = listWorkflows(workflowsOf(library), account);
     return countIn(projects.find((project) => project.id === id)?.title, writer);
   };
+}
+
+const blueprintsOf = (library: string) => join(library, 'blueprints');
+const same = (nodes: unknown) => nodes;
+
+function patchBlueprint(library: string, writer: string, count: number) {
+  const folder = blueprintsOf(library);
+  withFolderLock(folder, () => {
+    const { found } = updateBlueprintById(folder, 'shared', { [writer]: count }, same);
+    if (!found) createBlueprint(folder, { id: 'shared', name: 'A', [writer]: count }, same);
+  });
+}
+
+function findInBlueprint(library: string, writer: string) {
+  return getBlueprintById(blueprintsOf(library), 'shared')?.[writer] as number | undefined;
 }
 
 function rememberWriter(library: string, writer: string, count: number) {
