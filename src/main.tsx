@@ -1,5 +1,26 @@
+import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
+import { DesktopAuthGate, loadCanvas } from './session/desktop-auth-gate.tsx';
+import { readVerifiedSession } from './session/verified-session.ts';
+import { CrashGuard } from './ui/crash-guard.tsx';
+
+performance.mark('morlavex:entry-ready');
+
+// Somebody was here before: the canvas will be asked for in a moment.
+if (readVerifiedSession()) loadCanvas().catch(() => {});
 
 const root = document.getElementById('root');
 if (!root) throw new Error('Could not find root element to mount to');
-createRoot(root).render(<h1>Morlavex</h1>);
+createRoot(root).render(
+  <CrashGuard>
+    <DesktopAuthGate />
+  </CrashGuard>,
+);
+
+const isOfflineWorkerWanted =
+  !window.morlavex && 'serviceWorker' in navigator && location.protocol !== 'file:';
+if (isOfflineWorkerWanted) {
+  const register = () => navigator.serviceWorker.register('/service-worker.js').catch(() => {});
+  if (document.readyState === 'complete') register();
+  else window.addEventListener('load', register, { once: true });
+}

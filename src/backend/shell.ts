@@ -1,0 +1,25 @@
+import { Failure } from '../../shared/failure.ts';
+import type { Answer, Payload, RequestName } from '../../shared/ipc-contracts.ts';
+import type { PageBridge } from '../../shared/page-bridge.ts';
+
+declare global {
+  interface Window {
+    /** The way to the shell; absent when the page runs in a browser. */
+    morlavex?: PageBridge;
+  }
+}
+
+/** Asks the shell, and turns a refusal back into an error with its code, status and details. */
+export async function callShell<Name extends RequestName>(
+  name: Name,
+  payload?: Payload<Name>,
+): Promise<Answer<Name>> {
+  const bridge = window.morlavex;
+  if (!bridge) {
+    throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
+  }
+  const envelope = await bridge.invoke(name, payload);
+  if (envelope.ok) return envelope.value;
+  const { message, code, statusCode, details } = envelope;
+  throw new Failure(message, { code, statusCode, details });
+}

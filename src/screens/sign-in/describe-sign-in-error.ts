@@ -1,0 +1,22 @@
+/** The first pattern found in the raw text gives the sentence. */
+const SENTENCES: [RegExp, string][] = [
+  [/invalid-credential|wrong-password|user-not-found/i, 'That email or password is incorrect.'],
+  [/email-already-in-use/i, 'An account already exists for that email.'],
+  [/weak-password/i, 'Use a stronger password with at least 6 characters.'],
+  [
+    /not configured|APP_BACKEND_BASE_URL/i,
+    'Sign-in is not available in this build. Please try again after the app has been updated.',
+  ],
+  [
+    /fetch|network|reach auth backend|connection|timed?\s*out/i,
+    'Morlavex could not reach the account service. Check your connection and try again.',
+  ],
+  [/token|credential|auth/i, 'Your sign-in could not be completed. Try again.'],
+];
+
+/** One sentence for the user in place of the raw text of a failure. */
+export function describeSignInError(text: string | null | undefined) {
+  if (!text) return null;
+  const found = SENTENCES.find(([pattern]) => pattern.test(text));
+  return found?.[1] ?? 'Morlavex could not finish loading your account. Try again.';
+}

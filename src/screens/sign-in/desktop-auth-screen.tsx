@@ -1,0 +1,115 @@
+import { CircleAlert, LogOut, RefreshCw } from 'lucide-react';
+import { lazy, type ReactNode, Suspense, useState } from 'react';
+import type { SessionPhase } from '../../session/session-state.ts';
+import { Button } from '../../ui/button.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { describeSignInError } from './describe-sign-in-error.ts';
+import styles from './desktop-auth-screen.module.css';
+import logo from './morlavex-logo-transparent.png';
+import { SignInForm } from './sign-in-form.tsx';
+
+export interface DesktopAuthScreenProps {
+  phase: SessionPhase;
+  error: string | null;
+  isBusy: boolean;
+  configured: { firebase: boolean; google: boolean; backend: boolean };
+  onBrowserSignIn(): void;
+  onEmailSignIn(email: string, password: string): void;
+  onEmailSignUp(email: string, password: string): void;
+  onSignOut(): void;
+  onRetry(): void;
+}
+
+const Backdrop = lazy(async () => {
+  const { DesktopAuthWarpBackground } = await import('./desktop-auth-warp-background.tsx');
+  return { default: DesktopAuthWarpBackground };
+});
+
+/** Covers the window until the account is ready. */
+export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
+  const [entry, setEntry] = useState({ isSignUp: false, email: '', password: '', wasSent: false });
+
+  return (
+    <main className={styles.screen} data-canvas-theme="dark" data-testid="sign-in-screen">
+      <Suspense fallback={null}>
+        <Backdrop />
+      </Suspense>
+      <div className={styles.card} aria-live="polite">
+        {view()}
+      </div>
+    </main>
+  );
+
+  function view() {
+    switch (props.phase) {
+      case 'checking_session':
+        return <LoadingView />;
+      case 'signed_out':
+      case 'authenticating':
+        return (
+          <>
+            <Logo />
+            <SignInForm {...props} entry={entry} onEntry={setEntry} />
+          </>
+        );
+      default:
+        return <ErrorView {...props} />;
+    }
+  }
+}
+
+const Logo = () => <img className={styles.logo} src={logo} alt="Morlavex" />;
+
+const LoadingView = () => (
+  <>
+    <div className={styles.turning}>
+      <Logo />
+      <Spinner size={72} />
+    </div>
+    <Heading>
+      Getting <em>Morlavex</em> ready
+    </Heading>
+    <p className={styles.text}>Restoring your session and preparing the canvas.</p>
+  </>
+);
+
+function ErrorView({ error, isBusy, configured, onRetry, onSignOut }: DesktopAuthScreenProps) {
+  return (
+    <>
+      <Logo />
+      <Heading>
+        <CircleAlert className={styles.failed} size={20} aria-hidden />
+        We could not load your <em>account</em>
+      </Heading>
+      <p className={styles.text}>
+        {describeSignInError(error) ??
+          'Your work is still on this device. Try connecting again to continue.'}
+      </p>
+      <div className={styles.ways}>
+        <Button
+          testId="sign-in-retry"
+          look="primary"
+          size="large"
+          icon={isBusy ? <Spinner /> : <RefreshCw size={16} />}
+          disabled={isBusy || !configured.backend}
+          onClick={onRetry}
+        >
+          Try again
+        </Button>
+        <Button
+          testId="sign-in-sign-out"
+          size="large"
+          icon={<LogOut size={16} />}
+          disabled={isBusy}
+          onClick={onSignOut}
+        >
+          Sign out
+        </Button>
+      </div>
+    </>
+  );
+}
+
+const Heading = ({ children }: { children: ReactNode }) => (
+  <h1 className={styles.heading}>{children}</h1>
+);

@@ -1,0 +1,47 @@
+/** What the account may use. The default record is one that has not been loaded. */
+export interface AccountRecord {
+  managedModels: string[];
+  usage: Record<string, unknown>;
+  agentDataConsent?: Record<string, unknown>;
+  usageLimitsDisabled: boolean;
+  isLoaded: boolean;
+}
+
+export const unknownAccount: AccountRecord = {
+  managedModels: [],
+  usage: {},
+  usageLimitsDisabled: false,
+  isLoaded: false,
+};
+
+export const loadedEmptyAccount: AccountRecord = { ...unknownAccount, isLoaded: true };
+
+/** The account record from the service's `entitlement`. */
+export function readAccountRecord(entitlement: unknown): AccountRecord {
+  if (!isObject(entitlement)) return loadedEmptyAccount;
+  const { managedModels, usage, agentDataConsent, usageLimitsDisabled } = entitlement;
+  return {
+    managedModels: Array.isArray(managedModels)
+      ? managedModels.filter((model) => typeof model === 'string')
+      : [],
+    usage: withManagedChatUsagePercent(usage),
+    ...(isObject(agentDataConsent) && { agentDataConsent }),
+    usageLimitsDisabled: usageLimitsDisabled === true,
+    isLoaded: true,
+  };
+}
+
+/** Works out the remaining share of the assistant's allowance where the service sent only sums. */
+export function withManagedChatUsagePercent(usage: unknown): Record<string, unknown> {
+  if (!isObject(usage)) return {};
+  const chat = usage.managedChat;
+  if (!isObject(chat) || Number.isFinite(chat.quotaRemainingPercent)) return usage;
+  const remaining = Number(chat.remainingBudgetUsd);
+  const monthly = Number(chat.monthlyBudgetUsd);
+  if (!Number.isFinite(remaining) || !Number.isFinite(monthly) || monthly <= 0) return usage;
+  const quotaRemainingPercent = (remaining / monthly) * 100;
+  return { ...usage, managedChat: { ...chat, quotaRemainingPercent } };
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,0 +1,114 @@
+import { Failure } from '../../shared/failure.ts';
+import { callShell } from '../backend/shell.ts';
+import type { AccountSession } from './account-session.ts';
+import { unwrapAuthError } from './auth-errors.ts';
+import { runOnce } from './shared-promise.ts';
+
+export type ManagedKeyScope = 'chat' | 'media' | 'reve';
+
+/** The window's way to the account service. */
+export interface AuthBackendClient {
+  isConfigured(): boolean;
+  exchangeFirebaseToken(idToken: string): Promise<AccountSession>;
+  getEntitlement(idToken: string): Promise<Record<string, unknown>>;
+  ensureManagedProvider(idToken: string, repairScope?: ManagedKeyScope): Promise<AccountSession>;
+  clearManagedCredentials(): Promise<unknown>;
+  openExternal(url: string): Promise<unknown>;
+}
+
+/** In the desktop application the shell talks to the account service, and keeps the credentials. */
+export function createShellAuthClient(baseUrl: string, call = callShell): AuthBackendClient {
+  const sendBaseUrl = runOnce(() => call('set-cloud-base-url', { baseUrl }));
+
+  async function ensureAuthBackendBaseUrl() {
+    requireBaseUrl(baseUrl);
+    await sendBaseUrl();
+  }
+
+  return {
+    isConfigured: () => baseUrl !== '',
+    async exchangeFirebaseToken(idToken) {
+      await ensureAuthBackendBaseUrl();
+      const answer = await call('sign-in-exchange', { idToken, ...timeZone() });
+      return unwrapAuthError(answer) as AccountSession;
+    },
+    async getEntitlement(idToken) {
+      await ensureAuthBackendBaseUrl();
+      const answer = await call('account-status', { idToken, ...timeZone() });
+      return unwrapAuthError(answer) as Record<string, unknown>;
+    },
+    async ensureManagedProvider(idToken, repairScope) {
+      await ensureAuthBackendBaseUrl();
+      const payload = { idToken, ...timeZone(), ...(repairScope && { repairScope }) };
+      return (await call('ensure-managed-provider', payload)) as AccountSession;
+    },
+    clearManagedCredentials: () => call('clear-managed-credentials', {}),
+    openExternal: (url) => call('open-in-browser', { url }),
+  };
+}
+
+const JSON_BODY = { 'Content-Type': 'application/json' };
+
+/** In a browser the page calls the account service itself. */
+export function createWebAuthClient(baseUrl: string): AuthBackendClient {
+  async function send(path: string, idToken: string, fallback: string, init: RequestInit = {}) {
+    requireBaseUrl(baseUrl);
+    const response = await fetch(baseUrl + path, {
+      ...init,
+      headers: { ...init.headers, Authorization: `Bearer ${idToken}` },
+      signal: AbortSignal.timeout(30_000),
+    });
+    const body = await response.json().catch(() => ({}));
+    if (response.ok) return body;
+    const message = typeof body?.error === 'string' ? body.error : fallback;
+    throw new Failure(message, { statusCode: response.status });
+  }
+
+  return {
+    isConfigured: () => baseUrl !== '',
+    exchangeFirebaseToken: (idToken) =>
+      send(
+        '/auth/firebase/session?includeUsage=false',
+        idToken,
+        'Failed to exchange Firebase token',
+        {
+          method: 'POST',
+          headers: { ...JSON_BODY, ...timeZoneHeader() },
+          body: JSON.stringify({ idToken }),
+        },
+      ),
+    getEntitlement: (idToken) => send('/me/entitlement', idToken, 'Failed to load account usage'),
+    ensureManagedProvider: (idToken, repairScope) =>
+      send('/managed/provider/session', idToken, 'Failed to prepare managed provider', {
+        method: 'POST',
+        headers: {
+          ...JSON_BODY,
+          ...(repairScope && { 'X-Morlavex-Repair-Managed-Key': repairScope }),
+          ...timeZoneHeader(),
+        },
+        body: '{}',
+      }),
+    clearManagedCredentials: async () => ({ success: true }),
+    async openExternal(url) {
+      window.open(url, '_blank', 'noopener,noreferrer');
+      return { success: true };
+    },
+  };
+}
+
+function requireBaseUrl(baseUrl: string) {
+  if (!baseUrl) throw new Failure('APP_BACKEND_BASE_URL is not configured');
+}
+
+function timeZone(): { timezone?: string } {
+  try {
+    return { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || undefined };
+  } catch {
+    return {};
+  }
+}
+
+function timeZoneHeader(): Record<string, string> {
+  const { timezone } = timeZone();
+  return timezone ? { 'X-Morlavex-Timezone': timezone } : {};
+}

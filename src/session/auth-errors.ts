@@ -1,0 +1,27 @@
+import { Failure } from '../../shared/failure.ts';
+import type { AuthErrorAnswer } from '../../shared/page-bridge.ts';
+
+/** The answer itself, unless the shell answered with the record of a refused account request. */
+export function unwrapAuthError<Value>(answer: Value): Exclude<Value, AuthErrorAnswer> {
+  const refusal = (answer as Partial<AuthErrorAnswer> | null | undefined)?.__authError;
+  if (!refusal) return answer as Exclude<Value, AuthErrorAnswer>;
+  const { message, statusCode, code } = refusal;
+  throw new Failure(message || 'Authentication failed', { statusCode, code });
+}
+
+const REJECTED_ACCOUNT = new Set([
+  'auth/user-disabled',
+  'auth/user-token-expired',
+  'auth/invalid-user-token',
+  'auth/user-not-found',
+]);
+
+/** Whether the account itself was refused, rather than the way to it being blocked. */
+export function isAuthSessionError(error: unknown) {
+  const { status, statusCode, code, message } = (error ?? {}) as Record<string, unknown>;
+  return (
+    [status, statusCode].some((value) => value === 401 || value === 403) ||
+    REJECTED_ACCOUNT.has(String(code)) ||
+    /\[AUTH_HTTP_40[13]\]/.test(String(message))
+  );
+}

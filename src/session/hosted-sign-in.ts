@@ -1,0 +1,73 @@
+import { getApps, initializeApp } from '@firebase/app';
+import {
+  browserLocalPersistence,
+  connectAuthEmulator,
+  createUserWithEmailAndPassword,
+  initializeAuth,
+  onAuthStateChanged,
+  setPersistence,
+  signInWithCustomToken,
+  signInWithEmailAndPassword,
+  signOut,
+  type User,
+} from '@firebase/auth';
+import type { SignInSettings } from '../../shared/page-bridge.ts';
+
+export type SignInUser = Pick<User, 'uid' | 'email' | 'displayName' | 'photoURL'> & {
+  readonly metadata: { readonly creationTime?: string };
+};
+
+/** What the session needs of the hosted sign-in service. */
+export interface HostedSignIn {
+  readonly currentUser: SignInUser | null;
+  onUserChange(listener: (user: SignInUser | null) => void): void;
+  /** Keeps the signed-in user across restarts. */
+  persist(): Promise<void>;
+  /** Resolves as soon as it is known whether somebody is signed in. */
+  settled(): Promise<void>;
+  enterWithEmail(email: string, password: string): Promise<SignInUser>;
+  createAccount(email: string, password: string): Promise<SignInUser>;
+  enterWithToken(customToken: string): Promise<SignInUser>;
+  signOut(): Promise<void>;
+  idToken(forceRefresh: boolean): Promise<string | null>;
+  /** When the current token ends, in milliseconds since the epoch. */
+  tokenExpiry(): Promise<number | null>;
+}
+
+export const isSignInConfigured = (settings: SignInSettings) =>
+  [
+    settings.apiKey,
+    settings.authDomain,
+    settings.projectId,
+    settings.appId,
+    settings.messagingSenderId,
+  ].every(Boolean);
+
+export function connectHostedSignIn(settings: SignInSettings): HostedSignIn | undefined {
+  if (!isSignInConfigured(settings)) return undefined;
+  const { serviceUrl, ...project } = settings;
+  const app = getApps()[0] ?? initializeApp(project);
+  // `getAuth` would bring the code of every pop-up and phone sign-in with it.
+  const auth = initializeAuth(app, { persistence: browserLocalPersistence });
+  if (serviceUrl) connectAuthEmulator(auth, serviceUrl, { disableWarnings: true });
+
+  return {
+    get currentUser() {
+      return auth.currentUser;
+    },
+    onUserChange: (listener) => void onAuthStateChanged(auth, listener),
+    persist: () => setPersistence(auth, browserLocalPersistence),
+    settled: () => auth.authStateReady(),
+    enterWithEmail: async (email, password) =>
+      (await signInWithEmailAndPassword(auth, email, password)).user,
+    createAccount: async (email, password) =>
+      (await createUserWithEmailAndPassword(auth, email, password)).user,
+    enterWithToken: async (token) => (await signInWithCustomToken(auth, token)).user,
+    signOut: () => signOut(auth),
+    idToken: async (forceRefresh) => (await auth.currentUser?.getIdToken(forceRefresh)) ?? null,
+    tokenExpiry: async () => {
+      const token = await auth.currentUser?.getIdTokenResult();
+      return token ? Date.parse(token.expirationTime) : null;
+    },
+  };
+}

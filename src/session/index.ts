@@ -1,0 +1,37 @@
+import { pageSettings } from '../backend/page-settings.ts';
+import { callShell } from '../backend/shell.ts';
+import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
+import { connectHostedSignIn } from './hosted-sign-in.ts';
+import { createSession } from './session.ts';
+import { createSignInClient } from './sign-in-client.ts';
+
+export type { AccountRecord } from './account-record.ts';
+export type { AccountSession, ManagedProvider } from './account-session.ts';
+export { isAuthSessionError, unwrapAuthError } from './auth-errors.ts';
+export type { SignInUser } from './hosted-sign-in.ts';
+export { type LocalAccount, listLocalAccounts } from './local-accounts.ts';
+export { USAGE_EVENT } from './session.ts';
+
+const { signIn: signInSettings, cloudBaseUrl, developmentAccount } = pageSettings;
+
+const signIn = createSignInClient(connectHostedSignIn(signInSettings), developmentAccount);
+
+export const { getSignInIdToken, getCurrentSignInUser } = signIn;
+
+export const authBackendClient = window.morlavex
+  ? createShellAuthClient(cloudBaseUrl)
+  : createWebAuthClient(cloudBaseUrl);
+
+/** The one session of this page. */
+export const session = createSession(
+  {
+    signIn,
+    cloud: authBackendClient,
+    ...(window.morlavex && {
+      restoreLocalAccount: async (firebaseUid: string) =>
+        (await callShell('restore-local-account', { firebaseUid })) as { restored: boolean },
+    }),
+  },
+  pageSettings,
+  window.morlavex?.onBrowserAuthTokenEvent,
+);

@@ -1,0 +1,39 @@
+import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
+import { type AccountRecord, unknownAccount } from './account-record.ts';
+import type { AccountSession } from './account-session.ts';
+import type { SignInUser } from './hosted-sign-in.ts';
+
+export type SessionPhase =
+  | 'checking_session'
+  | 'signed_out'
+  /** The sign-in page is open in the browser, or its answer is being used. */
+  | 'authenticating'
+  | 'backend_error'
+  | 'account_ready';
+
+export interface SessionState {
+  phase: SessionPhase;
+  firebaseUser: SignInUser | null;
+  session: AccountSession | null;
+  entitlement: AccountRecord;
+  /** The raw text of the last failure. */
+  error: string | null;
+  isBusy: boolean;
+  /** A sign-in link that nobody here asked for, held until the signed-in user has decided. */
+  unaskedSignIn: BrowserAuthPayload | null;
+}
+
+export const noAccount = { session: null, entitlement: unknownAccount };
+
+export const initialState: SessionState = {
+  ...noAccount,
+  phase: 'checking_session',
+  firebaseUser: null,
+  error: null,
+  isBusy: false,
+  unaskedSignIn: null,
+};
+
+/** A loaded account stays usable while it is loaded again. */
+export const isAccountReady = ({ phase, entitlement }: SessionState) =>
+  phase === 'account_ready' || entitlement.isLoaded;

@@ -1,0 +1,160 @@
+import { Failure, messageOf } from '../../shared/failure.ts';
+import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
+import type { AccountSession, ManagedProvider } from './account-session.ts';
+import type { SessionCore, SessionDependencies } from './session-core.ts';
+import { isAccountReady } from './session-state.ts';
+
+export interface BrowserSignInSettings {
+  websiteBaseUrl: string;
+  returnScheme: string;
+}
+
+/** What the user can do about the session. */
+export function createSignInActions(
+  { store, resetSession, refreshSession, verifiedUserId }: SessionCore,
+  { signIn, cloud }: SessionDependencies,
+  { websiteBaseUrl, returnScheme }: BrowserSignInSettings,
+) {
+  const { getState, setState } = store;
+  let newestAttempt = 0;
+  /** The sign-in link in use: the shell may hand over the same one twice. */
+  let usedLink: string | undefined;
+
+  /** One sign-in: the shell has let the previous account go before the next one comes. */
+  async function attempt(fallback: string, enter: () => Promise<unknown>, staysBusy = false) {
+    const thisAttempt = ++newestAttempt;
+    const isNewest = () => thisAttempt === newestAttempt;
+    setState({ isBusy: true, error: null });
+    try {
+      await resetSession();
+      await enter();
+      if (!staysBusy && isNewest()) setState({ isBusy: false });
+    } catch (failure) {
+      usedLink = undefined;
+      if (!isNewest()) return;
+      setState({ isBusy: false });
+      if (isAccountReady(getState())) return;
+      setState({ phase: 'signed_out', error: messageOf(failure) || fallback });
+    }
+  }
+
+  async function follow({ customToken, idToken }: BrowserAuthPayload) {
+    if (customToken) {
+      setState({ phase: 'authenticating' });
+      // The refresh that follows the sign-in ends the busy state.
+      await attempt(
+        'Desktop sign-in failed',
+        () => {
+          setState({ phase: 'authenticating' });
+          return signIn.signInCustomToken(customToken);
+        },
+        true,
+      );
+    } else if (idToken) {
+      await resetSession();
+      await refreshSession({ idToken });
+    }
+  }
+
+  function putProvider(answer: AccountSession): ManagedProvider | undefined {
+    const { session } = getState();
+    setState({
+      session: session ? { ...session, managedProvider: answer.managedProvider } : answer,
+    });
+    return answer.managedProvider;
+  }
+
+  return {
+    putProvider,
+
+    signInBrowser: () =>
+      attempt('Google sign-in failed', () => {
+        setState({ phase: 'authenticating' });
+        const scheme = encodeURIComponent(returnScheme);
+        return cloud.openExternal(
+          `${websiteBaseUrl}/login?source=desktop&provider=google&returnScheme=${scheme}`,
+        );
+      }),
+
+    signInEmail: (email: string, password: string) =>
+      attempt('Email sign-in failed', () =>
+        signIn.signInEmail(email.trim().toLowerCase(), password),
+      ),
+
+    signUpEmail: (email: string, password: string) =>
+      attempt('Account creation failed', () =>
+        signIn.createAccount(email.trim().toLowerCase(), password),
+      ),
+
+    /**
+     * A sign-in link came back from the browser. Any web page can open such a link, so it changes
+     * the account only when somebody waits for it or nobody is signed in.
+     */
+    async acceptBrowserAuth(payload: BrowserAuthPayload) {
+      const customToken = payload.customToken?.trim();
+      const idToken = payload.idToken?.trim();
+      const link = customToken || idToken;
+      if (!link || link === usedLink) return;
+      usedLink = link;
+      const request = customToken ? { customToken } : { idToken };
+      if (getState().phase !== 'authenticating') {
+        await signIn.settled();
+        if (signIn.getCurrentSignInUser()) return setState({ unaskedSignIn: request });
+      }
+      await follow(request);
+    },
+
+    async decideUnaskedSignIn(isWanted: boolean) {
+      const { unaskedSignIn } = getState();
+      setState({ unaskedSignIn: null });
+      if (isWanted && unaskedSignIn) await follow(unaskedSignIn);
+      else usedLink = undefined;
+    },
+
+    async signOut() {
+      newestAttempt++;
+      usedLink = undefined;
+      const cleared = resetSession();
+      setState({ isBusy: true });
+      await cleared;
+      try {
+        await signIn.signOut();
+        setState({ phase: 'signed_out', error: null });
+      } catch (failure) {
+        setState({ phase: 'backend_error', error: messageOf(failure) });
+        throw failure;
+      } finally {
+        setState({ isBusy: false });
+      }
+    },
+
+    async refreshAccess() {
+      try {
+        if (!signIn.getCurrentSignInUser()) await signIn.ensureSignInReady();
+      } catch (failure) {
+        setState({ phase: 'backend_error', error: messageOf(failure) || 'Sign-in failed' });
+        return;
+      }
+      await refreshSession();
+    },
+
+    async retryManagedProvider(): Promise<ManagedProvider | undefined> {
+      const userId = verifiedUserId();
+      try {
+        const idToken = await signIn.getSignInIdToken();
+        if (!idToken) throw new Failure('Sign in to prepare Morly.');
+        const answer = await cloud.ensureManagedProvider(idToken);
+        return userId === verifiedUserId() ? putProvider(answer) : undefined;
+      } catch (failure) {
+        const error = messageOf(failure) || 'Morly is temporarily unavailable';
+        const managedProvider = {
+          status: 'temporarily_unavailable',
+          error,
+          retryAfterMs: 5000,
+        } as const;
+        if (getState().session && userId === verifiedUserId()) putProvider({ managedProvider });
+        return undefined;
+      }
+    },
+  };
+}

@@ -1,0 +1,107 @@
+import { Failure } from '../../shared/failure.ts';
+import type { PageSettings } from '../../shared/page-bridge.ts';
+import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
+import { rememberLocalAccount } from './local-accounts.ts';
+import { runOnce, shareWhilePending } from './shared-promise.ts';
+
+type Listener = (user: SignInUser | null) => void;
+
+export type SignInClient = ReturnType<typeof createSignInClient>;
+
+/** Signs users in and out, and tells its listeners who is signed in. */
+export function createSignInClient(
+  hosted: HostedSignIn | undefined,
+  developmentAccount: PageSettings['developmentAccount'],
+) {
+  const listeners = new Set<Listener>();
+  let isObserving = false;
+  /** Undefined until the service has reported for the first time. */
+  let lastReported: SignInUser | null | undefined;
+
+  function configured() {
+    if (!hosted) throw new Failure('Firebase is not configured');
+    return hosted;
+  }
+
+  const persist = runOnce(async () => configured().persist());
+
+  function report(user: SignInUser | null) {
+    lastReported = user;
+    try {
+      if (user) rememberLocalAccount(user);
+    } catch (failure) {
+      console.warn('The account could not be remembered on this device:', failure);
+    }
+    for (const listener of listeners) listener(user);
+  }
+
+  async function enter(way: (hosted: HostedSignIn) => Promise<SignInUser>) {
+    const client = configured();
+    await persist();
+    const before = client.currentUser?.uid;
+    const user = await way(client);
+    // The service reports a change of user only. Whoever signs in again is waited for all the same.
+    if (user.uid === before) report(user);
+    return user;
+  }
+
+  const signInEmail = (email: string, password: string) =>
+    enter((client) => client.enterWithEmail(email, password));
+
+  const signInDeveloper = shareWhilePending(async () => {
+    const current = configured().currentUser;
+    if (!developmentAccount) return current;
+    const { email, password } = developmentAccount;
+    if (current?.email?.trim().toLowerCase() === email.trim().toLowerCase()) return current;
+    if (current) await configured().signOut();
+    return signInEmail(email, password);
+  });
+
+  async function ensureSignInReady() {
+    const client = configured();
+    await persist();
+    await client.settled();
+    return signInDeveloper();
+  }
+
+  return {
+    isConfigured: hosted !== undefined,
+    hasDevelopmentAccount: developmentAccount !== undefined,
+    signInEmail,
+    createAccount: (email: string, password: string) =>
+      enter((client) => client.createAccount(email, password)),
+    signInCustomToken: (token: string) => enter((client) => client.enterWithToken(token)),
+    ensureSignInReady,
+
+    async signOut() {
+      if (!hosted) return;
+      await hosted.signOut();
+      await ensureSignInReady();
+    },
+
+    /** Resolves as soon as `getCurrentSignInUser` can be relied on. */
+    settled: async () => hosted?.settled(),
+
+    getCurrentSignInUser: () => hosted?.currentUser ?? lastReported ?? null,
+
+    getSignInIdToken: async (forceRefresh = false) => (await hosted?.idToken(forceRefresh)) ?? null,
+
+    /** A token that stays valid for at least the given time. */
+    async getLastingIdToken(milliseconds: number) {
+      const expiry = await hosted?.tokenExpiry();
+      if (!hosted || !expiry) return null;
+      return hosted.idToken(expiry - Date.now() < milliseconds);
+    },
+
+    subscribeSignInUser(listener: Listener) {
+      listeners.add(listener);
+      if (!hosted) listener(null);
+      else if (lastReported) listener(lastReported);
+      if (hosted && !isObserving) {
+        isObserving = true;
+        hosted.onUserChange(report);
+      }
+      return () => void listeners.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import type { AccountUser } from './account-session.ts';
+
+export const VERIFIED_SESSION_KEY = 'morlavex.verifiedSession.v1';
+const LIFETIME = 30 * 24 * 60 * 60 * 1000;
+
+/** The last session that the account service confirmed: it opens the canvas at the next start. */
+export interface VerifiedSession {
+  uid: string;
+  verifiedAt: number;
+  session: { user: AccountUser };
+}
+
+/**
+ * The remembered session, if it still holds. With a user's id, a record that doesn't hold for that
+ * user is removed.
+ */
+export function readVerifiedSession(forUserId?: string): VerifiedSession | undefined {
+  try {
+    const record = parse(localStorage.getItem(VERIFIED_SESSION_KEY));
+    const userId = forUserId ?? record?.uid;
+    if (typeof userId !== 'string' || !userId) return undefined;
+    if (record && holdsFor(record, userId)) return record;
+    localStorage.removeItem(VERIFIED_SESSION_KEY);
+  } catch {
+    // Without storage nothing is remembered.
+  }
+  return undefined;
+}
+
+export function rememberVerifiedSession(uid: string, { firebaseUid, id, email }: AccountUser) {
+  const record: VerifiedSession = {
+    uid,
+    verifiedAt: Date.now(),
+    session: { user: { firebaseUid, id, email } },
+  };
+  try {
+    localStorage.setItem(VERIFIED_SESSION_KEY, JSON.stringify(record));
+  } catch {
+    // The next start then waits for the account service.
+  }
+}
+
+export function forgetVerifiedSession() {
+  try {
+    localStorage.removeItem(VERIFIED_SESSION_KEY);
+  } catch {
+    // There is nothing to forget.
+  }
+}
+
+function parse(text: string | null): VerifiedSession | undefined {
+  try {
+    return JSON.parse(text ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function holdsFor({ uid, verifiedAt, session }: VerifiedSession, userId: string) {
+  const age = Date.now() - verifiedAt;
+  return (
+    uid === userId &&
+    session?.user?.firebaseUid === userId &&
+    Number.isFinite(verifiedAt) &&
+    age >= 0 &&
+    age < LIFETIME
+  );
+}

@@ -1,0 +1,27 @@
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './button.module.css';
+
+interface ButtonProps extends ComponentProps<'button'> {
+  testId: string;
+  look?: 'plain' | 'primary' | 'quiet';
+  size?: 'normal' | 'large';
+  icon?: ReactNode;
+}
+
+export function Button({
+  testId,
+  look = 'plain',
+  size = 'normal',
+  icon,
+  className = '',
+  children,
+  ...rest
+}: ButtonProps) {
+  const classes = [styles.button, styles[look], styles[size], className].filter(Boolean).join(' ');
+  return (
+    <button type="button" data-testid={testId} className={classes} {...rest}>
+      {icon}
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,13 @@
+import { CircleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import styles from './notice.module.css';
+
+/** Says in one sentence what went wrong. */
+export function Notice({ testId, children }: { testId: string; children: ReactNode }) {
+  return (
+    <p className={styles.notice} data-testid={testId}>
+      <CircleAlert size={16} aria-hidden />
+      <span>{children}</span>
+    </p>
+  );
+}
