@@ -1,10 +1,17 @@
+import { join } from 'node:path';
 import { ipcMain } from 'electron';
+import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handlers.ts';
+import { createAccountCallbacks } from '../server/ipc/account-callbacks.ts';
+import { createLocalAccountCache } from '../server/ipc/local-account-cache.ts';
+import { createManagedGenerations } from '../server/ipc/managed-generations.ts';
 import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
 import { channels } from '../shared/page-bridge.ts';
 import type { BackendProcess } from './backend-process.ts';
+import { openOutside } from './open-outside.ts';
 import type { PageAddress } from './page-address.ts';
+import { traceStartup } from './startup-trace.ts';
 
 interface Dependencies {
   page: PageAddress;
@@ -15,10 +22,23 @@ interface Dependencies {
 }
 
 /** Lets the page's requests reach everything that answers them. */
-export function registerIpcHandlers({ page, backend, windowToken }: Dependencies) {
+export function registerIpcHandlers({
+  page,
+  backend,
+  windowToken,
+  libraryDir,
+  userDataFolder,
+}: Dependencies) {
+  const account = createAccountCallbacks({
+    workflowsDir: join(libraryDir, 'workflows'),
+    cache: createLocalAccountCache(join(userDataFolder, 'local-account.json')),
+    traceStartup,
+  });
+  let cloudBaseUrl: string | undefined;
+
   const registry = createMessageRegistry({
     telemetry: createMessageTelemetry(),
-    onAuthRejected: () => {},
+    onAuthRejected: account.onClearAuthenticatedAccount,
   });
   registry.register(
     createNonChatProxyIpcHandlers({
@@ -26,6 +46,20 @@ export function registerIpcHandlers({ page, backend, windowToken }: Dependencies
         baseUrl: await backend.ensureBackendProcess(),
         windowToken,
       }),
+      managedGenerations: createManagedGenerations(libraryDir),
+    }),
+  );
+
+  registry.register(
+    createAccountBridgeHandlers({
+      ...account,
+      onManagedProviderBootstrap: backend.onManagedProviderBootstrap,
+      onClearManagedCredentials: backend.onClearManagedCredentials,
+      openExternal: openOutside,
+      getBackendBaseUrl: () => cloudBaseUrl,
+      setBackendBaseUrl: (baseUrl) => {
+        cloudBaseUrl = baseUrl;
+      },
     }),
   );
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
+import { createManagedGenerations } from './managed-generations.ts';
 import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
 
 test('a public workflow is a document with nodes, never the page of an unknown path', async () => {
@@ -7,6 +8,7 @@ test('a public workflow is a document with nodes, never the page of an unknown p
   await using backend = await startLocalService(() => answer);
   const handlers = createNonChatProxyIpcHandlers({
     getBackendAddress: async () => ({ baseUrl: backend.url, windowToken: '' }),
+    managedGenerations: createManagedGenerations('unused'),
   });
   const open = async () => handlers['get-public-workflow']?.({ workflowId: 'a/b' });
 

@@ -2,19 +2,26 @@ import { Failure } from '../../shared/failure.ts';
 import type { BackendAddress, Handlers } from '../../shared/ipc-contracts.ts';
 import type { StoredDocument } from '../../shared/library-documents.ts';
 import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
+import { createGenerationHandlers } from './generation-handlers.ts';
+import type { ManagedGenerations } from './managed-generations.ts';
 
 interface Dependencies {
   /** Starts the backend, or waits for a start under way. */
   getBackendAddress: () => Promise<BackendAddress>;
+  managedGenerations: ManagedGenerations;
 }
 
 /** The requests that the backend answers. */
-export function createNonChatProxyIpcHandlers({ getBackendAddress }: Dependencies): Handlers {
-  const { callBackend } = createBackendCalls(getBackendAddress);
+export function createNonChatProxyIpcHandlers({
+  getBackendAddress,
+  managedGenerations,
+}: Dependencies): Handlers {
+  const backend = createBackendCalls(getBackendAddress);
 
   return {
     'backend-address': () => getBackendAddress(),
-    'get-public-workflow': ({ workflowId }) => publicWorkflow(callBackend, workflowId),
+    'get-public-workflow': ({ workflowId }) => publicWorkflow(backend.callBackend, workflowId),
+    ...createGenerationHandlers(backend, managedGenerations),
   };
 }
 

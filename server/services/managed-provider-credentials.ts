@@ -74,6 +74,12 @@ const reauthenticationRequired = (message: string, statusCode?: number) =>
 export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIMEOUT_MS } = {}) {
   let state: ManagedProviderState | undefined;
   let repairs = new Map<ManagedScope, Promise<ManagedCredential>>();
+  const listeners = new Set<() => void>();
+
+  /** Calls the listener whenever keys have arrived, be it by a sign-in, a refresh or a repair. */
+  function onManagedCredentials(listener: () => void) {
+    listeners.add(listener);
+  }
 
   function installManagedProviderBootstrap(
     payload: KeyedAccountSession | undefined,
@@ -94,6 +100,7 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
       timezone: context.timezone ?? '',
       backendBaseUrl: cloudBaseUrl(context.backendBaseUrl),
     });
+    if ('credentials' in state) for (const listener of listeners) listener();
     return state;
   }
 
@@ -222,6 +229,7 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
   }
 
   return {
+    onManagedCredentials,
     installManagedProviderBootstrap,
     clearManagedProviderCredentials,
     getManagedProviderCredential,
@@ -290,6 +298,7 @@ function objectOf(text: string): Record<string, unknown> {
 
 /** The credentials of this process. */
 export const {
+  onManagedCredentials,
   installManagedProviderBootstrap,
   clearManagedProviderCredentials,
   getManagedProviderCredential,

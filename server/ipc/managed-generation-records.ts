@@ -1,0 +1,147 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SQLInputValue } from 'node:sqlite';
+import { openWithRecovery } from '../db/database-file.ts';
+
+export interface ManagedGeneration {
+  jobId: string;
+  runId: string;
+  workflowId: string;
+  nodeId: string;
+  type: 'image' | 'video';
+  model: string;
+  prompt: string;
+  startedAt: string;
+  updatedAt: string;
+  status: 'running' | 'succeeded' | 'failed';
+  /** The account whose task it is, and the task itself, from the moment the gateway has it. */
+  userId: string | null;
+  providerTaskId: string | null;
+  providerTaskKind: string | null;
+  /** Whether the task may still bring a clip. */
+  isOpen: boolean;
+  result: ManagedResult | null;
+  failure: ManagedFailure | null;
+}
+
+export interface ManagedResult {
+  resultUrl: string;
+  resultUrls?: string[];
+  providerGeneration: object;
+}
+
+export interface ManagedFailure {
+  message: string;
+  code?: string;
+  statusCode?: number;
+  retryAfterMs?: number;
+}
+
+export type NewGeneration = Pick<
+  ManagedGeneration,
+  'jobId' | 'runId' | 'workflowId' | 'nodeId' | 'type' | 'model' | 'prompt'
+>;
+
+export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS managed_generations (
+    jobId TEXT PRIMARY KEY, runId TEXT, workflowId TEXT, nodeId TEXT, type TEXT, model TEXT,
+    prompt TEXT, startedAt TEXT, updatedAt TEXT, status TEXT, userId TEXT, providerTaskId TEXT,
+    providerTaskKind TEXT, isOpen INTEGER DEFAULT 0, result TEXT, failure TEXT
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS managed_generations_node ON managed_generations (nodeId);
+`;
+
+const KEEP_ASKING_MS = 48 * 60 * 60_000;
+
+const INTERRUPTED: ManagedFailure = {
+  message:
+    'Morlavex was closed before the model service answered. The request may have been accepted, so it is not sent again by itself.',
+  code: 'GENERATION_INTERRUPTED',
+};
+
+/**
+ * The generations with managed models, which the backend never sees. Each is on disk before its
+ * request goes out. Opening the file ends those that an earlier run left without a task to follow.
+ */
+export function openManagedGenerationRecords(libraryDir: string) {
+  const backupsDir = join(libraryDir, 'backups');
+  mkdirSync(backupsDir, { recursive: true });
+  const db = openWithRecovery(join(libraryDir, 'managed-generations.db'), backupsDir);
+  db.exec(SCHEMA);
+
+  const now = () => new Date().toISOString();
+  const select = (condition: string) => {
+    const statement = db.prepare(`SELECT * FROM managed_generations WHERE ${condition}`);
+    return (...values: SQLInputValue[]) => statement.all(...values).map(readRow);
+  };
+  const byJob = select('jobId = ?');
+  const byNode = select(
+    "nodeId = ?1 AND (?2 = '' OR workflowId = ?2) ORDER BY startedAt DESC, rowid DESC",
+  );
+  const openTasks = select(
+    "isOpen = 1 AND userId = ? AND (status = 'running' OR startedAt > ?) ORDER BY startedAt",
+  );
+  const insert = db.prepare(
+    `INSERT OR IGNORE INTO managed_generations
+      (jobId, runId, workflowId, nodeId, type, model, prompt, startedAt, updatedAt, status)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'running')`,
+  );
+  const setTask = db.prepare(
+    `UPDATE managed_generations
+      SET userId = ?, providerTaskId = ?, providerTaskKind = ?, isOpen = 1, updatedAt = ?
+      WHERE jobId = ?`,
+  );
+  const setResult = db.prepare(
+    `UPDATE managed_generations
+      SET status = 'succeeded', isOpen = 0, result = ?, failure = NULL, updatedAt = ?
+      WHERE jobId = ?`,
+  );
+  const setFailure = db.prepare(
+    `UPDATE managed_generations
+      SET status = 'failed', isOpen = isOpen AND ?, failure = ?, updatedAt = ? WHERE jobId = ?`,
+  );
+  db.prepare(
+    `UPDATE managed_generations SET status = 'failed', failure = ?, updatedAt = ?
+      WHERE status = 'running' AND providerTaskId IS NULL`,
+  ).run(JSON.stringify(INTERRUPTED), now());
+
+  return {
+    /** False when the job is known already. */
+    begin({ jobId, runId, workflowId, nodeId, type, model, prompt }: NewGeneration) {
+      const time = now();
+      const row = [jobId, runId, workflowId, nodeId, type, model, prompt, time, time];
+      return insert.run(...row).changes === 1;
+    },
+    keepTask(
+      jobId: string,
+      userId: string,
+      task: { providerTaskId: string; providerTaskKind: string },
+    ) {
+      setTask.run(userId, task.providerTaskId, task.providerTaskKind, now(), jobId);
+    },
+    succeed(jobId: string, result: ManagedResult) {
+      setResult.run(JSON.stringify(result), now(), jobId);
+    },
+    fail(jobId: string, failure: ManagedFailure, { mayStillFinish }: { mayStillFinish: boolean }) {
+      setFailure.run(Number(mayStillFinish), JSON.stringify(failure), now(), jobId);
+    },
+    find: (jobId: string) => byJob(jobId)[0],
+    /** Newest first. */
+    ofNode: (nodeId: string, workflowId = '') => byNode(nodeId, workflowId),
+    /** The tasks that may still bring a clip, those among them that seemed to fail for two days. */
+    openTasksOf: (userId: string) =>
+      openTasks(userId, new Date(Date.now() - KEEP_ASKING_MS).toISOString()),
+    close: () => db.close(),
+  };
+}
+
+function readRow({ isOpen, result, failure, ...row }: Record<string, unknown>) {
+  return {
+    ...row,
+    isOpen: isOpen === 1,
+    result: result ? JSON.parse(String(result)) : null,
+    failure: failure ? JSON.parse(String(failure)) : null,
+  } as ManagedGeneration;
+}

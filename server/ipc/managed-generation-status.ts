@@ -1,0 +1,72 @@
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import type { ManagedGeneration } from './managed-generation-records.ts';
+
+const variation = /:variation:(\d+)$/;
+const variationOf = ({ jobId }: ManagedGeneration) => Number(variation.exec(jobId)?.[1] ?? 0);
+
+/**
+ * How a node's latest generation stands; nothing when it has none. The parallel variations of one
+ * run count as one generation. `generations` holds those of the node, newest first.
+ */
+export function managedGenerationStatus(generations: readonly ManagedGeneration[]) {
+  const [latest] = generations;
+  if (!latest) return undefined;
+  if (!latest.runId || !variationOf(latest)) return describeGenerations([latest]);
+  const run = generations
+    .filter((one) => one.runId === latest.runId && variationOf(one))
+    .sort((a, b) => variationOf(a) - variationOf(b));
+  return describeGenerations(run as [ManagedGeneration, ...ManagedGeneration[]]);
+}
+
+export function describeGenerations(run: [ManagedGeneration, ...ManagedGeneration[]]) {
+  const running = run.find(({ status }) => status === 'running');
+  if (running) {
+    return { status: 'pending', ...common(running), phase: 'generating', label: 'Generating' };
+  }
+  const finished = run.filter(({ result }) => result);
+  const [first] = finished;
+  if (first?.result) {
+    return {
+      status: 'success',
+      ...common(first),
+      ...first.result,
+      resultUrls: finished.flatMap(({ result }) => result?.resultUrls ?? result?.resultUrl ?? []),
+      createdAt: first.updatedAt,
+    };
+  }
+  const [failed] = run;
+  return {
+    status: 'error',
+    ...common(failed),
+    errorMessage: failed.failure?.message ?? 'Generation failed',
+  };
+}
+
+const common = (generation: ManagedGeneration) => ({
+  type: generation.type,
+  provider: MORLAVEX_PROVIDER_ID,
+  model: generation.model,
+  ...(generation.providerTaskId && {
+    providerTaskId: generation.providerTaskId,
+    providerTaskKind: generation.providerTaskKind,
+  }),
+  generationStartedAt: generation.startedAt,
+  updatedAt: generation.updatedAt,
+});
+
+interface GenerationStatus {
+  status?: string;
+  generationStartedAt?: string;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+/** A node may have used managed models and others in turn: the later generation counts. */
+export function laterStatus<Managed extends GenerationStatus>(
+  managed: Managed,
+  other: GenerationStatus | undefined,
+) {
+  const { generationStartedAt, createdAt, updatedAt } = other ?? {};
+  const otherTime = Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
+  return otherTime > Date.parse(managed.generationStartedAt ?? '') ? other : managed;
+}

@@ -1,0 +1,68 @@
+import type { LibraryReader } from './options.ts';
+
+// This module also runs in a page, where there is no Buffer.
+
+const NOT_A_DATA_URL = 'Managed media input must be a data URL.';
+const CHUNK = 0x8000;
+
+export interface InputMedia {
+  mediaType: string;
+  base64: string;
+}
+
+/** A call with all bytes at once would be one argument a byte, and too many for any engine. */
+export function toBase64(bytes: Uint8Array) {
+  const parts: string[] = [];
+  for (let start = 0; start < bytes.length; start += CHUNK) {
+    parts.push(String.fromCharCode(...bytes.subarray(start, start + CHUNK)));
+  }
+  return btoa(parts.join(''));
+}
+
+export const toDataUrl = (bytes: Uint8Array, mediaType: string) =>
+  `data:${mediaType};base64,${toBase64(bytes)}`;
+
+export function parseDataUrl(dataUrl: string): InputMedia {
+  const comma = dataUrl.indexOf(',');
+  const header = /^data:([^;,]*)(;base64)?$/i.exec(dataUrl.slice(0, Math.max(0, comma)));
+  if (!header) throw new Error(NOT_A_DATA_URL);
+  const payload = dataUrl.slice(comma + 1);
+  return {
+    mediaType: header[1] || 'image/png',
+    base64: header[2]
+      ? payload.replace(/\s+/g, '')
+      : toBase64(new TextEncoder().encode(decodeURIComponent(payload))),
+  };
+}
+
+export function toBlob({ mediaType, base64 }: InputMedia) {
+  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+  return new Blob([bytes], { type: mediaType });
+}
+
+/** Reads inputs that are data URLs or paths of the library. */
+export function createInputReader(readLibraryAsset?: LibraryReader) {
+  return async (value: string): Promise<InputMedia> => {
+    if (/^data:/i.test(value)) return parseDataUrl(value);
+    const asset = (await readLibraryAsset?.(value)) ?? (await readFromOwnPage(value));
+    if (!asset) throw new Error(NOT_A_DATA_URL);
+    return { mediaType: asset.mediaType || 'image/png', base64: toBase64(asset.bytes) };
+  };
+}
+
+/** A page that the backend serves finds the library beside itself. */
+async function readFromOwnPage(path: string) {
+  const { location } = globalThis as { location?: { origin: string } };
+  if (!location || !path.startsWith('/library/')) return undefined;
+  const address = new URL(path, location.origin);
+  // A path may climb out of the library on its way to an address.
+  if (address.origin !== location.origin || !address.pathname.startsWith('/library/')) {
+    return undefined;
+  }
+  const response = await fetch(address);
+  if (!response.ok) return undefined;
+  return {
+    bytes: new Uint8Array(await response.arrayBuffer()),
+    mediaType: response.headers.get('content-type') || 'application/octet-stream',
+  };
+}

@@ -1,0 +1,40 @@
+/** What the managed model gateway may learn about a request besides its content. */
+const GATEWAY_METADATA_ALLOWLIST = new Set([
+  'app',
+  'feature',
+  'chat_id',
+  'generation_id',
+  'message_order',
+  'model_alias',
+  'surface',
+  'intent',
+  'modality',
+  'provider',
+  'usage_request_id',
+  'reservation_id',
+  'user_id',
+  'litellm_trace_id',
+]);
+const LONGEST_TEXT = 128;
+
+export function allowlistedGatewayMetadata(fields: Record<string, unknown>) {
+  const metadata: Record<string, string | number | boolean> = { app: 'morlavex' };
+  for (const [name, value] of Object.entries(fields)) {
+    const key = name.trim();
+    if (!GATEWAY_METADATA_ALLOWLIST.has(key)) continue;
+    if (typeof value === 'boolean' || Number.isFinite(value)) {
+      metadata[key] = value as boolean | number;
+      continue;
+    }
+    const text = String(value ?? '').trim();
+    if (text) metadata[key] = text.slice(0, LONGEST_TEXT);
+  }
+  return metadata;
+}
+
+/** As JSON for a header, which takes nothing beyond Latin letters. */
+export const gatewayMetadataHeader = (fields: Record<string, unknown>) =>
+  JSON.stringify(allowlistedGatewayMetadata(fields)).replace(
+    /[^ -~]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
