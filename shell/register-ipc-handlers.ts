@@ -36,10 +36,12 @@ export function registerIpcHandlers({
   });
   let cloudBaseUrl: string | undefined;
 
+  const telemetry = createMessageTelemetry();
   const registry = createMessageRegistry({
-    telemetry: createMessageTelemetry(),
+    telemetry,
     onAuthRejected: account.onClearAuthenticatedAccount,
   });
+  registry.register({ 'telemetry-snapshot': () => telemetry.snapshot() });
   registry.register(
     createNonChatProxyIpcHandlers({
       getBackendAddress: async () => ({
