@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { spawnBackend } from './backend-command.ts';
 import { BACKEND_START_TIMEOUT_MS, createBackendProcess } from './backend-process.ts';
@@ -140,7 +140,9 @@ test('every new child gets the credentials until they are cleared', async () => 
   let status = 500;
   const server = createServer(async (request, response) => {
     const token = request.headers['x-morlavex-backend-capability'];
-    requests.push(`${request.method} ${request.url} ${token} ${await text(request)}`);
+    const body = await text(request);
+    if (body.includes('slow')) await pause(100);
+    requests.push(`${request.method} ${request.url} ${token} ${body}`);
     response.writeHead(status).end('{}');
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -170,7 +172,13 @@ test('every new child gets the credentials until they are cleared', async () => 
     const next = backend.ensureBackendProcess();
     await newest().isReady(port);
     await next;
-    expect(requests).toEqual([`DELETE ${path} `]);
+    expect(requests.splice(0)).toEqual([`DELETE ${path} `]);
+
+    status = 200;
+    backend.onManagedProviderBootstrap({}, { idToken: 'slow' });
+    await nextTurn();
+    await backend.onClearManagedCredentials();
+    expect(requests.map((request) => request.split(' ')[0])).toEqual(['POST', 'DELETE']);
   } finally {
     server.close();
   }

@@ -7,7 +7,7 @@ export const BACKEND_START_TIMEOUT_MS = 25_000;
 export const BACKEND_MAX_RESTARTS = 5;
 /** A backend that lived this long is sound: its next crash counts as the first one. */
 const STEADY_AFTER_MS = 60_000;
-const HAND_OFF_TIMEOUT_MS = 10_000;
+const CREDENTIALS_TIMEOUT_MS = 10_000;
 const READY_LINE = /Backend server running on http:\/\/localhost:(\d+)/;
 
 interface BackendProcessOptions {
@@ -34,6 +34,7 @@ export function createBackendProcess({
   let restartTimer: NodeJS.Timeout | undefined;
   let isQuitting = false;
   let bootstrap: ManagedProviderBootstrap | undefined;
+  let lastSent = Promise.resolve();
 
   /** The backend's base URL. Starts the backend when it does not run. */
   function ensureBackendProcess(): Promise<string> {
@@ -67,7 +68,7 @@ export function createBackendProcess({
     const baseUrl = await readyAddress(started);
     readyAt = performance.now();
     address = baseUrl;
-    await syncManagedProviderToBackend().catch((error) => {
+    await inTurn(syncManagedProviderToBackend).catch((error) => {
       console.error('[Backend] credential handoff failed:', messageOf(error));
     });
     return baseUrl;
@@ -104,18 +105,32 @@ export function createBackendProcess({
       signal,
     });
 
+  /**
+   * Hand-offs and clears go one after the other. Overtaken by an older hand-off, a clear would leave
+   * the keys in the backend after the sign-out.
+   */
+  function inTurn(send: () => Promise<void>) {
+    lastSent = lastSent.then(send, send);
+    return lastSent;
+  }
+
   async function syncManagedProviderToBackend() {
     if (!address || !bootstrap) return;
     const { ok, status } = await callInternalRoute(address, 'managed-provider/bootstrap', 'POST', {
       body: bootstrap,
-      signal: AbortSignal.timeout(HAND_OFF_TIMEOUT_MS),
+      signal: AbortSignal.timeout(CREDENTIALS_TIMEOUT_MS),
     });
     if (!ok) throw new Error(`Embedded backend credential handoff failed (${status})`);
   }
 
   async function clearManagedProviderFromBackend() {
     if (!address) return;
-    const { ok, status } = await callInternalRoute(address, 'managed-provider/bootstrap', 'DELETE');
+    const { ok, status } = await callInternalRoute(
+      address,
+      'managed-provider/bootstrap',
+      'DELETE',
+      { signal: AbortSignal.timeout(CREDENTIALS_TIMEOUT_MS) },
+    );
     if (!ok && status !== 404) {
       throw new Error(`Embedded backend credential clear failed (${status})`);
     }
@@ -131,12 +146,12 @@ export function createBackendProcess({
     ) {
       bootstrap = { payload, context };
       await ensureBackendProcess();
-      await syncManagedProviderToBackend();
+      await inTurn(syncManagedProviderToBackend);
     },
 
     async onClearManagedCredentials() {
       bootstrap = undefined;
-      await clearManagedProviderFromBackend();
+      await inTurn(clearManagedProviderFromBackend);
     },
 
     /** Runs a tool in the backend. A refusal that says why is an answer too. */
