@@ -11,7 +11,14 @@ import { mediaToolContracts } from './contracts/media-tools.ts';
 import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
 import { Failure } from './failure.ts';
-import type { StoredDocument } from './library-documents.ts';
+import type { GenerationAnswer, GenerationStatus } from './generation-answers.ts';
+import type {
+  AssetHistoryItem,
+  AssetHistoryPage,
+  LibraryAsset,
+  MediaSaveResult,
+  StoredDocument,
+} from './library-documents.ts';
 import type { AuthErrorAnswer } from './page-bridge.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
@@ -40,6 +47,9 @@ export type ValidPayload<Name extends RequestName> = z.output<(typeof contracts)
 export interface Answers {
   'backend-address': BackendAddress;
   'get-public-workflow': StoredDocument;
+  'image-generation': GenerationAnswer;
+  'video-generation': GenerationAnswer;
+  'generation-status': GenerationStatus;
   'restore-local-account': { restored: boolean };
   'set-cloud-base-url': Done;
   'sign-in-exchange': AccountSession | AuthErrorAnswer;
@@ -54,6 +64,11 @@ export interface Answers {
   'microphone-access': { granted: boolean; status: string; message?: string };
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;
+  'list-library-assets': LibraryAsset[];
+  'delete-library-asset': Done;
+  'list-media-history': AssetHistoryItem[] | AssetHistoryPage;
+  'save-media': MediaSaveResult;
+  'delete-media': Done;
 }
 
 export interface Done {

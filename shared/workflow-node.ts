@@ -164,7 +164,7 @@ export interface StackedItem {
 export interface NodeProviderGeneration {
   providerId: string;
   modelId: string;
-  generatedAt: string;
+  generatedAt?: string;
   apiModelId?: string;
   providerTaskId?: string;
   providerTaskKind?: string;

@@ -1,5 +1,6 @@
 import { Failure } from '../../shared/failure.ts';
-import type { Handlers } from '../../shared/ipc-contracts.ts';
+import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import type { Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import type { BackendCalls } from './backend-calls.ts';
 import { laterStatus } from './managed-generation-status.ts';
@@ -10,19 +11,24 @@ export function createGenerationHandlers(
   { callBackend, callLongRunningGeneration }: BackendCalls,
   managed: ManagedGenerations,
 ): Handlers {
-  const generateInBackend = (path: string, payload: Record<string, unknown>) =>
-    callLongRunningGeneration(path, payload).catch((error) => {
+  async function generateInBackend(path: string, payload: Record<string, unknown>) {
+    const answer = await callLongRunningGeneration(path, payload).catch((error) => {
       throw error.statusCode === 404 ? notOffered(error) : error;
     });
+    return answer as GenerationAnswer;
+  }
 
-  /** Nothing when the backend knows no generations. */
-  async function backendStatus({ nodeId, workflowId }: { nodeId: string; workflowId?: string }) {
+  async function backendStatus({
+    nodeId,
+    workflowId,
+  }: ValidPayload<'generation-status'>): Promise<GenerationStatus> {
     const query = workflowId ? `?workflowId=${encodeURIComponent(workflowId)}` : '';
     const path = `/api/generation-status/${encodeURIComponent(nodeId)}${query}`;
     const answer = await callBackend(path).catch((error) => {
       if (error.statusCode !== 404) throw error;
     });
-    return answer && typeof answer === 'object' ? answer : undefined;
+    // Without generations, the backend may answer its start page.
+    return answer && typeof answer === 'object' ? (answer as GenerationStatus) : { status: 'none' };
   }
 
   return {
@@ -38,12 +44,12 @@ export function createGenerationHandlers(
 
     'generation-status': async (node) => {
       const own = managed.status(node);
-      // A result of our own must not wait for a backend that has just died.
-      const other = await backendStatus(node).catch((error) => {
-        if (!own) throw error;
-        return undefined;
-      });
-      return (own ? laterStatus(own, other) : other) ?? { status: 'none' };
+      if (!own) return backendStatus(node);
+      // What the shell knows must not wait for a backend that has just died.
+      return backendStatus(node).then(
+        (other) => laterStatus(own, other),
+        () => own,
+      );
     },
   };
 }

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
+import type { NodeProviderGeneration } from '../../shared/workflow-node.ts';
 import { openWithRecovery } from '../db/database-file.ts';
 
 export interface ManagedGeneration {
@@ -27,7 +28,7 @@ export interface ManagedGeneration {
 export interface ManagedResult {
   resultUrl: string;
   resultUrls?: string[];
-  providerGeneration: object;
+  providerGeneration: NodeProviderGeneration;
 }
 
 export interface ManagedFailure {

@@ -1,3 +1,4 @@
+import type { GenerationStatus } from '../../shared/generation-answers.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import type { ManagedGeneration } from './managed-generation-records.ts';
 
@@ -18,7 +19,9 @@ export function managedGenerationStatus(generations: readonly ManagedGeneration[
   return describeGenerations(run as [ManagedGeneration, ...ManagedGeneration[]]);
 }
 
-export function describeGenerations(run: [ManagedGeneration, ...ManagedGeneration[]]) {
+export function describeGenerations(
+  run: [ManagedGeneration, ...ManagedGeneration[]],
+): GenerationStatus {
   const running = run.find(({ status }) => status === 'running');
   if (running) {
     return { status: 'pending', ...common(running), phase: 'generating', label: 'Generating' };
@@ -48,25 +51,15 @@ const common = (generation: ManagedGeneration) => ({
   model: generation.model,
   ...(generation.providerTaskId && {
     providerTaskId: generation.providerTaskId,
-    providerTaskKind: generation.providerTaskKind,
+    providerTaskKind: generation.providerTaskKind ?? undefined,
   }),
   generationStartedAt: generation.startedAt,
   updatedAt: generation.updatedAt,
 });
 
-interface GenerationStatus {
-  status?: string;
-  generationStartedAt?: string;
-  createdAt?: string;
-  updatedAt?: string;
-}
-
 /** A node may have used managed models and others in turn: the later generation counts. */
-export function laterStatus<Managed extends GenerationStatus>(
-  managed: Managed,
-  other: GenerationStatus | undefined,
-) {
-  const { generationStartedAt, createdAt, updatedAt } = other ?? {};
+export function laterStatus(managed: GenerationStatus, other: GenerationStatus) {
+  const { generationStartedAt, createdAt, updatedAt } = other;
   const otherTime = Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
   return otherTime > Date.parse(managed.generationStartedAt ?? '') ? other : managed;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
+import type { GenerationAnswer } from '../../shared/generation-answers.ts';
 import {
   getManagedProviderCredential,
   onManagedCredentials,
@@ -66,7 +67,10 @@ export function createManagedGenerations(
   const resumeSlot = createSlots(RESUMED_AT_ONCE);
 
   /** The answer of a new job comes with its result; a known job tells how it stands. */
-  async function generate(type: 'image' | 'video', payload: Record<string, unknown>) {
+  async function generate(
+    type: 'image' | 'video',
+    payload: Record<string, unknown>,
+  ): Promise<GenerationAnswer> {
     const job = readJob(type, payload);
     if (!records().begin(job)) return answerAgain(records().find(job.jobId)!, job);
     return run(job.jobId, () =>
@@ -141,7 +145,7 @@ function answerAgain(known: ManagedGeneration, asked: NewGeneration) {
       statusCode: 409,
     });
   }
-  if (!known.failure) return describeGenerations([known]);
+  if (!known.failure) return describeGenerations([known]) as GenerationAnswer;
   const { message, ...fields } = known.failure;
   throw new Failure(message, fields);
 }
