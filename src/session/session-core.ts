@@ -90,7 +90,6 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
       const token = idToken ?? (user && (await signIn.getSignInIdToken()));
       if (!isLatest()) return;
       if (!token) return dropAccount('signed_out', null);
-      exchangedToken = token;
       const session = await cloud.exchangeFirebaseToken(token);
       if (!user || session.user?.firebaseUid !== user.uid) {
         throw new Failure('Desktop authentication account does not match the signed-in account.', {
@@ -113,6 +112,7 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
     const user = session.user!;
     const entitlement = readAccountRecord(session.entitlement);
     verifiedUserId = user.firebaseUid;
+    exchangedToken = token;
     rememberVerifiedSession(user.firebaseUid, user);
     setState({ session, entitlement, phase: 'account_ready', error: null });
     if (Object.keys(entitlement.usage).length === 0) loadUsage(token, isLatest);
@@ -198,7 +198,10 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
       if (!remembered || remembered.uid !== expected) resetSession();
     },
 
-    /** Shell and backend hold the last exchanged token, which must not run out in a long session. */
+    /**
+     * Shell and backend hold the last exchanged token, which must not run out in a long session. After
+     * a start without a connection this also brings the first exchange.
+     */
     async renewToken() {
       if (!verifiedUserId || awaitedRefresh === latestStep) return;
       const token = await signIn.getLastingIdToken(5 * 60_000).catch(() => null);

@@ -1,0 +1,95 @@
+import { vi } from 'vitest';
+import { Failure } from '../../shared/failure.ts';
+import type { AccountSession } from './account-session.ts';
+import type { AuthBackendClient } from './auth-backend-client.ts';
+import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
+
+/** A browser's storage and window events, as far as the session touches them. */
+export function fakeBrowser() {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  vi.stubGlobal('window', new EventTarget());
+  return stored;
+}
+
+export const userNamed = (name: string): SignInUser => ({
+  uid: name,
+  email: `${name}@example.com`,
+  displayName: null,
+  photoURL: null,
+  metadata: {},
+});
+
+/** The sign-in service: any address signs in, and reports change only with the user. */
+export function fakeHostedSignIn(signedIn?: string) {
+  let user = signedIn ? userNamed(signedIn) : null;
+  let renewals = '';
+  let reported: string | null | undefined;
+  const listeners: ((user: SignInUser | null) => void)[] = [];
+
+  function report() {
+    const uid = user?.uid ?? null;
+    if (uid === reported) return;
+    reported = uid;
+    for (const listener of listeners) listener(user);
+  }
+
+  async function enter(name: string) {
+    user = userNamed(name);
+    report();
+    return user;
+  }
+
+  return {
+    get currentUser() {
+      return user;
+    },
+    onUserChange(listener) {
+      listeners.push(listener);
+      queueMicrotask(report);
+    },
+    persist: async () => {},
+    settled: async () => {},
+    enterWithEmail: vi.fn((email: string) => enter(email.split('@')[0]!)),
+    createAccount: (email) => enter(email.split('@')[0]!),
+    enterWithToken: vi.fn((token: string) => enter(token.replace('token-of-', ''))),
+    signOut: async () => {
+      user = null;
+      report();
+    },
+    async idToken(forceRefresh) {
+      if (forceRefresh) renewals += ' renewed';
+      return user && user.uid + renewals;
+    },
+    tokenExpiry: async () => user && Date.now() + 3_600_000,
+  } satisfies HostedSignIn;
+}
+
+export const accountOf = (uid: string): AccountSession => ({
+  user: { firebaseUid: uid, id: `account-${uid}`, email: `${uid}@example.com` },
+  entitlement: { managedModels: ['nano'], usage: { images: 3 } },
+});
+
+/** The account service, reached through the shell. Replace an operation to make it misbehave. */
+export const fakeCloud = () =>
+  ({
+    isConfigured: vi.fn(() => true),
+    exchangeFirebaseToken: vi.fn(async (token: string) => accountOf(token.split(' ')[0]!)),
+    getEntitlement: vi.fn(async () => ({ usage: { images: 1 } })),
+    ensureManagedProvider: vi.fn(
+      async (): Promise<AccountSession> => ({
+        managedProvider: { status: 'ready' },
+      }),
+    ),
+    clearManagedCredentials: vi.fn(async () => ({ success: true })),
+    openExternal: vi.fn(async () => ({ success: true })),
+  }) satisfies AuthBackendClient;
+
+export const offline = new Failure('Failed to reach auth backend at http://x: refused', {
+  statusCode: 502,
+});
+export const refused = new Failure('Managed model authorization failed', { statusCode: 401 });
