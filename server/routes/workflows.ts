@@ -1,0 +1,101 @@
+import { type RequestHandler, type Response, Router } from 'express';
+import {
+  deleteWorkflowById,
+  getWorkflowById,
+  grantWorkflowAccess,
+  listRecentWorkflows,
+  listWorkflows,
+  normalizeAccount,
+  type SanitizeNodes,
+  saveWorkflow,
+  updateWorkflowCover,
+} from '../services/workflow-store.ts';
+import { loggingFailures, type OneDocument } from './logged-failures.ts';
+
+interface Dependencies {
+  workflowsDir: string;
+  sanitizeNodes: SanitizeNodes;
+}
+
+export function workflowRoutes({ workflowsDir, sanitizeNodes }: Dependencies) {
+  const routes = Router();
+  routes.post(
+    '/',
+    signedIn,
+    loggingFailures(
+      'Save workflow error:',
+      ({ body: { account, ...workflow } }, response) => {
+        response.json(saveWorkflow(workflowsDir, workflow, sanitizeNodes, account));
+      },
+      { ownStatus: true },
+    ),
+  );
+  routes.get(
+    '/',
+    signedIn,
+    loggingFailures('List workflows error:', (_request, response) => {
+      response.json(listWorkflows(workflowsDir, response.locals.account));
+    }),
+  );
+  // Before the routes of one project, which would take "recent" for its id.
+  routes.get(
+    '/recent',
+    signedIn,
+    loggingFailures('List recent workflows error:', ({ query }, response) => {
+      const limit = wholeNumber(query.limit) || 10;
+      const offset = Math.max(0, wholeNumber(query.offset));
+      const { account } = response.locals;
+      response.json(listRecentWorkflows(workflowsDir, limit, offset, account));
+    }),
+  );
+  routes.get(
+    '/:id',
+    signedIn,
+    loggingFailures<OneDocument>('Load workflow error:', ({ params }, response) => {
+      answer(response, getWorkflowById(workflowsDir, params.id, response.locals.account));
+    }),
+  );
+  routes.delete(
+    '/:id',
+    signedIn,
+    loggingFailures<OneDocument>('Delete workflow error:', ({ params }, response) => {
+      const { found } = deleteWorkflowById(workflowsDir, params.id, response.locals.account);
+      answer(response, found && { success: true });
+    }),
+  );
+  routes.put(
+    '/:id/cover',
+    signedIn,
+    loggingFailures<OneDocument>('Update cover error:', ({ params, body }, response) => {
+      const { account, coverUrl } = body;
+      const { found } = updateWorkflowCover(workflowsDir, params.id, coverUrl, account);
+      answer(response, found && { success: true, coverUrl });
+    }),
+  );
+  routes.post(
+    '/:id/move',
+    signedIn,
+    loggingFailures<OneDocument>('Move workflow error:', ({ params, body }, response) => {
+      const { account, targetAccount } = body;
+      const { found } = grantWorkflowAccess(workflowsDir, params.id, account, targetAccount);
+      answer(response, found && { success: true }, 'Workflow or account not found');
+    }),
+  );
+  return routes;
+}
+
+/** Requests with a body name their account there, all others in the query. */
+const signedIn: RequestHandler = ({ method, body, query }, response, next) => {
+  const inBody = method === 'POST' || method === 'PUT';
+  const { accountId: id, accountEmail: email } = query;
+  response.locals.account = normalizeAccount(inBody ? body?.account : { id, email });
+  if (response.locals.account) next();
+  else response.status(401).json({ error: 'Sign in to access projects' });
+};
+
+const wholeNumber = (text: unknown) => Number.parseInt(String(text), 10) || 0;
+
+function answer(response: Response, found: unknown, missing = 'Workflow not found') {
+  if (found) response.json(found);
+  else response.status(404).json({ error: missing });
+}
