@@ -15,9 +15,17 @@ import type { GenerationAnswer, GenerationStatus } from './generation-answers.ts
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
+  BlueprintDocument,
+  BlueprintSummary,
+  FrozenFrame,
   LibraryAsset,
   MediaSaveResult,
+  RememberedAccount,
   StoredDocument,
+  TrimmedVideo,
+  WorkflowDocument,
+  WorkflowSaveResult,
+  WorkflowSummary,
 } from './library-documents.ts';
 import type { AuthErrorAnswer } from './page-bridge.ts';
 
@@ -64,11 +72,25 @@ export interface Answers {
   'microphone-access': { granted: boolean; status: string; message?: string };
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;
+  'save-workflow': WorkflowSaveResult;
+  'get-workflow': WorkflowDocument;
+  'recent-workflows': WorkflowSummary[];
+  'workflow-accounts': RememberedAccount[];
+  'move-workflow': Done;
+  'delete-workflow': Done;
+  'set-cover': { success: true; coverUrl: string };
+  'list-blueprints': BlueprintSummary[];
+  'create-blueprint': BlueprintDocument;
+  'get-blueprint': BlueprintDocument;
+  'update-blueprint': BlueprintDocument;
+  'delete-blueprint': Done;
   'list-library-assets': LibraryAsset[];
   'delete-library-asset': Done;
   'list-media-history': AssetHistoryItem[] | AssetHistoryPage;
   'save-media': MediaSaveResult;
   'delete-media': Done;
+  'trim-video': TrimmedVideo;
+  'freeze-frame': FrozenFrame;
 }
 
 export interface Done {

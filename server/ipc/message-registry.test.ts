@@ -21,7 +21,7 @@ const fails = (thrown: unknown) => () => {
 };
 
 test('a handler receives the payload of its contract and its answer comes in an envelope', async () => {
-  const handler = vi.fn(async () => 'answer');
+  const handler = vi.fn(async () => 'answer' as never);
   const { request, timings } = registryWith({ 'get-workflow': handler });
   expect(await request('get-workflow', { workflowId: 'a', other: 1 })).toEqual({
     ok: true,

@@ -1,0 +1,99 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProjectAccount } from '../../shared/library-documents.ts';
+import { rememberWorkflowAccount } from '../services/workflow-store.ts';
+import { createLibraryFolders } from '../utils/library-dir.ts';
+import { createMessageRegistry } from './message-registry.ts';
+import { createMessageTelemetry } from './message-telemetry.ts';
+import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handlers.ts';
+
+const anna = { id: 'anna', email: 'anna@example.com', displayName: 'Anna', photoURL: '' };
+let libraryDir: string;
+let active: ProjectAccount | undefined;
+let registry: ReturnType<typeof createMessageRegistry>;
+
+beforeEach(() => {
+  libraryDir = mkdtempSync(join(tmpdir(), 'morlavex-handlers-'));
+  createLibraryFolders(libraryDir);
+  active = anna;
+  registry = createMessageRegistry({ telemetry: createMessageTelemetry(), onAuthRejected() {} });
+  registry.register(
+    createWorkflowBlueprintIpcHandlers({
+      libraryDir,
+      sanitizeNodes: (nodes) => nodes,
+      getActiveAccount: () => active,
+    }),
+  );
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(libraryDir, { recursive: true, force: true });
+});
+
+async function ask(name: string, payload?: object) {
+  const answer = await registry.request(name, payload);
+  return answer.ok ? answer.value : `${answer.code} ${answer.message}`;
+}
+
+test('a project is saved, listed, shared with an account of this device and deleted', async () => {
+  for (const id of ['ben', 'anna']) rememberWorkflowAccount(join(libraryDir, 'workflows'), { id });
+  expect(await ask('save-workflow', { id: 'a', title: 'A' })).toMatchObject({ revision: 1 });
+  expect(await ask('set-cover', { workflowId: 'a', coverUrl: 'c' })).toMatchObject({
+    coverUrl: 'c',
+  });
+  expect(await ask('recent-workflows')).toMatchObject([{ title: 'A', coverUrl: 'c' }]);
+  expect(await ask('get-workflow', { workflowId: 'a' })).toMatchObject({ ownerId: 'anna' });
+
+  const accounts = () => ask('workflow-accounts', { workflowId: 'a' });
+  expect(await accounts()).toMatchObject([{ id: 'ben', lastSeenAt: expect.any(String) }]);
+  const move = { workflowId: 'a', targetAccountId: 'ben' };
+  expect(await ask('move-workflow', move)).toEqual({ success: true });
+  expect(await accounts()).toEqual([]);
+
+  const documents = join(libraryDir, 'workspaces/a/docs');
+  mkdirSync(documents, { recursive: true });
+  expect(await ask('delete-workflow', { workflowId: 'a' })).toEqual({ success: true });
+  expect(existsSync(documents)).toBe(false);
+  for (const name of ['get-workflow', 'delete-workflow', 'workflow-accounts']) {
+    expect(await ask(name, { workflowId: 'a' })).toBe('NOT_FOUND Workflow not found');
+  }
+});
+
+test('a project whose id is no folder name for documents can be deleted', async () => {
+  await ask('save-workflow', { id: 'my project' });
+  expect(await ask('delete-workflow', { workflowId: 'my project' })).toEqual({ success: true });
+});
+
+test('without an account nothing is told or changed about projects', async () => {
+  active = undefined;
+  const refused = 'AUTH_REQUIRED Sign in to access projects';
+  const workflowId = 'a';
+  expect(await ask('save-workflow', { id: 'a' })).toBe(refused);
+  expect(await ask('recent-workflows')).toBe(refused);
+  expect(await ask('set-cover', { workflowId, coverUrl: 'c' })).toBe(refused);
+  for (const name of ['get-workflow', 'delete-workflow', 'workflow-accounts']) {
+    expect(await ask(name, { workflowId })).toBe(refused);
+  }
+  expect(await ask('move-workflow', { workflowId, targetAccountId: 'ben' })).toBe(
+    'NOT_FOUND Account not found on this device',
+  );
+  expect(readdirSync(join(libraryDir, 'workflows'))).toEqual([]);
+});
+
+test('blueprints need no account', async () => {
+  active = undefined;
+  const blueprintId = 'b';
+  expect(await ask('create-blueprint', { id: 'b', name: 'B' })).toMatchObject({ nodes: [] });
+  const renamed = await ask('update-blueprint', { blueprintId, name: 'C' });
+  expect(renamed).toMatchObject({ id: 'b', name: 'C' });
+  expect(renamed).not.toHaveProperty('blueprintId');
+  expect(await ask('list-blueprints')).toMatchObject([{ name: 'C' }]);
+  expect(await ask('delete-blueprint', { blueprintId })).toEqual({ success: true });
+  for (const name of ['get-blueprint', 'update-blueprint', 'delete-blueprint']) {
+    expect(await ask(name, { blueprintId })).toBe('NOT_FOUND Blueprint not found');
+  }
+});
