@@ -9,6 +9,9 @@ performance.mark('morlavex:entry-ready');
 // Somebody was here before: the canvas will be asked for in a moment.
 if (readVerifiedSession()) loadCanvas().catch(() => {});
 
+const isAppleDesktop = window.morlavex && /Mac|iPhone|iPad|iPod/.test(navigator.platform);
+document.documentElement.classList.toggle('apple-desktop', Boolean(isAppleDesktop));
+
 const root = document.getElementById('root');
 if (!root) throw new Error('Could not find root element to mount to');
 createRoot(root).render(

@@ -37,6 +37,7 @@ export function AccountMenu({ session }: { session: DesktopAuth }) {
         onToggle={(event) => setOpen(event.newState === 'open')}
       >
         <p className={styles.who}>
+          <small>Signed in as</small>
           {name}
           {email && email !== name && <small>{email}</small>}
         </p>

@@ -2,6 +2,7 @@ import { CircleAlert, LogOut, RefreshCw } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useState } from 'react';
 import type { SessionPhase } from '../../session/session-state.ts';
 import { Button } from '../../ui/button.tsx';
+import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { describeSignInError } from './describe-sign-in-error.ts';
 import styles from './desktop-auth-screen.module.css';
@@ -31,9 +32,11 @@ export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
 
   return (
     <main className={styles.screen} data-canvas-theme="dark" data-testid="sign-in-screen">
-      <Suspense fallback={null}>
-        <Backdrop />
-      </Suspense>
+      <CrashGuard instead={null}>
+        <Suspense fallback={null}>
+          <Backdrop />
+        </Suspense>
+      </CrashGuard>
       <div className={styles.card} aria-live="polite">
         {view()}
       </div>

@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { callShell } from '../backend/shell.ts';
+import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const answering = (answer: (name: string) => unknown) => {
+  const call = vi.fn(async (name: string, _payload?: unknown) => answer(name));
+  return { call, client: createShellAuthClient('https://cloud', call as typeof callShell) };
+};
+
+test('the shell hears the address of the service once, and again only after a failure', async () => {
+  const { call, client } = answering(() => ({ user: {} }));
+  call.mockRejectedValueOnce(new Error('busy'));
+  await expect(client.exchangeFirebaseToken('t')).rejects.toThrow('busy');
+  await Promise.all([client.exchangeFirebaseToken('t'), client.getEntitlement('t')]);
+  const names = call.mock.calls.map(([name]) => name);
+  expect(names.filter((name) => name === 'set-cloud-base-url')).toHaveLength(2);
+});
+
+test('a refusal that the shell answers as data is thrown', async () => {
+  const refusal = { __authError: { message: '', code: 'AUTH', statusCode: 401 } };
+  const { client } = answering((name) => (name === 'sign-in-exchange' ? refusal : {}));
+  await expect(client.exchangeFirebaseToken('t')).rejects.toMatchObject({
+    message: 'Authentication failed',
+    code: 'AUTH',
+    statusCode: 401,
+  });
+});
+
+test('without an address nothing is sent', async () => {
+  const call = vi.fn();
+  const fetch = vi.fn();
+  vi.stubGlobal('fetch', fetch);
+  for (const client of [createShellAuthClient('', call), createWebAuthClient('')]) {
+    await expect(client.getEntitlement('t')).rejects.toThrow(
+      'APP_BACKEND_BASE_URL is not configured',
+    );
+  }
+  expect(call).not.toHaveBeenCalled();
+  expect(fetch).not.toHaveBeenCalled();
+});
+
+test.each([
+  { body: '{"error":"Closed"}', message: 'Closed' },
+  { body: '{"error":{}}', message: 'Failed to load account usage' },
+  { body: '<html>', message: 'Failed to load account usage' },
+])('in a browser, $body means "$message"', async ({ body, message }) => {
+  const fetch = vi.fn(
+    async (_url: string, _init: RequestInit) => new Response(body, { status: 503 }),
+  );
+  vi.stubGlobal('fetch', fetch);
+  await expect(createWebAuthClient('https://cloud').getEntitlement('t')).rejects.toMatchObject({
+    message,
+    statusCode: 503,
+  });
+  expect(fetch.mock.calls[0]![0]).toBe('https://cloud/me/entitlement');
+  expect(fetch.mock.calls[0]![1].headers).toEqual({ Authorization: 'Bearer t' });
+});
