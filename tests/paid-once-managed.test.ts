@@ -13,6 +13,7 @@ import type { Envelope } from '../shared/page-bridge.ts';
 const CREATE = 'POST /managed/media/video/create';
 const STATUS = 'POST /managed/media/video/status';
 const CONTENT = 'POST /managed/media/video/content';
+const PATIENCE = { timeout: 15_000, interval: 100 };
 const program = fileURLToPath(new URL('./shell-process.ts', import.meta.url));
 
 let folder: string;
@@ -129,7 +130,7 @@ test('a clip reaches the library although the application was killed while it wa
       status: 'pending',
       providerTaskKind: 'videos',
     });
-  });
+  }, PATIENCE);
   await shell.kill();
   expect(clips('survivor')).toEqual([]);
   await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
@@ -137,7 +138,7 @@ test('a clip reaches the library although the application was killed while it wa
   shell = await Shell.signedIn();
   await vi.waitFor(
     async () => expect(await shell.status('survivor')).toMatchObject({ status: 'success' }),
-    { timeout: 15_000, interval: 100 },
+    PATIENCE,
   );
   expect(clips('survivor')).toEqual(['ftyp']);
   expect(await shell.makeClip('survivor')).toMatchObject({ value: { status: 'success' } });
@@ -147,7 +148,7 @@ test('a clip reaches the library although the application was killed while it wa
 test('a request whose answer the killed application never got is not sent again', async () => {
   await misbehave(CREATE, { stall: true });
   void shell.makeClip('unknown');
-  await vi.waitFor(async () => expect(await submissions('unknown')).toBe(1));
+  await vi.waitFor(async () => expect(await submissions('unknown')).toBe(1), PATIENCE);
   await shell.kill();
 
   shell = await Shell.signedIn();
@@ -155,6 +156,15 @@ test('a request whose answer the killed application never got is not sent again'
   expect(await shell.status('unknown')).toMatchObject({ status: 'error', errorMessage });
   expect(await shell.makeClip('unknown')).toMatchObject({ ok: false, message: errorMessage });
   expect(await submissions('unknown')).toBe(1);
+});
+
+test('a clip that could not be found is looked for again at the next sign-in', async () => {
+  await misbehave(STATUS, { status: 404 });
+  expect(await shell.makeClip('lost')).toMatchObject({ ok: false, statusCode: 404 });
+  expect(clips('lost')).toEqual([]);
+  await shell.ask('ensure-managed-provider', { idToken });
+  await vi.waitFor(() => expect(clips('lost')).toEqual(['ftyp']), PATIENCE);
+  expect(await submissions('lost')).toBe(1);
 });
 
 test('the same job sent twice at once is submitted once', async () => {

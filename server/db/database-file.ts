@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
 import { fileStamp } from '../utils/files.ts';
@@ -15,7 +15,7 @@ const NOT_A_DATABASE = 26;
  */
 export function openWithRecovery(path: string, backupsDir: string): DatabaseSync {
   const stamp = fileStamp();
-  const copy = join(backupsDir, `app-corrupt-${stamp}.db`);
+  const copy = join(backupsDir, `${basename(path, '.db')}-corrupt-${stamp}.db`);
   try {
     // Closing writes the log into the file, so the copy has to come before.
     return openChecked(path, () => copyDatabase(path, copy));

@@ -102,9 +102,9 @@ export async function submit(
       headers: response.headers,
     };
   } catch (error) {
-    // Whatever has a code was decided; the rest is the connection's doing.
-    if (error instanceof Failure) throw error;
-    throw connectionFailure(error);
+    // `fetch` throws the one for a lost connection, and a garbled answer throws the other.
+    const isLost = error instanceof TypeError || error instanceof SyntaxError;
+    throw isLost ? connectionFailure(error) : error;
   }
 }
 

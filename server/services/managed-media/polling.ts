@@ -19,8 +19,6 @@ export function nextManagedVideoPollDelay(
 
 export const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-export type Patience = ReturnType<typeof createPatience>;
-
 /** The waiting for one task, up to its deadline. */
 export function createPatience(
   {

@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
+import { createBackendCalls } from './backend-calls.ts';
+import { createGenerationHandlers } from './generation-handlers.ts';
+import { createManagedGenerations } from './managed-generations.ts';
+
+let libraryDir: string;
+beforeEach(() => {
+  libraryDir = mkdtempSync(join(tmpdir(), 'generation-handlers-'));
+});
+afterEach(() => rmSync(libraryDir, { recursive: true }));
+
+async function setUp(respond: () => ServiceAnswer | undefined) {
+  const backend = await startLocalService(respond);
+  const address = async () => ({ baseUrl: backend.url, windowToken: '' });
+  const handlers = createGenerationHandlers(
+    createBackendCalls(address),
+    createManagedGenerations(libraryDir),
+  );
+  return { ...backend, handlers };
+}
+
+test('models of other providers run in the backend', async () => {
+  const answer = vi.fn((): ServiceAnswer => ({ body: { resultUrl: '/library/images/a.png' } }));
+  await using backend = await setUp(answer);
+  const generate = async () => backend.handlers['image-generation']?.({ imageModel: 'gemini-pro' });
+  expect(await generate()).toEqual({ resultUrl: '/library/images/a.png' });
+  expect(backend.requests[0]).toMatchObject({
+    path: '/api/generate-image',
+    body: '{"imageModel":"gemini-pro"}',
+  });
+  answer.mockReturnValue({ status: 404, type: 'text/html', body: '<pre>Cannot POST</pre>' });
+  await expect(generate()).rejects.toThrow('The local backend cannot run this model.');
+});
+
+test('managed models never reach the backend, and a job id belongs to one request', async () => {
+  await using backend = await setUp(() => ({ body: { status: 'none' } }));
+  const { 'video-generation': generate, 'generation-status': status } = backend.handlers;
+  const request = { videoModel: 'morlavex-veo-3.1-lite', jobId: 'job', nodeId: 'node' };
+  const notSignedIn = 'Managed model credentials require Firebase reauthentication';
+  await expect(generate?.(request)).rejects.toThrow(notSignedIn);
+  expect(backend.requests).toEqual([]);
+  await expect(generate?.({ ...request, nodeId: 'other' })).rejects.toMatchObject({
+    message: 'Generation job ID is already bound to a different request.',
+    statusCode: 409,
+  });
+  expect(await status?.({ nodeId: 'node' })).toMatchObject({
+    status: 'error',
+    provider: 'morlavex',
+  });
+  expect(await status?.({ nodeId: 'unknown' })).toEqual({ status: 'none' });
+});

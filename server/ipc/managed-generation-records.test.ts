@@ -1,0 +1,96 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openManagedGenerationRecords } from './managed-generation-records.ts';
+import { laterStatus, managedGenerationStatus } from './managed-generation-status.ts';
+
+let libraryDir: string;
+let records: ReturnType<typeof openManagedGenerationRecords>;
+
+beforeEach(() => {
+  libraryDir = mkdtempSync(join(tmpdir(), 'managed-generations-'));
+  records = openManagedGenerationRecords(libraryDir);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  records.close();
+  rmSync(libraryDir, { recursive: true });
+});
+
+const begin = (jobId: string, fields: object = {}) =>
+  records.begin({
+    jobId,
+    runId: 'run',
+    workflowId: 'workflow',
+    nodeId: 'node',
+    type: 'image',
+    model: 'model',
+    prompt: '',
+    ...fields,
+  });
+const task = { providerTaskId: 'task', providerTaskKind: 'videos' };
+const result = (...resultUrls: string[]) => ({
+  resultUrl: resultUrls[0]!,
+  resultUrls,
+  providerGeneration: { providerId: 'morlavex', modelId: 'model' },
+});
+const status = () => managedGenerationStatus(records.ofNode('node', 'workflow'));
+
+test('an account goes on with its own tasks: running ones always, failed ones for two days', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const jobId of ['running', 'timed out', 'refused', 'finished', 'of another']) begin(jobId);
+  for (const jobId of ['running', 'timed out', 'refused', 'finished']) {
+    records.keepTask(jobId, 'ada', task);
+  }
+  records.keepTask('of another', 'bob', task);
+  records.fail('timed out', { message: '' }, { mayStillFinish: true });
+  records.fail('refused', { message: '' }, { mayStillFinish: false });
+  records.succeed('finished', result('a'));
+  const open = () => records.openTasksOf('ada').map(({ jobId }) => jobId);
+  expect(open()).toEqual(['running', 'timed out']);
+  vi.setSystemTime(Date.now() + 49 * 3_600_000);
+  expect(open()).toEqual(['running']);
+});
+
+test('a start ends what was cut off before it had a task, and keeps the rest', () => {
+  begin('cut off');
+  begin('accepted');
+  records.keepTask('accepted', 'ada', task);
+  records.close();
+  records = openManagedGenerationRecords(libraryDir);
+  expect(records.find('cut off')).toMatchObject({
+    status: 'failed',
+    failure: { code: 'GENERATION_INTERRUPTED' },
+  });
+  expect(records.find('accepted')).toMatchObject({ status: 'running', failure: null });
+  expect(begin('accepted')).toBe(false);
+});
+
+test('the variations of a run count as one generation', () => {
+  expect(status()).toBeUndefined();
+  begin('older');
+  records.succeed('older', result('old'));
+  for (const number of [2, 1, 10]) begin(`job:variation:${number}`);
+  records.succeed('job:variation:10', result('ten'));
+  records.fail('job:variation:2', { message: 'No.' }, { mayStillFinish: false });
+  expect(status()).toMatchObject({ status: 'pending' });
+  records.succeed('job:variation:1', result('one'));
+  expect(status()).toMatchObject({
+    status: 'success',
+    resultUrl: 'one',
+    resultUrls: ['one', 'ten'],
+  });
+  begin('newer');
+  records.fail('newer', { message: 'No.' }, { mayStillFinish: false });
+  expect(status()).toMatchObject({ status: 'error', errorMessage: 'No.' });
+});
+
+test.each([
+  [{ status: 'none' }, 'success'],
+  [{ status: 'error', updatedAt: '2030-01-01T10:00:00Z' }, 'success'],
+  [{ status: 'pending', generationStartedAt: '2030-01-01T12:00:00Z' }, 'pending'],
+] as const)('beside %o of the backend, the node is in "%s"', (other, shown) => {
+  const own = { status: 'success', generationStartedAt: '2030-01-01T11:00:00Z' } as const;
+  expect(laterStatus(own, other).status).toBe(shown);
+});
