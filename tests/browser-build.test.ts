@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import express from 'express';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'morlavex-browser-build-'));
+let server: Server;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  await build({ base: '/', logLevel: 'error', build: { outDir: folder, emptyOutDir: true } });
+  const site = express()
+    .use(express.static(folder))
+    .all('/api/echo', (_request, response) => void response.send('from the network'));
+  server = createServer(site).listen(0, '127.0.0.1');
+  await new Promise((done) => server.once('listening', done));
+  browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+  page = await browser.newPage();
+}, 60_000);
+
+afterAll(async () => {
+  await browser?.close();
+  server?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const heading = () => page.getByRole('heading').innerText();
+const answerOf = (path: string) =>
+  page.evaluate(`fetch('${path}').then((answer) => answer.text(), () => 'failed')`);
+
+test('the browser build opens offline at any address, and keeps no answers of the backend', async () => {
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await page.goto(site);
+  await page.evaluate('navigator.serviceWorker.ready');
+  await page.reload();
+  expect(await heading()).toContain('account');
+  expect(await answerOf('/api/echo')).toBe('from the network');
+  expect(await answerOf('/missing')).toContain('Cannot GET');
+
+  server.close();
+  server.closeAllConnections();
+  await page.goto(`${site}/some/project`);
+  expect(await heading()).toContain('account');
+  expect(await answerOf('/api/echo')).toBe('failed');
+  expect(await answerOf('/missing')).toBe('failed');
+});
