@@ -69,6 +69,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     }
   }
 
+  /** How the node's generation stands in the backend, also in one that is just being started anew. */
   async function generationStatus({ nodeId, workflowId }: GenerationPayload) {
     if (!nodeId) return undefined;
     const query = workflowId ? `?workflowId=${encodeURIComponent(workflowId)}` : '';
@@ -84,7 +85,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     }
   }
 
-  return { callBackend, callLongRunningGeneration };
+  return { callBackend, callLongRunningGeneration, generationStatus };
 }
 
 async function send(address: string, request: Parameters<typeof fetch>[1]) {

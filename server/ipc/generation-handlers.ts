@@ -8,7 +8,7 @@ import type { ManagedGenerations } from './managed-generations.ts';
 
 /** Managed models run in the shell, all others in the backend. */
 export function createGenerationHandlers(
-  { callBackend, callLongRunningGeneration }: BackendCalls,
+  { callLongRunningGeneration, generationStatus }: BackendCalls,
   managed: ManagedGenerations,
 ): Handlers {
   async function generateInBackend(path: string, payload: Record<string, unknown>) {
@@ -18,13 +18,8 @@ export function createGenerationHandlers(
     return answer as GenerationAnswer;
   }
 
-  async function backendStatus({
-    nodeId,
-    workflowId,
-  }: ValidPayload<'generation-status'>): Promise<GenerationStatus> {
-    const query = workflowId ? `?workflowId=${encodeURIComponent(workflowId)}` : '';
-    const path = `/api/generation-status/${encodeURIComponent(nodeId)}${query}`;
-    const answer = await callBackend(path).catch((error) => {
+  async function backendStatus(node: ValidPayload<'generation-status'>): Promise<GenerationStatus> {
+    const answer = await generationStatus(node).catch((error) => {
       if (error.statusCode !== 404) throw error;
     });
     // Without generations, the backend may answer its start page.
