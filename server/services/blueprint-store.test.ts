@@ -43,7 +43,7 @@ test('a blueprint is stored whole, with lists and counts of its own', () => {
 test('an update changes what it names, but never the id and the counts', () => {
   create({ id: 'a', name: 'A', nodes: [1, 2], groups: [1] });
   const { updatedAt, ...stored } = getBlueprintById(folder, 'a') ?? {};
-  expect(update('a', { name: '' })).toMatchObject({
+  expect(update('a', { name: '', nodes: undefined })).toMatchObject({
     found: true,
     blueprint: { ...stored, name: '' },
   });

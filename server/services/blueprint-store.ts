@@ -92,9 +92,12 @@ export function updateBlueprintById(
   return withFolderLock(blueprintsDir, () => {
     const stored = readDocument(path);
     if (!stored) return { found: false };
-    const blueprint = { ...stored, ...patch, id: stored.id, updatedAt: now() };
-    if ('nodes' in patch) Object.assign(blueprint, { nodes: sanitizeNodes(patch.nodes) });
-    if ('groups' in patch) Object.assign(blueprint, { groups: listOr(patch.groups) });
+    const changes = Object.fromEntries(
+      Object.entries(patch).filter(([, value]) => value !== undefined),
+    );
+    if ('nodes' in changes) changes.nodes = sanitizeNodes(changes.nodes);
+    if ('groups' in changes) changes.groups = listOr(changes.groups);
+    const blueprint = { ...stored, ...changes, id: stored.id, updatedAt: now() };
     return { found: true, blueprint: write(path, blueprint) };
   });
 }

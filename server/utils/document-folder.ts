@@ -27,13 +27,7 @@ interface Cached<Summary> {
   summary: Summary;
 }
 
-interface Cache<Summary> {
-  version: number;
-  summaries: Record<string, Cached<Summary>>;
-}
-
-/** A summary may hold a picture as inline data. Such a one is read from its document each time. */
-const MOST_CACHED_CHARACTERS = 20_000;
+type Cache<Summary> = Record<string, Cached<Summary>>;
 
 /**
  * What `summarize` tells of every document in the folder, with the document's path. Only documents
@@ -47,39 +41,40 @@ export function summarizeDocuments<Summary>(
 ): { path: string; summary: Summary }[] {
   const cachePath = join(folder, '.summaries');
   const known = readCache<Summary>(cachePath, version);
-  const current: Cache<Summary>['summaries'] = {};
-  let changed = false;
-
   const files = readdirSync(folder);
-  const summaries = files
+  const entries = files
     .filter((name) => name.endsWith('.json'))
     .flatMap((name) => {
-      const path = join(folder, name);
       try {
-        const stamp = unlessMissing(() => stampOf(path));
-        if (!stamp) return [];
-        let cached = known[name];
-        if (cached?.stamp !== stamp) {
-          const document = readDocument(path);
-          if (!document) return [];
-          cached = { stamp, summary: summarize(document) };
-          if (JSON.stringify(cached).length > MOST_CACHED_CHARACTERS) {
-            return [{ path, summary: cached.summary }];
-          }
-          changed = true;
-        }
-        current[name] = cached;
-        return [{ path, summary: cached.summary }];
+        const entry = bringUpToDate(join(folder, name), known[name], summarize);
+        return entry ? [{ name, ...entry }] : [];
       } catch (error) {
         console.warn(`[Library] Left out of the list: ${messageOf(error)}`);
         return [];
       }
     });
 
-  if (changed || Object.keys(known).some((name) => !current[name]) || files.some(isLeftover)) {
-    tidy(folder, () => writeJson(cachePath, { version, summaries: current }));
+  const kept = entries.filter(isWorthKeeping);
+  const isCurrent =
+    kept.length === Object.keys(known).length &&
+    kept.every(({ name, stamp }) => known[name]?.stamp === stamp);
+  if (!isCurrent || files.some(isLeftover)) {
+    const summaries = kept.map(({ name, stamp, summary }) => [name, { stamp, summary }]);
+    tidy(folder, () => writeJson(cachePath, { version, summaries: Object.fromEntries(summaries) }));
   }
-  return summaries;
+  return entries.map(({ name, summary }) => ({ path: join(folder, name), summary }));
+}
+
+function bringUpToDate<Summary>(
+  path: string,
+  known: Cached<Summary> | undefined,
+  summarize: (document: StoredDocument) => Summary,
+): Cached<Summary> | undefined {
+  const stamp = unlessMissing(() => stampOf(path));
+  if (!stamp) return undefined;
+  if (known?.stamp === stamp) return known;
+  const document = readDocument(path);
+  return document && { stamp, summary: summarize(document) };
 }
 
 /** A document is always replaced by a new file, so a change shows even within one tick of the clock. */
@@ -88,9 +83,13 @@ function stampOf(path: string) {
   return `${size}-${mtimeNs}-${ino}`;
 }
 
-function readCache<Summary>(path: string, version: number): Cache<Summary>['summaries'] {
+/** A summary may hold a picture as inline data. Such a one is read from its document each time. */
+const isWorthKeeping = ({ summary }: { summary: unknown }) =>
+  JSON.stringify(summary).length < 20_000;
+
+function readCache<Summary>(path: string, version: number): Cache<Summary> {
   try {
-    const cache = readJson(path) as Cache<Summary> | undefined;
+    const cache = readJson(path) as { version: number; summaries?: Cache<Summary> } | undefined;
     return (cache?.version === version && cache.summaries) || {};
   } catch {
     return {};
