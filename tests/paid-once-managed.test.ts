@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
@@ -51,9 +52,9 @@ class Shell {
     return new Promise((answer) => this.#answers.set(id, answer));
   }
 
-  makeClip(name: string) {
+  makeClip(name: string, videoModel = 'morlavex-veo-3.1-lite') {
     return this.ask('video-generation', {
-      videoModel: 'morlavex-veo-3.1-lite',
+      videoModel,
       prompt: name,
       duration: 1,
       jobId: `job ${name}`,
@@ -87,10 +88,9 @@ const misbehave = (route: string, fault: object) =>
 
 async function submissions(prompt: string) {
   const received = await fetch(`${gateway.url}/sandbox/requests`);
-  const requests = (await received.json()) as { route: string; notes: { prompt?: string } }[];
-  return requests.filter(
-    ({ route, notes }) => route === 'POST /v1/videos' && notes.prompt === prompt,
-  ).length;
+  // The gateway notes the prompt of what it is asked to make, and of nothing else.
+  const requests = (await received.json()) as { notes: { prompt?: string } }[];
+  return requests.filter(({ notes }) => notes.prompt === prompt).length;
 }
 
 /** The clips of the library's history that were made from the prompt. */
@@ -121,28 +121,53 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test('a clip reaches the library although the application was killed while it was made', async () => {
+test.each([
+  { videoModel: 'morlavex-veo-3.1-lite', statusRoute: STATUS, providerTaskKind: 'videos' },
+  {
+    videoModel: 'morlavex-gemini-omni-1.1',
+    statusRoute: 'POST /managed/media/interactions/status',
+    providerTaskKind: 'interactions',
+  },
+])('a clip of $videoModel outlives the application that asked for it', async (given) => {
+  const { videoModel, statusRoute, providerTaskKind } = given;
+  const name = `survivor of ${videoModel}`;
   // Nobody hears of the finished clip before the kill.
-  await misbehave(STATUS, { status: 503, times: 1000 });
-  void shell.makeClip('survivor');
+  await misbehave(statusRoute, { status: 503, times: 1000 });
+  void shell.makeClip(name, videoModel);
   await vi.waitFor(async () => {
-    expect(await shell.status('survivor')).toMatchObject({
+    expect(await shell.status(name)).toMatchObject({
       status: 'pending',
-      providerTaskKind: 'videos',
+      providerTaskKind,
     });
   }, PATIENCE);
   await shell.kill();
-  expect(clips('survivor')).toEqual([]);
+  expect(clips(name)).toEqual([]);
   await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
 
   shell = await Shell.signedIn();
   await vi.waitFor(
-    async () => expect(await shell.status('survivor')).toMatchObject({ status: 'success' }),
+    async () => expect(await shell.status(name)).toMatchObject({ status: 'success' }),
     PATIENCE,
   );
-  expect(clips('survivor')).toEqual(['ftyp']);
-  expect(await shell.makeClip('survivor')).toMatchObject({ value: { status: 'success' } });
-  expect(await submissions('survivor')).toBe(1);
+  expect(clips(name)).toEqual(['ftyp']);
+  expect(await shell.makeClip(name, videoModel)).toMatchObject({ value: { status: 'success' } });
+  expect(await submissions(name)).toBe(1);
+});
+
+test('a picture of the library becomes part of the next one', async () => {
+  const request = { imageModel: 'morlavex-nano-banana-2', nodeId: 'picture' };
+  const make = async (fields: object) => {
+    const envelope = await shell.ask('image-generation', { ...request, ...fields });
+    expect(envelope).toMatchObject({ ok: true });
+    return (envelope as { value: { resultUrl: string } }).value.resultUrl;
+  };
+  const first = await make({ prompt: 'first' });
+  const second = await make({ prompt: 'second', imageBase64: [first], aspectRatio: '16:9' });
+  const { width, height } = await sharp(join(folder, second)).metadata();
+  expect([width, height]).toEqual([1792, 1024]);
+  expect(await shell.ask('generation-status', { nodeId: 'picture' })).toMatchObject({
+    value: { status: 'success', resultUrl: second },
+  });
 });
 
 test('a request whose answer the killed application never got is not sent again', async () => {
