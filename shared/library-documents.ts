@@ -139,3 +139,22 @@ export interface LibraryAsset extends StoredDocument {
   createdAt: string;
   updatedAt: string;
 }
+
+export interface TrimmedVideo {
+  success: true;
+  url: string;
+  filename: string;
+  /** In seconds. */
+  duration: number;
+}
+
+export interface FrozenFrame {
+  success: true;
+  resultUrl: string;
+  /** The same address. */
+  frameUrl: string;
+  filename: string;
+  createdAt: string;
+  sourceUrl: string;
+  sourceTimeSeconds: number;
+}

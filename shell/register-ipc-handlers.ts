@@ -4,9 +4,13 @@ import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handle
 import { createAccountCallbacks } from '../server/ipc/account-callbacks.ts';
 import { createLocalAccountCache } from '../server/ipc/local-account-cache.ts';
 import { createManagedGenerations } from '../server/ipc/managed-generations.ts';
+import { createLibraryAssetIpcHandlers } from '../server/ipc/media-handlers.ts';
 import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
+import { createWorkflowBlueprintIpcHandlers } from '../server/ipc/workflow-blueprint-handlers.ts';
+import { createWorkflowNodeSanitizer } from '../server/services/workflow-node-sanitizer.ts';
+import { mediaFoldersOf } from '../server/utils/library-dir.ts';
 import { channels } from '../shared/page-bridge.ts';
 import type { BackendProcess } from './backend-process.ts';
 import { openOutside } from './open-outside.ts';
@@ -62,6 +66,15 @@ export function registerIpcHandlers({
       setBackendBaseUrl: (baseUrl) => {
         cloudBaseUrl = baseUrl;
       },
+    }),
+  );
+
+  registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(libraryDir)));
+  registry.register(
+    createWorkflowBlueprintIpcHandlers({
+      libraryDir,
+      sanitizeNodes: createWorkflowNodeSanitizer(mediaFoldersOf(libraryDir)),
+      getActiveAccount: account.getActiveAccount,
     }),
   );
 

@@ -1,6 +1,6 @@
 import { Failure } from '../../shared/failure.ts';
 import type { BackendAddress, Handlers } from '../../shared/ipc-contracts.ts';
-import type { StoredDocument } from '../../shared/library-documents.ts';
+import type { FrozenFrame, StoredDocument, TrimmedVideo } from '../../shared/library-documents.ts';
 import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
@@ -17,11 +17,15 @@ export function createNonChatProxyIpcHandlers({
   managedGenerations,
 }: Dependencies): Handlers {
   const backend = createBackendCalls(getBackendAddress);
+  const runTool = async <Result>(path: string, body: object) =>
+    (await backend.callBackend(path, { method: 'POST', body, longRunning: true })) as Result;
 
   return {
     'backend-address': () => getBackendAddress(),
     'get-public-workflow': ({ workflowId }) => publicWorkflow(backend.callBackend, workflowId),
     ...createGenerationHandlers(backend, managedGenerations),
+    'trim-video': (cut) => runTool<TrimmedVideo>('/api/trim-video', cut),
+    'freeze-frame': (frame) => runTool<FrozenFrame>('/api/freeze-frame', frame),
   };
 }
 

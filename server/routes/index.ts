@@ -1,8 +1,17 @@
+import { join } from 'node:path';
 import type { Router } from 'express';
 import type { AppLocals } from '../app-locals.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
+import { createWorkflowNodeSanitizer } from '../services/workflow-node-sanitizer.ts';
+import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { assetRoutes } from './assets.ts';
+import { blueprintRoutes } from './blueprints.ts';
+import { freezeFrameRoutes } from './freeze-frame.ts';
+import { libraryAssetRoutes } from './library-assets.ts';
 import { libraryFileRoutes } from './library-files.ts';
 import { pageRoutes } from './page.ts';
+import { trimVideoRoutes } from './trim-video.ts';
+import { workflowRoutes } from './workflows.ts';
 
 export interface RouteParts {
   libraryDir: string;
@@ -14,8 +23,18 @@ export interface RouteParts {
 
 /** Every route that the application's own pages may call. The first one that matches answers. */
 export function routeTable({ libraryDir, pageDir }: RouteParts): [path: string, routes: Router][] {
+  const folders = mediaFoldersOf(libraryDir);
+  const sanitizeNodes = createWorkflowNodeSanitizer(folders);
+  const workflowsDir = join(libraryDir, 'workflows');
+  const blueprintsDir = join(libraryDir, 'blueprints');
   return [
     ['/library', libraryFileRoutes({ libraryDir })],
+    ['/api/library', libraryAssetRoutes(folders)],
+    ['/api/workflows', workflowRoutes({ workflowsDir, sanitizeNodes })],
+    ['/api/blueprints', blueprintRoutes({ blueprintsDir, sanitizeNodes })],
+    ['/api/assets', assetRoutes(folders)],
+    ['/api/freeze-frame', freezeFrameRoutes(folders)],
+    ['/api/trim-video', trimVideoRoutes(folders)],
     ...(pageDir ? [['/', pageRoutes(pageDir)] satisfies [string, Router]] : []),
   ];
 }

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -47,13 +48,24 @@ test('a large picture gets one upright preview, however many ask for it', async 
 });
 
 test('a picture replaced under the same name gets a new preview', async () => {
-  await plain(1000, 800, '#ff0000').png().toFile(imagePath('frame.png'));
-  await previewOf('frame.png');
-  writeFileSync(imagePath('frame.png'), await plain(1000, 800, '#0000ff').png().toBuffer());
-  const { dominant } = await sharp((await previewOf('frame.png'))!).stats();
-  expect(dominant.b).toBeGreaterThan(200);
+  for (const [size, color] of [
+    [300, 'red'],
+    [800, 'red'],
+    [900, 'blue'],
+  ] as const) {
+    await plain(size, size, color).webp().toFile(imagePath('new.webp'));
+    renameSync(imagePath('new.webp'), imagePath('frame.webp'));
+    const preview = await previewOf('frame.webp');
+    if (size === 300) expect(preview).toBeNull();
+    else expect(await colorOf(preview!)).toBe(color);
+  }
   expect(cached()).toHaveLength(2);
 });
+
+async function colorOf(path: string) {
+  const { dominant } = await sharp(path).stats();
+  return dominant.r > dominant.b ? 'red' : 'blue';
+}
 
 test('a damaged picture is shown as far as it goes', async () => {
   const whole = await plain(1000, 800).jpeg().toBuffer();

@@ -79,6 +79,8 @@ const isFilled = (path: string) =>
 async function makePreview(source: string, preview: string, width: number) {
   // Loaded with the first preview: most starts find all of theirs in the cache.
   const { default: sharp } = await import('sharp');
+  // Its cache knows files by their names, and goes on answering for a picture that was replaced.
+  sharp.cache(false);
   // A damaged picture is shown as far as it goes, as browsers do.
   const picture = sharp(source, { failOn: 'none' });
   const header = await picture.metadata().catch(() => undefined);

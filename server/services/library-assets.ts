@@ -1,5 +1,6 @@
 import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { Failure } from '../../shared/failure.ts';
 import type {
   AssetCategory,
   LibraryAsset,
@@ -66,7 +67,15 @@ export const saveLibraryAssets = ({
   ...folder
 }: AssetFolder & { assets: LibraryAsset[] }) => writeJson(indexOf(folder), assets);
 
-type Deletion = { found: true } | { found: false; reason: 'library_not_found' | 'asset_not_found' };
+type Deletion = { found: true } | { found: false; reason: keyof typeof MISSING };
+
+const MISSING = { library_not_found: 'Library not found', asset_not_found: 'Asset not found' };
+
+/** What the page hears of a deletion. */
+export function answerDeletion(deletion: Deletion): { success: true } {
+  if (deletion.found) return { success: true };
+  throw new Failure(MISSING[deletion.reason], { code: 'NOT_FOUND', statusCode: 404 });
+}
 
 export function deleteLibraryAssetById({
   assetId,

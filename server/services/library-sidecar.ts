@@ -11,6 +11,9 @@ import { unlessMissing, withFolderLock, writeJson } from '../utils/files.ts';
  */
 const TIMES_FILE = '.sidecar-times';
 
+/** Begins the name of a media file that another program is still writing. */
+export const UNFINISHED = '.unfinished-';
+
 /** Puts a media file of the folder into the media history. Every sidecar is written here. */
 export function writeSidecar(
   folder: string,
@@ -48,7 +51,7 @@ export function listSidecars(folder: string): string[] {
     const sidecar = readIfSound(folder, id);
     if (sidecar) added.push([id, timeOf(sidecar)]);
   }
-  const leftovers = files.filter((name) => name.endsWith('.tmp') && isOld(join(folder, name)));
+  const leftovers = files.filter((name) => isUnfinished(name) && isOld(join(folder, name)));
   if (added.length > 0 || leftovers.length > 0) tidy(folder, leftovers, added);
   return [...found, ...added]
     .sort(([idA, a], [idB, b]) => b - a || (idA < idB ? 1 : -1))
@@ -78,6 +81,8 @@ function readTimes(folder: string) {
   }
   return times;
 }
+
+const isUnfinished = (name: string) => name.startsWith(UNFINISHED) || name.endsWith('.tmp');
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 

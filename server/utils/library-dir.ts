@@ -42,3 +42,11 @@ function isUsable(folder: string) {
 export function createLibraryFolders(libraryDir: string) {
   for (const folder of LIBRARY_FOLDERS) mkdirSync(join(libraryDir, folder), { recursive: true });
 }
+
+/** The folders of the library's media, by the names under which the stores take them. */
+export const mediaFoldersOf = (libraryDir: string) => ({
+  imagesDir: join(libraryDir, 'images'),
+  videosDir: join(libraryDir, 'videos'),
+  audiosDir: join(libraryDir, 'audios'),
+  libraryAssetsDir: join(libraryDir, 'assets'),
+});

@@ -1,0 +1,31 @@
+import type { Handlers } from '../../shared/ipc-contracts.ts';
+import {
+  answerDeletion,
+  deleteLibraryAssetById,
+  listLibraryAssets,
+} from '../services/library-assets.ts';
+import {
+  deleteAssetHistoryItem,
+  listAssetHistory,
+  type MediaFolders,
+  saveAssetHistoryItem,
+} from '../services/media-history.ts';
+
+interface Dependencies extends MediaFolders {
+  libraryAssetsDir: string;
+}
+
+/** The reference assets and the media history, straight from the library folder. */
+export function createLibraryAssetIpcHandlers({
+  libraryAssetsDir,
+  ...folders
+}: Dependencies): Handlers {
+  return {
+    'list-library-assets': () => listLibraryAssets({ libraryAssetsDir }),
+    'delete-library-asset': ({ assetId }) =>
+      answerDeletion(deleteLibraryAssetById({ libraryAssetsDir, assetId })),
+    'list-media-history': (page) => listAssetHistory({ ...folders, ...page }),
+    'save-media': (media) => saveAssetHistoryItem({ ...folders, ...media }),
+    'delete-media': (item) => deleteAssetHistoryItem({ ...folders, ...item }),
+  };
+}
