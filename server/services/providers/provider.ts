@@ -1,0 +1,123 @@
+import type { AppLocals, ProviderKeyName } from '../../app-locals.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
+import type {
+  OnProviderStatus,
+  ProviderGeneration,
+  ProviderTaskRecord,
+  VideoMode,
+} from '../provider-adapter.ts';
+
+/** The backend's settings; one of the flags ties a run to one kind of credential. */
+export interface GenerationSettings extends AppLocals {
+  BYOK_API_KEY_ONLY?: boolean;
+  XAI_OAUTH_ONLY?: boolean;
+}
+
+/**
+ * All that the application knows of one outside media service. A new one is a module with such an
+ * entry and a line in the table of `index.ts`; handlers, recovery, key routes and the model picker
+ * read the table.
+ */
+export interface GenerationProvider {
+  /** As in the catalog's list of providers, in `api-keys.json` and in `ProviderGeneration`. */
+  id: string;
+  /** The settings that hold its credential, all of them needed. */
+  keys: ProviderKeyName[];
+  /**
+   * What the adapter's calls take as `apiKey`. Fails, without asking the service, with the sentence
+   * that the user reads when there is none.
+   */
+  credential(settings: GenerationSettings): string | Promise<string>;
+  /** Fails with the reason when the service refuses the keys, given under their names in `keys`. */
+  checkKeys(keys: Partial<Record<ProviderKeyName, string>>): Promise<void>;
+  images?: ImageBranch;
+  videos?: VideoBranch[];
+  tasks?: TaskReader[];
+}
+
+interface Branch<Request, Result> {
+  /** Takes the model id trimmed and in lower case. The first branch of the table that says yes runs. */
+  serves(modelId: string): boolean;
+  /** Calls one operation of the adapter, once: it may cost the user money. */
+  generate(request: Request): Promise<Result>;
+}
+export type ImageBranch = Branch<ImageRequest, GeneratedImages>;
+export type VideoBranch = Branch<VideoRequest, GeneratedVideo>;
+
+interface BranchRequest {
+  /** Trimmed and in lower case; empty when the request names no model. */
+  modelId: string;
+  prompt: string;
+  aspectRatio?: string;
+  resolution?: string;
+  apiKey: string;
+  onStatus: OnProviderStatus;
+}
+
+export interface ImageRequest extends BranchRequest {
+  /** Input images as data URLs. */
+  images: string[];
+  variations: 1 | 2 | 4;
+  imageQuality?: string;
+  transparentBackground?: boolean;
+  webSearch?: boolean;
+  imageSearch?: boolean;
+  thinkingLevel?: string;
+  previousInteractionId?: string;
+}
+
+export interface VideoRequest extends BranchRequest {
+  /** First and last frame as data URLs. */
+  firstFrame?: string;
+  lastFrame?: string;
+  /** Data URLs or public web addresses; absent when the request has none. */
+  referenceImages?: string[];
+  referenceVideos: string[];
+  referenceAudios: string[];
+  /** The video to edit, extend or take the motion from: as a data URL, and as the request named it. */
+  sourceVideo?: string;
+  sourceVideoAsSent?: string;
+  sourceVideoGeneration?: ProviderGeneration;
+  draftId?: string;
+  duration?: number;
+  generateAudio: boolean;
+  videoMode?: VideoMode;
+  webSearch: boolean;
+  settings: GenerationSettings;
+  nodeId?: string;
+}
+
+/** How a result came about, as far as the service tells. */
+interface TaskDetails {
+  providerTaskId?: string;
+  providerTaskKind?: string;
+  providerGeneration?: ProviderGeneration;
+  providerCost?: number;
+  /** What the sidecar and the job keep under the provider's name. */
+  providerDetails?: Record<string, unknown>;
+}
+
+/** Bytes, or the public address that they are fetched from. */
+export type GeneratedMedia = { bytes: Buffer; extension: string } | { url: string };
+
+export interface GeneratedImages extends TaskDetails {
+  /** A list is answered and described as one, also when it holds a single picture. */
+  images: GeneratedMedia | GeneratedMedia[];
+}
+
+export interface GeneratedVideo extends TaskDetails {
+  video: Buffer | { url: string };
+}
+
+/** Finds out what became of a paid task whose request has ended. It never starts one. */
+export interface TaskReader {
+  /** "fal", "google-veo": unique among all readers. */
+  id: string;
+  providerLabel: string;
+  waitingLabel: string;
+  /** All texts are trimmed and in lower case, and empty when the job lacks them. */
+  reads(task: { providerId: string; label: string; modelId: string; kind: string }): boolean;
+  recover(job: GenerationJob, apiKey: string): Promise<ProviderTaskRecord>;
+  /** Kinds of results whose broken requests are left to this reader instead of being failed. */
+  resumes: ('image' | 'video')[];
+}
