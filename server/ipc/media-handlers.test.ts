@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
+import { createMessageRegistry } from './message-registry.ts';
+
+const library = mkdtempSync(join(tmpdir(), 'media-handlers-'));
+afterAll(() => rmSync(library, { recursive: true }));
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+const registry = createMessageRegistry({
+  telemetry: { recordIpcInvocation: () => {} },
+  onAuthRejected: () => {},
+});
+registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(library)));
+
+test('the page saves, lists and deletes media', async () => {
+  const media = { type: 'images', data: 'data:image/png;base64,AAAA', prompt: 'a cat' };
+  const saved = await registry.request('save-media', media);
+  const item = expect.objectContaining({ prompt: 'a cat', mimeType: 'image/png' });
+  expect(await registry.request('list-media-history', { type: 'images' })).toEqual({
+    ok: true,
+    value: [item],
+  });
+  expect(await registry.request('list-media-history', { type: 'images', limit: 20 })).toEqual({
+    ok: true,
+    value: { assets: [item], total: 1, hasMore: false },
+  });
+  const { id } = (saved as { value: { id: string } }).value;
+  for (const assetId of [id, 'missing']) {
+    expect(await registry.request('delete-media', { type: 'images', assetId })).toEqual({
+      ok: true,
+      value: { success: true },
+    });
+  }
+  expect(await registry.request('list-library-assets')).toEqual({ ok: true, value: [] });
+});
+
+test.each([
+  { name: 'delete-library-asset', payload: { assetId: '1' }, message: 'Library not found' },
+  {
+    name: 'save-media',
+    payload: { type: 'videos', data: 'data:image/png;base64,AAAA' },
+    message: 'Unsupported video type.',
+  },
+  {
+    name: 'save-media',
+    payload: {
+      type: 'images',
+      data: `data:image/png;base64,${'AAAA'.repeat((100 * 1024 * 1024) / 3 + 1)}`,
+    },
+    message: 'Assets must be no larger than 100 MB.',
+  },
+])('$name tells the user: $message', async ({ name, payload, message }) => {
+  expect(await registry.request(name, payload)).toMatchObject({ ok: false, message });
+});
