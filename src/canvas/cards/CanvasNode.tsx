@@ -3,6 +3,7 @@ import type { NodeType } from '../../../shared/workflow-node.ts';
 import { pressNode } from '../gestures/press-node.ts';
 import { useCanvas, useNode } from '../store.ts';
 import styles from './card.module.css';
+import { NodeConnectors } from './NodeConnectors.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
 import { TextContent } from './TextContent.tsx';
 
@@ -35,6 +36,7 @@ export function CanvasNode({ id }: { id: string }) {
       data-highlighted={isHighlighted || undefined}
       onPointerDown={(event) => pressNode(event.nativeEvent, id)}
     >
+      <NodeConnectors id={id} isPersistent={isSelected} />
       <Card id={id} />
     </div>
   );

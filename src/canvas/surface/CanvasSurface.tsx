@@ -1,4 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
+import { ConnectionEdges } from '../edges/ConnectionEdges.tsx';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { startPanning } from '../gestures/pan-canvas.ts';
 import { startSelecting } from '../gestures/select-box.ts';
@@ -43,6 +44,7 @@ export function CanvasSurface() {
       <DotGrid />
       <div className={styles.sheen} />
       <WorldLayer>
+        <ConnectionEdges />
         <NodeLayer />
       </WorldLayer>
       <SelectionRectangle />
