@@ -21,6 +21,8 @@ export interface GenerationSettings extends AppLocals {
 export interface GenerationProvider {
   /** As in the catalog's list of providers, in `api-keys.json` and in `ProviderGeneration`. */
   id: string;
+  /** In sentences such as "Failed to download video from Fal". */
+  label: string;
   /** The settings that hold its credential, all of them needed. */
   keys: ProviderKeyName[];
   /**
@@ -35,14 +37,14 @@ export interface GenerationProvider {
   tasks?: TaskReader[];
 }
 
-interface Branch<Request, Result> {
+interface Branch<Request> {
   /** Takes the model id trimmed and in lower case. The first branch of the table that says yes runs. */
   serves(modelId: string): boolean;
   /** Calls one operation of the adapter, once: it may cost the user money. */
-  generate(request: Request): Promise<Result>;
+  generate(request: Request): Promise<GeneratedResult>;
 }
-export type ImageBranch = Branch<ImageRequest, GeneratedImages>;
-export type VideoBranch = Branch<VideoRequest, GeneratedVideo>;
+export type ImageBranch = Branch<ImageRequest>;
+export type VideoBranch = Branch<VideoRequest>;
 
 interface BranchRequest {
   /** Trimmed and in lower case; empty when the request names no model. */
@@ -87,26 +89,20 @@ export interface VideoRequest extends BranchRequest {
   nodeId?: string;
 }
 
-/** How a result came about, as far as the service tells. */
-interface TaskDetails {
-  providerTaskId?: string;
-  providerTaskKind?: string;
-  providerGeneration?: ProviderGeneration;
-  providerCost?: number;
-  /** What the sidecar and the job keep under the provider's name. */
-  providerDetails?: Record<string, unknown>;
-}
-
 /** Bytes, or the public address that they are fetched from. */
 export type GeneratedMedia = { bytes: Buffer; extension: string } | { url: string };
 
-export interface GeneratedImages extends TaskDetails {
-  /** A list is answered and described as one, also when it holds a single picture. */
-  images: GeneratedMedia | GeneratedMedia[];
-}
-
-export interface GeneratedVideo extends TaskDetails {
-  video: Buffer | { url: string };
+/** What an adapter's answer comes down to. The caller fetches, saves and describes the media. */
+export interface GeneratedResult {
+  /** A list of pictures is answered and described as one, also when it holds a single picture. */
+  media: GeneratedMedia | GeneratedMedia[];
+  providerTaskId?: string;
+  providerTaskKind?: string;
+  /** Made from the other fields when the branch gives none. */
+  providerGeneration?: ProviderGeneration;
+  providerCost?: number;
+  /** What the sidecar and the job keep under the provider's id. */
+  providerDetails?: Record<string, unknown>;
 }
 
 /** Finds out what became of a paid task whose request has ended. It never starts one. */
@@ -118,6 +114,6 @@ export interface TaskReader {
   /** All texts are trimmed and in lower case, and empty when the job lacks them. */
   reads(task: { providerId: string; label: string; modelId: string; kind: string }): boolean;
   recover(job: GenerationJob, apiKey: string): Promise<ProviderTaskRecord>;
-  /** Kinds of results whose broken requests are left to this reader instead of being failed. */
+  /** Results of a request that broke off are left to this reader, instead of failing. */
   resumes: ('image' | 'video')[];
 }
