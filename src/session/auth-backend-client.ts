@@ -1,17 +1,15 @@
+import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
 import { callShell } from '../backend/shell.ts';
-import type { AccountSession } from './account-session.ts';
 import { unwrapAuthError } from './auth-errors.ts';
 import { runOnce } from './shared-promise.ts';
-
-export type ManagedKeyScope = 'chat' | 'media' | 'reve';
 
 /** The window's way to the account service. */
 export interface AuthBackendClient {
   isConfigured(): boolean;
   exchangeFirebaseToken(idToken: string): Promise<AccountSession>;
   getEntitlement(idToken: string): Promise<Record<string, unknown>>;
-  ensureManagedProvider(idToken: string, repairScope?: ManagedKeyScope): Promise<AccountSession>;
+  ensureManagedProvider(idToken: string, repairScope?: ManagedScope): Promise<AccountSession>;
   clearManagedCredentials(): Promise<unknown>;
   openExternal(url: string): Promise<unknown>;
 }
@@ -29,18 +27,16 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
     isConfigured: () => baseUrl !== '',
     async exchangeFirebaseToken(idToken) {
       await ensureAuthBackendBaseUrl();
-      const answer = await call('sign-in-exchange', { idToken, ...timeZone() });
-      return unwrapAuthError(answer) as AccountSession;
+      return unwrapAuthError(await call('sign-in-exchange', { idToken, ...timeZone() }));
     },
     async getEntitlement(idToken) {
       await ensureAuthBackendBaseUrl();
-      const answer = await call('account-status', { idToken, ...timeZone() });
-      return unwrapAuthError(answer) as Record<string, unknown>;
+      return unwrapAuthError(await call('account-status', { idToken, ...timeZone() }));
     },
     async ensureManagedProvider(idToken, repairScope) {
       await ensureAuthBackendBaseUrl();
       const payload = { idToken, ...timeZone(), ...(repairScope && { repairScope }) };
-      return (await call('ensure-managed-provider', payload)) as AccountSession;
+      return call('ensure-managed-provider', payload);
     },
     clearManagedCredentials: () => call('clear-managed-credentials', {}),
     openExternal: (url) => call('open-in-browser', { url }),

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
+import type { AccountSession } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { AccountSession } from './account-session.ts';
 import type { AuthBackendClient } from './auth-backend-client.ts';
 import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
 

@@ -5,8 +5,8 @@ import { connectHostedSignIn } from './hosted-sign-in.ts';
 import { createSession } from './session.ts';
 import { createSignInClient } from './sign-in-client.ts';
 
+export type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 export type { AccountRecord } from './account-record.ts';
-export type { AccountSession, ManagedProvider } from './account-session.ts';
 export { isAuthSessionError, unwrapAuthError } from './auth-errors.ts';
 export type { SignInUser } from './hosted-sign-in.ts';
 export { type LocalAccount, listLocalAccounts } from './local-accounts.ts';
@@ -28,8 +28,8 @@ export const session = createSession(
     signIn,
     cloud: authBackendClient,
     ...(window.morlavex && {
-      restoreLocalAccount: async (firebaseUid: string) =>
-        (await callShell('restore-local-account', { firebaseUid })) as { restored: boolean },
+      restoreLocalAccount: (firebaseUid: string) =>
+        callShell('restore-local-account', { firebaseUid }),
     }),
   },
   pageSettings,

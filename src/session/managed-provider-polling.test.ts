@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ManagedProvider } from './account-session.ts';
+import type { ManagedProvider } from '../../shared/account-session.ts';
 import { createManagedProviderPolling } from './managed-provider-polling.ts';
 
 beforeEach(() => void vi.useFakeTimers());

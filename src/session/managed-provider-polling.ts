@@ -1,4 +1,4 @@
-import type { AccountSession, ManagedProvider } from './account-session.ts';
+import type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 
 export interface PollingInputs {
   userId?: string;
@@ -13,7 +13,11 @@ interface Dependencies {
   accept(answer: AccountSession): ManagedProvider | undefined;
 }
 
-const UNSETTLED = ['provisioning', 'repairing', 'temporarily_unavailable'];
+const UNSETTLED = new Set<string | undefined>([
+  'provisioning',
+  'repairing',
+  'temporarily_unavailable',
+]);
 const USUAL_DELAY = 5000;
 
 export const retryDelay = ({ retryAfterMs }: Partial<ManagedProvider> = {}) =>
@@ -35,7 +39,7 @@ export function createManagedProviderPolling(dependencies: Dependencies) {
     known = now;
     stopLoop();
     const { provider, userId, isAccountReady } = inputs;
-    if (!provider || !UNSETTLED.includes(provider.status) || !userId || !isAccountReady) return;
+    if (!provider || !UNSETTLED.has(provider.status) || !userId || !isAccountReady) return;
     stopLoop = startLoop(inputs, provider);
   }
 
@@ -53,7 +57,7 @@ export function createManagedProviderPolling(dependencies: Dependencies) {
         // An answer that asks for patience must not start the loop again without a delay.
         known = keyOf({ ...inputs, provider: answer.managedProvider });
         const provider = dependencies.accept(answer);
-        if (!provider || !UNSETTLED.includes(provider.status)) return;
+        if (!provider || !UNSETTLED.has(provider.status)) return;
         delay = retryDelay(provider);
       } catch (failure) {
         if (isStopped) return;

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
+import type { AccountSession } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { loadedEmptyAccount, readAccountRecord } from './account-record.ts';
-import type { AccountSession } from './account-session.ts';
 import type { AuthBackendClient } from './auth-backend-client.ts';
 import { isAuthSessionError } from './auth-errors.ts';
 import type { SignInUser } from './hosted-sign-in.ts';
@@ -96,7 +96,7 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
           statusCode: 401,
         });
       }
-      if (isLatest()) acceptAccount(session, token, isLatest);
+      if (isLatest()) acceptAccount(user.uid, session, token, isLatest);
     } catch (failure) {
       console.error('The account could not be loaded:', failure);
       if (isLatest()) acceptFailure(failure, isSilent);
@@ -108,12 +108,16 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
     }
   }
 
-  function acceptAccount(session: AccountSession, token: string, isLatest: () => boolean) {
-    const user = session.user!;
+  function acceptAccount(
+    userId: string,
+    session: AccountSession,
+    token: string,
+    isLatest: () => boolean,
+  ) {
     const entitlement = readAccountRecord(session.entitlement);
-    verifiedUserId = user.firebaseUid;
+    verifiedUserId = userId;
     exchangedToken = token;
-    rememberVerifiedSession(user.firebaseUid, user);
+    rememberVerifiedSession(userId, session.user);
     setState({ session, entitlement, phase: 'account_ready', error: null });
     if (Object.keys(entitlement.usage).length === 0) loadUsage(token, isLatest);
   }

@@ -1,6 +1,6 @@
+import type { AccountSession } from '../../shared/account-session.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
 import { type AccountRecord, unknownAccount } from './account-record.ts';
-import type { AccountSession } from './account-session.ts';
 import type { SignInUser } from './hosted-sign-in.ts';
 
 export type SessionPhase =

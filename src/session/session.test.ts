@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AccountSession } from '../../shared/account-session.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
-import type { AccountSession } from './account-session.ts';
 import { accountOf, fakeBrowser, fakeCloud, fakeHostedSignIn, offline, refused } from './fakes.ts';
 import { createSession, USAGE_EVENT } from './session.ts';
 import { isAccountReady } from './session-state.ts';

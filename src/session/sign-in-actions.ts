@@ -1,6 +1,6 @@
+import type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
-import type { AccountSession, ManagedProvider } from './account-session.ts';
 import type { SessionCore, SessionDependencies } from './session-core.ts';
 import { isAccountReady } from './session-state.ts';
 

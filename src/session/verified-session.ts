@@ -1,4 +1,4 @@
-import type { AccountUser } from './account-session.ts';
+import type { AccountUser } from '../../shared/account-session.ts';
 
 export const VERIFIED_SESSION_KEY = 'morlavex.verifiedSession.v1';
 const LIFETIME = 30 * 24 * 60 * 60 * 1000;
@@ -27,7 +27,7 @@ export function readVerifiedSession(forUserId?: string): VerifiedSession | undef
   return undefined;
 }
 
-export function rememberVerifiedSession(uid: string, { firebaseUid, id, email }: AccountUser) {
+export function rememberVerifiedSession(uid: string, { firebaseUid, id, email }: AccountUser = {}) {
   const record: VerifiedSession = {
     uid,
     verifiedAt: Date.now(),

@@ -21,13 +21,18 @@ export interface DesktopAuthScreenProps {
   onRetry(): void;
 }
 
+/** Drawing the backdrop takes a while, and a remembered user is through before it is worth it. */
+const BACKDROP_DELAY = 300;
+
 const Backdrop = lazy(async () => {
+  await new Promise((done) => setTimeout(done, BACKDROP_DELAY));
   const { DesktopAuthWarpBackground } = await import('./desktop-auth-warp-background.tsx');
   return { default: DesktopAuthWarpBackground };
 });
 
 /** Covers the window until the account is ready. */
 export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
+  const { phase } = props;
   const [entry, setEntry] = useState({ isSignUp: false, email: '', password: '', wasSent: false });
 
   return (
@@ -37,14 +42,17 @@ export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
           <Backdrop />
         </Suspense>
       </CrashGuard>
-      <div className={styles.card} aria-live="polite">
+      <div
+        className={`${styles.card} ${phase === 'checking_session' ? styles.passing : ''}`}
+        aria-live="polite"
+      >
         {view()}
       </div>
     </main>
   );
 
   function view() {
-    switch (props.phase) {
+    switch (phase) {
       case 'checking_session':
         return <LoadingView />;
       case 'signed_out':
