@@ -1,11 +1,21 @@
 import { equal } from 'node:assert/strict';
-import { writeSync } from 'node:fs';
+import { statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   createBlueprint,
   getBlueprintById,
   updateBlueprintById,
 } from '../server/services/blueprint-store.ts';
+import {
+  loadLibraryAssets,
+  sanitizeAssetEntry,
+  saveLibraryAssets,
+} from '../server/services/library-assets.ts';
+import {
+  deleteAssetHistoryItem,
+  listAssetHistory,
+  saveAssetBuffer,
+} from '../server/services/media-history.ts';
 import {
   getWorkflowById,
   listWorkflowAccounts,
@@ -14,6 +24,8 @@ import {
   saveWorkflow,
 } from '../server/services/workflow-store.ts';
 import { withFolderLock } from '../server/utils/files.ts';
+import { mediaFoldersOf } from '../server/utils/library-dir.ts';
+import type { AssetHistoryItem } from '../shared/library-documents.ts';
 
 /**
  * What the library's writers do at the same time. `save` stores the count under the writer's name, in
@@ -29,6 +41,8 @@ export const documents: Record<string, SharedDocument> = {
   'small project': { save: saveProject('small', 20_000), saved: findInProjectList('small') },
   blueprint: { save: patchBlueprint, saved: findInBlueprint },
   accounts: { save: rememberWriter, saved: findAmongAccounts },
+  media: { save: savePicture, saved: findInHistory },
+  assets: { save: replaceAsset, saved: findAmongAssets },
 };
 
 const account = { id: 'one' };
@@ -89,6 +103,46 @@ function rememberWriter(library: string, writer: string, count: number) {
 function findAmongAccounts(library: string, writer: string) {
   const entry = listWorkflowAccounts(workflowsOf(library)).find(({ id }) => id === writer);
   return entry && Number(entry.displayName);
+}
+
+const mediaOf = (library: string) => ({ ...mediaFoldersOf(library), type: 'images' as const });
+
+/** Each writer keeps one picture, and its count is the picture's prompt. */
+function picturesOf(library: string, writer: string) {
+  const pictures = listAssetHistory(mediaOf(library)) as AssetHistoryItem[];
+  return pictures.filter(({ metadata }) => metadata?.writer === writer);
+}
+
+function savePicture(library: string, writer: string, count: number) {
+  const { imagesDir, type } = mediaOf(library);
+  const earlier = picturesOf(library, writer);
+  saveAssetBuffer({
+    ...{ targetDir: imagesDir, type, buffer: Buffer.alloc(50_000, 'a'), mimeType: 'image/png' },
+    ...{ prompt: String(count), metadata: { writer } },
+  });
+  for (const { id } of earlier) deleteAssetHistoryItem({ ...mediaOf(library), assetId: id });
+}
+
+function findInHistory(library: string, writer: string) {
+  const countOf = ({ prompt }: AssetHistoryItem) => Number(prompt);
+  const [latest] = picturesOf(library, writer).sort((a, b) => countOf(b) - countOf(a));
+  if (!latest) return undefined;
+  equal(statSync(join(library, 'images', latest.filename)).size, 50_000);
+  return countOf(latest);
+}
+
+function replaceAsset(library: string, writer: string, count: number) {
+  const folder = mediaFoldersOf(library);
+  withFolderLock(folder.libraryAssetsDir, () => {
+    const others = loadLibraryAssets(folder).filter(({ id }) => id !== writer);
+    const asset = sanitizeAssetEntry({ id: writer, name: String(count) });
+    saveLibraryAssets({ ...folder, assets: [...others, asset] });
+  });
+}
+
+function findAmongAssets(library: string, writer: string) {
+  const asset = loadLibraryAssets(mediaFoldersOf(library)).find(({ id }) => id === writer);
+  return asset && Number(asset.name);
 }
 
 if (import.meta.main) {
