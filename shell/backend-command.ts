@@ -24,6 +24,8 @@ export function spawnBackend(surroundings: Surroundings) {
     env: { ...process.env, ...backendEnvironment(surroundings) },
     // The backend ends when its standard input closes: it never outlives the shell.
     stdio: 'pipe',
+    // In a group of its own: Ctrl+C in a terminal must end the windows first.
+    detached: process.platform !== 'win32',
     windowsHide: true,
   });
 }
