@@ -16,6 +16,8 @@ import {
 import { getAssetMimeTypeForExtension } from '../shared/media-types.ts';
 import { type ByteRange, parseByteRange } from './byte-range.ts';
 
+const CHUNK_BYTES = 256 * 1024;
+
 const SHARED_HEADERS = {
   // The page draws pictures of the library onto canvases and reads them back.
   'Access-Control-Allow-Origin': '*',
@@ -77,7 +79,7 @@ async function answerFile(request: Request, path: string, cacheControl: string) 
 }
 
 const streamFile = (path: string, range?: ByteRange) =>
-  Readable.toWeb(createReadStream(path, range));
+  Readable.toWeb(createReadStream(path, { ...range, highWaterMark: CHUNK_BYTES }));
 
 const refuse = (request: Request, status: number, text: string, headers = {}) =>
   respond(request, status, { 'Content-Type': 'text/plain', ...headers }, () => text);
