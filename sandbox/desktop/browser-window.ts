@@ -1,0 +1,224 @@
+import { pathToFileURL } from 'node:url';
+import type { BrowserWindowConstructorOptions } from 'electron';
+import { app, noteClosedWindow } from './app.ts';
+import { openAppWindow, sendToBrowser } from './chromium.ts';
+import { clickMenuItem } from './menu.ts';
+import { openWindows } from './open-windows.ts';
+import { refuseUnknownKeys, StrictEmitter, strict } from './strict.ts';
+import { WebContents } from './web-contents.ts';
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+const knownOptions = [
+  'width',
+  'height',
+  'minWidth',
+  'minHeight',
+  'title',
+  'icon',
+  'backgroundColor',
+  'show',
+  'transparent',
+  'titleBarStyle',
+  'trafficLightPosition',
+  'autoHideMenuBar',
+  'webPreferences',
+];
+const knownPreferences = [
+  'preload',
+  'contextIsolation',
+  'nodeIntegration',
+  'sandbox',
+  'additionalArguments',
+];
+
+let focused: BrowserWindow | null = null;
+
+export class BrowserWindow extends StrictEmitter {
+  readonly webContents: WebContents;
+  private readonly options: BrowserWindowConstructorOptions;
+  private readonly self: BrowserWindow;
+  private targetId: string | undefined;
+  private isOpening = false;
+  private isClosed = false;
+  private isPainted = false;
+  private state: State = 'normal';
+  /** Changes of the window, one after another. */
+  private changes: Promise<unknown>;
+
+  static getAllWindows = () => [...openWindows];
+  static getFocusedWindow = () => focused;
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super(['ready-to-show', 'closed', 'focus']);
+    if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
+    const { webPreferences = {} } = options;
+    refuseUnknownKeys('BrowserWindow', options, knownOptions);
+    refuseUnknownKeys('webPreferences', webPreferences, knownPreferences);
+    if (webPreferences.contextIsolation === false || webPreferences.nodeIntegration) {
+      throw new Error('Pages with access to the runtime are not built in sandbox/desktop');
+    }
+    this.options = options;
+    this.webContents = strict(
+      'WebContents',
+      new WebContents({
+        title: options.title ?? app.name,
+        ...(options.backgroundColor && { backgroundColor: options.backgroundColor }),
+        webPreferences,
+        onWindowNews: (kind, detail) => this.receive(kind, detail),
+      }),
+    );
+    this.changes = this.webContents.session.catch(() => {});
+    this.self = strict('BrowserWindow', this);
+    openWindows.add(this.self);
+    if (options.show === false) this.minimize();
+    setImmediate(() => {
+      if (!this.isOpening) this.loadURL('about:blank').catch(() => {});
+    });
+    // biome-ignore lint/correctness/noConstructorReturn: every use must pass the check for unknown parts
+    return this.self;
+  }
+
+  loadURL(url: string) {
+    if (this.isOpening) return this.webContents.load(() => this.webContents.navigate(url));
+    this.isOpening = true;
+    return this.webContents.load(() => this.open(url));
+  }
+
+  loadFile = (path: string) => this.loadURL(pathToFileURL(path).href);
+
+  isDestroyed = () => this.isClosed;
+  isMinimized = () => this.state === 'minimized';
+  isMaximized = () => this.state === 'maximized';
+  isFullScreen = () => this.state === 'fullscreen';
+
+  minimize = () => this.setState('minimized');
+  maximize = () => this.setState('maximized');
+  unmaximize = () => this.setState('normal');
+  restore = () => this.setState('normal');
+  setFullScreen = (wanted: boolean) => this.setState(wanted ? 'fullscreen' : 'normal');
+
+  show() {
+    if (this.isMinimized()) this.restore();
+    this.focus();
+  }
+
+  focus() {
+    this.change(async () => (await this.webContents.session).send('Page.bringToFront'));
+  }
+
+  setContentSize(width: number, height: number) {
+    this.change((windowId) =>
+      sendToBrowser('Browser.setContentsSize', { windowId, width, height }),
+    );
+  }
+
+  center() {
+    this.change(async (windowId) => {
+      const session = await this.webContents.session;
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+        returnByValue: true,
+      });
+      const [x, y, width, height] = result.value as [number, number, number, number];
+      const { bounds } = await session.send('Browser.getWindowForTarget');
+      const left = Math.round(x + Math.max(0, width - (bounds.width ?? 0)) / 2);
+      const top = Math.round(y + Math.max(0, height - (bounds.height ?? 0)) / 2);
+      await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top } });
+    });
+  }
+
+  /** The menu is reached only by its shortcuts, so there is no bar to hide. */
+  setMenuBarVisibility(_isVisible: boolean) {}
+
+  close() {
+    this.askToClose();
+  }
+
+  destroy() {
+    this.change(() => sendToBrowser('Target.closeTarget', { targetId: this.targetId as string }));
+  }
+
+  // What the application's end and the browser use
+
+  /** Answers false when the page wants to stay. */
+  async askToClose() {
+    const closed = new Promise<boolean>((done) => {
+      this.once('closed', () => done(true));
+      this.webContents.onceStaying(() => done(false));
+    });
+    this.change(async () => (await this.webContents.session).send('Page.close'));
+    return closed;
+  }
+
+  isShownIn = (targetId: string) => this.targetId === targetId;
+
+  noteClosed() {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.webContents.destroy();
+    openWindows.delete(this.self);
+    if (focused === this.self) focused = null;
+    this.emit('closed');
+    noteClosedWindow();
+  }
+
+  private async open(url: string) {
+    const { width = 800, height = 600 } = this.options;
+    try {
+      const target = await openAppWindow(app.getPath('userData'), url, { width, height });
+      this.targetId = target.id;
+      await this.webContents.attach(target, url);
+    } catch (error) {
+      if (this.isClosed) return;
+      console.error('The window could not be opened:', (error as Error).message);
+      this.noteClosed();
+    }
+  }
+
+  private setState(state: State) {
+    const before = this.state;
+    this.state = state;
+    this.change(async (windowId) => {
+      // The browser changes between two special states only by way of the normal one.
+      if (before !== 'normal' && state !== 'normal') await this.setWindowState(windowId, 'normal');
+      await this.setWindowState(windowId, state);
+    });
+  }
+
+  private setWindowState = (windowId: number, windowState: State) =>
+    sendToBrowser('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+
+  private change(run: (windowId: number) => Promise<unknown>) {
+    this.changes = this.changes
+      .then(async () => {
+        const session = await this.webContents.session;
+        const { windowId } = await session.send('Browser.getWindowForTarget');
+        await run(windowId);
+      })
+      // A window can be closed while it is being changed.
+      .catch(() => {});
+  }
+
+  private receive(kind: 'focus' | 'bounds' | 'shortcut' | 'painted', detail: unknown) {
+    if (kind === 'shortcut') clickMenuItem(detail as number, this.self);
+    else if (kind === 'focus') this.noteFocus(detail as boolean);
+    else if (kind === 'painted') {
+      if (!this.isPainted) this.emit('ready-to-show');
+      this.isPainted = true;
+    } else {
+      this.change(async () => {
+        const session = await this.webContents.session;
+        const { bounds } = await session.send('Browser.getWindowForTarget');
+        this.state = bounds.windowState ?? 'normal';
+      });
+    }
+  }
+
+  private noteFocus(isFocused: boolean) {
+    if (isFocused && focused !== this.self) {
+      focused = this.self;
+      this.emit('focus');
+    } else if (!isFocused && focused === this.self) focused = null;
+  }
+}

@@ -1,0 +1,209 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol/types/protocol.js';
+import { connectTo, type Session } from './chromium-connection.ts';
+import { findBrowser } from './find-browser.ts';
+
+export interface PageTarget {
+  id: string;
+  session: Session;
+  /** Whether the page waits, so that scripts can still be put before its own. */
+  isPaused: boolean;
+}
+
+interface Chromium {
+  browser: Session;
+  process: ChildProcess;
+  ended: Promise<void>;
+  program: string;
+  profile: string;
+}
+
+interface Watcher {
+  /** A page that no window of the application asked for; answers whether it takes the page. */
+  onOtherPage(target: PageTarget, info: Protocol.Target.TargetInfo): void;
+  onCrash(targetId: string, status: string, exitCode: number): void;
+  onClosed(targetId: string): void;
+}
+
+const PROFILE_RELEASE_MS = 5000;
+
+/** Command-line switches that the application set before it was ready. */
+export const switches = new Map<string, string | undefined>();
+
+const awaited: ((target: PageTarget) => void)[] = [];
+const openTargets = new Set<string>();
+let running: Promise<Chromium> | undefined;
+let watcher: Watcher;
+
+export function watchChromium(given: Watcher) {
+  watcher = given;
+}
+
+/** Opens an address in a window without browser controls. */
+export async function openAppWindow(
+  userData: string,
+  url: string,
+  size: { width: number; height: number },
+) {
+  const target = new Promise<PageTarget>((done) => awaited.push(done));
+  const ownArguments = [`--app=${url}`, `--window-size=${size.width},${size.height}`];
+  if (running) {
+    // The running browser takes over the command line of a second one with the same profile.
+    const { program, profile } = await running;
+    spawn(program, [...rootArguments(), `--user-data-dir=${profile}`, ...ownArguments], {
+      stdio: 'ignore',
+    });
+  } else {
+    running = launch(userData, ownArguments);
+    await running;
+  }
+  return target;
+}
+
+/** Opens an address in an ordinary browser window, which stands for the system's own browser. */
+export async function openBrowserWindow(userData: string, url: string) {
+  running ??= launch(userData, ['--no-startup-window']);
+  const { browser } = await running;
+  await browser.send('Target.createTarget', { url, newWindow: true });
+}
+
+export const sendToBrowser: Session['send'] = async (...command) => {
+  const chromium = await running;
+  if (!chromium) throw new Error('The browser has ended');
+  return chromium.browser.send(...command);
+};
+
+export async function closeChromium() {
+  const chromium = await running?.catch(() => undefined);
+  if (!chromium) return;
+  chromium.browser.send('Browser.close').catch(() => {});
+  const isClosed = await Promise.race([chromium.ended.then(() => true), wait(3000, false)]);
+  if (!isClosed) chromium.process.kill('SIGKILL');
+}
+
+async function launch(userData: string, ownArguments: string[]): Promise<Chromium> {
+  const program = findBrowser();
+  if (!program) {
+    throw new Error('No Chromium, Chrome or Edge was found; MORLAVEX_BROWSER can name one');
+  }
+  const profile = await freeProfile(userData);
+  const child = spawn(program, [...commonArguments(profile), ...ownArguments], {
+    stdio: [
+      'ignore',
+      'ignore',
+      process.env.MORLAVEX_SANDBOX_VERBOSE ? 'inherit' : 'ignore',
+      'pipe',
+      'pipe',
+    ],
+    // Ctrl+C in the terminal reaches the application alone, which then closes the browser.
+    detached: process.platform !== 'win32',
+  });
+  const [, , , input, output] = child.stdio;
+  const connection = connectTo(input as Writable, output as Readable);
+  const { browser } = connection;
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    openTargets.add(targetInfo.targetId);
+    const target: PageTarget = {
+      id: targetInfo.targetId,
+      session: connection.openSession(sessionId),
+      isPaused: waitingForDebugger,
+    };
+    const isOwn = !targetInfo.openerId && /^(file|http|https|data|about):/.test(targetInfo.url);
+    const take = isOwn ? awaited.shift() : undefined;
+    if (take) take(target);
+    else watcher.onOtherPage(target, targetInfo);
+  });
+  browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
+    connection.closeSession(sessionId);
+    if (targetId) close(targetId);
+  });
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+    watcher.onCrash(targetId, status, errorCode),
+  );
+  const ended = new Promise<void>((done) => {
+    const end = () => {
+      running = undefined;
+      for (const id of openTargets) close(id);
+      done();
+    };
+    child.on('exit', end);
+    child.on('error', end);
+  });
+  await Promise.all([
+    browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+    browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    }),
+  ]);
+  return { browser, process: child, ended, program, profile };
+}
+
+function close(targetId: string) {
+  if (openTargets.delete(targetId)) watcher.onClosed(targetId);
+}
+
+/** A browser that is still ending holds its profile for a moment; a second instance needs its own. */
+async function freeProfile(userData: string) {
+  const first = join(userData, 'browser');
+  for (const end = Date.now() + PROFILE_RELEASE_MS; isInUse(first) && Date.now() < end; ) {
+    await wait(50);
+  }
+  let profile = first;
+  for (let number = 2; isInUse(profile); number++) profile = `${first}-${number}`;
+  mkdirSync(profile, { recursive: true });
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true });
+  return profile;
+}
+
+function isInUse(profile: string) {
+  try {
+    if (process.platform === 'win32') {
+      const lock = join(profile, 'lockfile');
+      if (existsSync(lock)) rmSync(lock);
+      return false;
+    }
+    const [pid] = readlinkSync(join(profile, 'SingletonLock')).split('-').slice(-1);
+    return process.kill(Number(pid), 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EBUSY';
+  }
+}
+
+function commonArguments(profile: string) {
+  const port = process.env.MORLAVEX_SANDBOX_DEBUG_PORT;
+  return [
+    '--remote-debugging-pipe',
+    ...(port === undefined ? [] : [`--remote-debugging-port=${port}`]),
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    // The platform asks nobody before a page reaches a loopback port.
+    '--disable-features=LocalNetworkAccessChecks',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--allow-file-access-from-files',
+    '--autoplay-policy=no-user-gesture-required',
+    ...(process.env.MORLAVEX_SANDBOX_HEADLESS === '1' ? ['--headless=new'] : []),
+    ...(hasGpu() ? [] : ['--use-angle=swiftshader', '--enable-unsafe-swiftshader']),
+    ...rootArguments(),
+    ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
+  ];
+}
+
+// `--test-type` hides the warning about the missing sandbox.
+const rootArguments = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []);
+
+const hasGpu = () => process.platform !== 'linux' || existsSync('/dev/dri/renderD128');

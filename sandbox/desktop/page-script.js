@@ -1,0 +1,292 @@
+// @ts-nocheck This is the page's side: the types here know Node alone.
+
+/**
+ * Runs in the page before its own scripts: web-contents.ts sends it there as text. `preload` is the
+ * application's own script, wrapped in a function.
+ */
+export function preparePage(settings, createPlainData, preload) {
+  const isMainFrame = window.top === window;
+  const post = window[settings.binding];
+  delete window[settings.binding];
+  if (!isMainFrame) return;
+
+  const { encode, decode } = createPlainData({
+    toBase64: (bytes) => bytes.toBase64(),
+    fromBase64: (text) => Uint8Array.fromBase64(text),
+  });
+  const tell = (kind, ...details) => post(encode([kind, ...details]));
+
+  function strict(name, target) {
+    return new Proxy(target, {
+      get(from, key, receiver) {
+        if (typeof key === 'string' && !(key in from) && key !== 'then' && key !== 'toJSON') {
+          throw new Error(`${name}.${key} is not built in sandbox/desktop`);
+        }
+        return Reflect.get(from, key, receiver);
+      },
+    });
+  }
+
+  // Messages
+
+  const listeners = new Map();
+  const waiting = new Map();
+  let lastId = 0;
+
+  addEventListener(settings.binding, (event) => {
+    event.stopImmediatePropagation();
+    const [kind, ...details] = decode(event.detail);
+    if (kind === 'event') {
+      const [channel, args] = details;
+      for (const listener of [...(listeners.get(channel) ?? [])]) {
+        // One failing listener must not keep the message from the others.
+        try {
+          listener.call(ipcRenderer, { sender: ipcRenderer, ports: [] }, ...args);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    } else if (kind === 'answer') {
+      const [id, value] = details;
+      waiting.get(id).resolve(value);
+      waiting.delete(id);
+    } else if (kind === 'refusal') {
+      const [id, message] = details;
+      waiting.get(id).reject(new Error(message));
+      waiting.delete(id);
+    } else if (kind === 'shortcuts') {
+      [shortcuts] = details;
+    }
+  });
+
+  const ipcRenderer = strict('ipcRenderer', {
+    async invoke(channel, ...args) {
+      const id = ++lastId;
+      tell('invoke', id, channel, args);
+      return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
+    },
+    send(channel, ...args) {
+      tell('send', channel, args);
+    },
+    on(channel, listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return ipcRenderer;
+    },
+    removeListener(channel, listener) {
+      const left = [...(listeners.get(channel) ?? [])];
+      const index = left.lastIndexOf(listener);
+      if (index >= 0) left.splice(index, 1);
+      listeners.set(channel, left);
+      return ipcRenderer;
+    },
+  });
+
+  // The bridge: everything is copied, functions become stand-ins of themselves
+
+  function cross(value) {
+    if (typeof value === 'function') {
+      return (...args) => {
+        try {
+          return cross(value(...args.map(cross)));
+        } catch (error) {
+          throw error instanceof Error ? new Error(error.message) : cross(error);
+        }
+      };
+    }
+    if (typeof value === 'symbol') return undefined;
+    if (value === null || typeof value !== 'object') return value;
+    if (value instanceof Promise) {
+      return value.then(cross, (error) => {
+        throw cross(error);
+      });
+    }
+    if (value instanceof Error) return new Error(value.message);
+    if (value instanceof Node || value instanceof Blob) return value;
+    if (Array.isArray(value)) return value.map(cross);
+    if (Object.prototype.toString.call(value) !== '[object Object]') return structuredClone(value);
+    return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, cross(item)]));
+  }
+
+  function freeze(value) {
+    if (value && typeof value === 'object' && !ArrayBuffer.isView(value)) {
+      Object.values(Object.freeze(value)).forEach(freeze);
+    }
+    return value;
+  }
+
+  const contextBridge = strict('contextBridge', {
+    exposeInMainWorld(key, api) {
+      if (Object.hasOwn(window, key)) {
+        throw new Error(
+          `Cannot bind an API on top of an existing property on the window object: ${key}`,
+        );
+      }
+      Object.defineProperty(window, key, { value: freeze(cross(api)), enumerable: true });
+    },
+  });
+
+  // The preload sees the page's window, but what it writes there stays with it
+
+  const own = Object.create(null);
+  const preloadWindow = new Proxy(own, {
+    get(_own, key) {
+      if (key === 'window' || key === 'self' || key === 'globalThis') return preloadWindow;
+      if (key in own) return own[key];
+      const value = window[key];
+      return typeof value === 'function' && !value.prototype ? value.bind(window) : value;
+    },
+    has: (_own, key) => key in own || key in window,
+  });
+
+  const electron = strict('electron', { contextBridge, ipcRenderer });
+  function require(name) {
+    if (name === 'electron') return electron;
+    throw new Error(`module not found: ${name}`);
+  }
+  const process = strict('process', {
+    ...settings.process,
+    contextIsolated: true,
+    sandboxed: true,
+  });
+
+  // Addresses of the application's own schemes, which the browser refuses to fetch
+
+  function toReachable(url) {
+    const scheme = settings.schemes.find(({ prefix }) => url.startsWith(prefix));
+    return scheme ? scheme.address + url.slice(scheme.prefix.length) : url;
+  }
+  function toGiven(url) {
+    const scheme = settings.schemes.find(({ address }) => url.startsWith(address));
+    return scheme ? scheme.prefix + url.slice(scheme.address.length) : url;
+  }
+
+  const { fetch } = window;
+  window.fetch = (resource, options) => {
+    if (!(resource instanceof Request)) return fetch(toReachable(String(resource)), options);
+    const url = toReachable(resource.url);
+    return fetch(url === resource.url ? resource : new Request(url, resource), options);
+  };
+  const { open } = XMLHttpRequest.prototype;
+  XMLHttpRequest.prototype.open = function (method, url, ...rest) {
+    return open.call(this, method, toReachable(String(url)), ...rest);
+  };
+
+  // Pictures and films are redirected on their way, unless they must be readable for the page.
+  const { setAttribute, getAttribute } = Element.prototype;
+  const isMedia = (element) =>
+    element instanceof HTMLImageElement || element instanceof HTMLMediaElement;
+  function adapt(element) {
+    const source = getAttribute.call(element, 'src');
+    if (source === null || !element.hasAttribute('crossorigin')) return;
+    const reachable = toReachable(source);
+    if (reachable !== source) setAttribute.call(element, 'src', reachable);
+  }
+  function set(element, name, value) {
+    const isAsked = name === 'src' && element.hasAttribute('crossorigin');
+    setAttribute.call(element, name, isAsked ? toReachable(String(value)) : value);
+    if (name === 'crossorigin') adapt(element);
+  }
+  Element.prototype.setAttribute = function (name, value) {
+    if (isMedia(this)) set(this, String(name).toLowerCase(), value);
+    else setAttribute.call(this, name, value);
+  };
+  Element.prototype.getAttribute = function (name) {
+    const value = getAttribute.call(this, name);
+    return value && isMedia(this) ? toGiven(value) : value;
+  };
+  for (const { prototype } of [HTMLImageElement, HTMLMediaElement]) {
+    for (const name of ['src', 'currentSrc', 'crossOrigin']) {
+      const property = Object.getOwnPropertyDescriptor(prototype, name);
+      Object.defineProperty(prototype, name, {
+        ...property,
+        get() {
+          const value = property.get.call(this);
+          return value && toGiven(value);
+        },
+        ...(property.set && {
+          set(value) {
+            if (value === null) this.removeAttribute(name);
+            else set(this, name.toLowerCase(), value);
+          },
+        }),
+      });
+    }
+  }
+
+  // Shortcuts: the page's own handlers come first, whatever else they do with the event
+
+  let shortcuts = settings.shortcuts;
+  const isMac = settings.process.platform === 'darwin';
+  // What a browser would do of its own with these keys, the platform does not.
+  const browserKeys = new RegExp(
+    [
+      '^(F1|F3|F5|F6|F7|F11|F12)$',
+      '^Ctrl\\+Key[DEFGHJKLMNOPQRSTUW]$',
+      '^Ctrl\\+Shift\\+Key[A-UWXY]$',
+      '^Ctrl\\+.*(Digit\\d|Equal|Minus|NumpadAdd|NumpadSubtract|Tab|F4|F5|PageUp|PageDown)$',
+      ...(isMac ? [] : ['^Alt\\+(ArrowLeft|ArrowRight|Home)$']),
+    ].join('|'),
+  );
+
+  function nameOf({ ctrlKey, metaKey, altKey, shiftKey, code }) {
+    const isCommand = isMac ? metaKey : ctrlKey;
+    const other = isMac ? ctrlKey && 'Control' : metaKey && 'Super';
+    return [isCommand && 'Ctrl', other, altKey && 'Alt', shiftKey && 'Shift', code]
+      .filter(Boolean)
+      .join('+');
+  }
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const name = nameOf(event);
+      const action = shortcuts[name];
+      if (action === 'native' || (action === undefined && !browserKeys.test(name))) return;
+      let isTaken = false;
+      const withhold = event.preventDefault.bind(event);
+      Object.defineProperties(event, {
+        defaultPrevented: { get: () => isTaken },
+        preventDefault: {
+          value: () => {
+            isTaken = true;
+          },
+        },
+      });
+      withhold();
+      setTimeout(() => {
+        if (!isTaken && action !== undefined) tell('shortcut', action);
+      });
+    },
+    true,
+  );
+
+  // The state of the window, which the shell can ask for at any time
+
+  const tellFocus = () => tell('focus', document.hasFocus());
+  addEventListener('focus', tellFocus);
+  addEventListener('blur', tellFocus);
+  addEventListener('resize', () => tell('bounds'));
+  addEventListener('visibilitychange', () => tell('bounds'));
+  addEventListener('DOMContentLoaded', () => {
+    if (!document.title) document.title = settings.title;
+  });
+
+  tell('hello');
+  tellFocus();
+  if (!preload) return;
+  try {
+    const module = { exports: {} };
+    preload.call(
+      module.exports,
+      require,
+      module,
+      module.exports,
+      process,
+      preloadWindow,
+      preloadWindow,
+      preloadWindow,
+    );
+  } catch (error) {
+    tell('preload-error', error instanceof Error ? error : new Error(String(error)));
+  }
+}

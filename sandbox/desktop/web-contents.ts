@@ -1,0 +1,416 @@
+import { readFileSync } from 'node:fs';
+import { Script } from 'node:vm';
+import type { Protocol } from 'devtools-protocol/types/protocol.js';
+import type { IpcMainEvent, WebPreferences } from 'electron';
+import type { PageTarget } from './chromium.ts';
+import type { Session } from './chromium-connection.ts';
+import { answer, deliver } from './ipc-main.ts';
+import { menuShortcuts } from './menu.ts';
+import { preparePage } from './page-script.js';
+import { createPlainData, plainData } from './plain-data.ts';
+import { schemeAddresses } from './protocol.ts';
+import { createEvent, StrictEmitter, strict } from './strict.ts';
+
+interface Frame {
+  url: string;
+  parent: null;
+  top: Frame;
+}
+
+type OpenHandler = (details: { url: string }) => { action: 'allow' | 'deny' };
+
+interface Options {
+  title: string;
+  backgroundColor?: string;
+  webPreferences: WebPreferences;
+  /** What the page tells about its window. */
+  onWindowNews(kind: 'focus' | 'bounds' | 'shortcut' | 'painted', detail?: unknown): void;
+}
+
+const consoleLevels: Record<string, string> = {
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+  debug: 'debug',
+};
+let lastId = 0;
+
+export class WebContents extends StrictEmitter {
+  readonly id = ++lastId;
+  readonly mainFrame: Frame;
+  private readonly options: Options;
+  /** A name that the page cannot guess, for the way in and the way out. */
+  private readonly binding = `_${crypto.randomUUID().replaceAll('-', '')}`;
+  private readonly attached = Promise.withResolvers<Session>();
+  private targetId = '';
+  private context: Protocol.Runtime.ExecutionContextId | undefined;
+  private loading = Promise.withResolvers<void>();
+  private openHandler: OpenHandler = () => ({ action: 'allow' });
+  private readonly openedAddresses: string[] = [];
+  private requestedUrl: string | undefined;
+  private readonly stayListeners: (() => void)[] = [];
+  private schemes: Awaited<ReturnType<typeof schemeAddresses>> = [];
+  private isGone = false;
+
+  constructor(options: Options) {
+    super([
+      'dom-ready',
+      'did-finish-load',
+      'did-start-navigation',
+      'will-navigate',
+      'render-process-gone',
+      'console-message',
+      'preload-error',
+    ]);
+    this.options = options;
+    const frame = { url: '', parent: null } as Frame;
+    frame.top = frame;
+    this.mainFrame = strict('WebFrameMain', frame);
+    this.attached.promise.catch(() => {});
+    this.loading.promise.catch(() => {});
+  }
+
+  getURL = () => this.mainFrame.url;
+  isDestroyed = () => this.isGone;
+
+  send(channel: string, ...args: unknown[]) {
+    this.tell(['event', channel, args], this.context);
+  }
+
+  reload() {
+    this.command((session) => session.send('Page.reload'));
+  }
+
+  reloadIgnoringCache() {
+    this.command((session) => session.send('Page.reload', { ignoreCache: true }));
+  }
+
+  setWindowOpenHandler(handler: OpenHandler) {
+    this.openHandler = handler;
+  }
+
+  async executeJavaScript(code: string, userGesture = false) {
+    const session = await this.attached.promise;
+    await this.loading.promise;
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: code,
+      awaitPromise: true,
+      userGesture,
+      replMode: false,
+    });
+    if (exceptionDetails) {
+      const { exception, text } = exceptionDetails;
+      throw new Error(exception?.description?.split('\n    at ')[0] ?? text);
+    }
+    if (!result.objectId) return result.value;
+    const copied = await session.send('Runtime.callFunctionOn', {
+      objectId: result.objectId,
+      functionDeclaration: `function () {
+        return (${createPlainData})({ toBase64: (bytes) => bytes.toBase64() }).encode(this);
+      }`,
+      returnByValue: true,
+    });
+    if (copied.exceptionDetails) throw new Error('An object could not be cloned.');
+    return plainData.decode(copied.result.value);
+  }
+
+  // What the window and the menu use
+
+  get session() {
+    return this.attached.promise;
+  }
+
+  showShortcuts() {
+    this.tell(['shortcuts', menuShortcuts()], this.context);
+  }
+
+  /** Calls back when the page refuses to be closed. */
+  onceStaying(listener: () => void) {
+    this.stayListeners.push(listener);
+  }
+
+  /** Resolves when the page has loaded. */
+  async load(open: () => Promise<unknown>) {
+    const { promise } = this.startLoading();
+    await open();
+    await promise;
+  }
+
+  async navigate(url: string) {
+    const session = await this.attached.promise;
+    const { errorText } = await session.send('Page.navigate', { url });
+    if (errorText) this.loading.reject(new Error(`${errorText} loading '${url}'`));
+  }
+
+  destroy() {
+    if (this.isGone) return;
+    this.isGone = true;
+    const error = new Error('The window was closed');
+    this.attached.reject(error);
+    this.loading.reject(error);
+  }
+
+  noteCrash(status: string, exitCode: number) {
+    this.context = undefined;
+    const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
+    this.emit('render-process-gone', createEvent(), { reason, exitCode });
+  }
+
+  /** Answers whether a page that this one opened may stay. */
+  decideOnOpened() {
+    const url = this.openedAddresses.shift() ?? 'about:blank';
+    return this.openHandler({ url }).action === 'allow';
+  }
+
+  async attach({ id, session, isPaused }: PageTarget, url: string) {
+    this.targetId = id;
+    this.schemes = await schemeAddresses();
+    this.listenTo(session);
+    const { backgroundColor } = this.options;
+    const ready = [
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Log.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.addBinding', { name: this.binding }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.scriptText() }),
+      session.send('Fetch.enable', {
+        patterns: [
+          { resourceType: 'Document' },
+          ...this.schemes.map(({ prefix }) => ({ urlPattern: `${prefix}*` })),
+        ],
+      }),
+      ...(backgroundColor
+        ? [
+            session.send('Emulation.setDefaultBackgroundColorOverride', {
+              color: toRgba(backgroundColor),
+            }),
+          ]
+        : []),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ];
+    this.attached.resolve(session);
+    await Promise.all(ready);
+    if (!isPaused) await this.navigate(url);
+  }
+
+  private startLoading() {
+    this.loading = Promise.withResolvers<void>();
+    this.loading.promise.catch(() => {});
+    return this.loading;
+  }
+
+  private command(run: (session: Session) => Promise<unknown>) {
+    // The page may go away at any time; its commands go with it.
+    this.attached.promise.then(run).catch(() => {});
+  }
+
+  private tell(message: unknown[], context: Protocol.Runtime.ExecutionContextId | undefined) {
+    const text = plainData.encode(message);
+    if (context === undefined) return;
+    this.command((session) =>
+      session.send('Runtime.callFunctionOn', {
+        executionContextId: context,
+        functionDeclaration:
+          '(name, detail) => { dispatchEvent(new CustomEvent(name, { detail })); }',
+        arguments: [{ value: this.binding }, { value: text }],
+      }),
+    );
+  }
+
+  private listenTo(session: Session) {
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === this.binding) this.receive(payload, executionContextId);
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      this.context = undefined;
+    });
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      const isMainFrame = frameId === this.targetId;
+      const isSameDocument = /sameDocument/i.test(navigationType);
+      if (isMainFrame && !isSameDocument) this.startLoadingAgain();
+      const frame = isMainFrame ? this.mainFrame : null;
+      const event = createEvent({ url, isSameDocument, isMainFrame, frame });
+      this.emit('did-start-navigation', event, url, isSameDocument, isMainFrame);
+    });
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
+      if (frameId === this.targetId) this.requestedUrl = url;
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
+      if (frame.unreachableUrl) {
+        this.loading.reject(new Error(`ERR_FAILED (-2) loading '${frame.unreachableUrl}'`));
+      }
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.targetId) this.mainFrame.url = url;
+    });
+    session.on('Page.domContentEventFired', () => this.emit('dom-ready', createEvent()));
+    session.on('Page.loadEventFired', () => {
+      this.loading.resolve();
+      this.emit('did-finish-load', createEvent());
+      this.options.onWindowNews('painted');
+    });
+    session.on('Page.lifecycleEvent', ({ name, frameId }) => {
+      if (name === 'firstPaint' && frameId === this.targetId) this.options.onWindowNews('painted');
+    });
+    session.on('Page.windowOpen', ({ url }) => this.openedAddresses.push(url));
+    session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      // Like the platform, a page that wants to stay stays without a question.
+      const accept = type !== 'beforeunload';
+      if (accept && hasBrowserHandler) return;
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+      if (!accept) for (const listener of this.stayListeners.splice(0)) listener();
+    });
+    session.on('Fetch.requestPaused', (request) => this.answerRequest(session, request));
+    this.listenToConsole(session);
+  }
+
+  private startLoadingAgain() {
+    this.loading.resolve();
+    this.startLoading();
+  }
+
+  private listenToConsole(session: Session) {
+    const emit = (level: string, message: string, url = '', line = 0) => {
+      const details = { level, message, lineNumber: line, sourceId: url, frame: this.mainFrame };
+      this.emit('console-message', createEvent(details));
+    };
+    let lastTime = 0;
+    session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace, timestamp }) => {
+      // A page that moves to another process repeats what it said.
+      if (timestamp <= lastTime) return;
+      lastTime = timestamp;
+      const text = args.map(({ value, description }) => String(value ?? description ?? value));
+      const [top] = stackTrace?.callFrames ?? [];
+      emit(consoleLevels[type] ?? 'info', text.join(' '), top?.url, (top?.lineNumber ?? -1) + 1);
+    });
+    session.on(
+      'Runtime.exceptionThrown',
+      ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
+        emit('error', `${text} ${exception?.description ?? ''}`.trim(), url, lineNumber + 1),
+    );
+    session.on('Log.entryAdded', ({ entry }) => {
+      const level = entry.level === 'verbose' ? 'debug' : entry.level;
+      emit(level, entry.text, entry.url, entry.lineNumber);
+    });
+  }
+
+  private async answerRequest(
+    session: Session,
+    { requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent,
+  ) {
+    const isNavigation = resourceType === 'Document' && frameId === this.targetId;
+    const isFromPage = isNavigation && this.requestedUrl === request.url;
+    if (isNavigation) this.requestedUrl = undefined;
+    try {
+      const event = createEvent({ url: request.url, isMainFrame: true, frame: this.mainFrame });
+      if (isFromPage) this.emit('will-navigate', event, request.url);
+      if (event.defaultPrevented) {
+        // A page that was stopped keeps its state; no new load will end the present one.
+        this.loading.resolve();
+        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        return;
+      }
+      const location = this.locationOf(request.url);
+      if (location) {
+        await session.send('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: 307,
+          responseHeaders: [{ name: 'Location', value: location }],
+        });
+      } else await session.send('Fetch.continueRequest', { requestId });
+    } catch {
+      // The request was given up meanwhile.
+    }
+  }
+
+  private locationOf(url: string) {
+    const scheme = this.schemes.find(({ prefix }) => url.startsWith(prefix));
+    return scheme && scheme.address + url.slice(scheme.prefix.length);
+  }
+
+  private receive(payload: string, context: Protocol.Runtime.ExecutionContextId) {
+    const [kind, ...details] = plainData.decode(payload) as [string, ...unknown[]];
+    switch (kind) {
+      case 'hello':
+        this.context = context;
+        break;
+      case 'send':
+        deliver(details[0] as string, this.createIpcEvent(), details[1] as unknown[]);
+        break;
+      case 'invoke':
+        this.invoke(context, ...(details as [number, string, unknown[]]));
+        break;
+      case 'preload-error':
+        this.emit('preload-error', createEvent(), this.options.webPreferences.preload, details[0]);
+        break;
+      case 'focus':
+      case 'bounds':
+      case 'shortcut':
+        this.options.onWindowNews(kind, details[0]);
+    }
+  }
+
+  private async invoke(
+    context: Protocol.Runtime.ExecutionContextId,
+    id: number,
+    channel: string,
+    args: unknown[],
+  ) {
+    try {
+      const value = await answer(channel, this.createIpcEvent(), args);
+      this.tell(['answer', id, value], context);
+    } catch (error) {
+      this.tell(['refusal', id, (error as Error).message], context);
+    }
+  }
+
+  private createIpcEvent() {
+    const event = createEvent({ sender: this, senderFrame: this.mainFrame });
+    return strict('IpcMainEvent', event) as unknown as IpcMainEvent;
+  }
+
+  private scriptText() {
+    const { title, webPreferences } = this.options;
+    const settings = {
+      binding: this.binding,
+      title,
+      schemes: this.schemes.filter(({ isFetchable }) => isFetchable),
+      shortcuts: menuShortcuts(),
+      process: {
+        argv: [process.execPath, ...(webPreferences.additionalArguments ?? [])],
+        platform: process.platform,
+        arch: process.arch,
+        type: 'renderer',
+      },
+    };
+    return `(${preparePage})(${JSON.stringify(settings)}, ${createPlainData}, ${this.readPreload() ?? 'null'})`;
+  }
+
+  /** The script as a function's text, or nothing when there is none that can be read. */
+  private readPreload() {
+    const { preload } = this.options.webPreferences;
+    if (!preload) return undefined;
+    try {
+      const wrapped = `function (require, module, exports, process, window, self, globalThis) {${readFileSync(preload, 'utf8')}\n}`;
+      new Script(`(${wrapped})`, { filename: preload });
+      return wrapped;
+    } catch (error) {
+      // The application attaches its listener after it has made the window.
+      setImmediate(() => this.emit('preload-error', createEvent(), preload, error));
+      return undefined;
+    }
+  }
+}
+
+function toRgba(color: string): Protocol.DOM.RGBA {
+  const hex = color.replace('#', '');
+  // With eight digits the first two are the opacity.
+  const alpha = hex.length === 8 ? Number.parseInt(hex.slice(0, 2), 16) / 255 : 1;
+  const [r = 0, g = 0, b = 0] = (hex.slice(-6).match(/../g) ?? []).map((part) =>
+    Number.parseInt(part, 16),
+  );
+  return { r, g, b, a: alpha };
+}
