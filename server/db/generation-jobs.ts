@@ -143,6 +143,10 @@ export function createGenerationJobs(database: AppDatabase) {
     listRecoverableGenerationJobs: ({ limit }: { limit?: unknown } = {}) =>
       run('list-recoverable', ({ recoverable }) => readJobs(recoverable.all(listLimit(limit)))),
 
+    /** Queued and running ones, whether their provider has them or not. */
+    listUnfinishedGenerationJobs: () =>
+      run('list-unfinished', ({ unfinished }) => readJobs(unfinished.all())),
+
     getGenerationJobHealthReport: (thresholds: HealthThresholds = {}) =>
       run('health-report', ({ unfinished, sharedTasks }) =>
         healthReport(readJobs(unfinished.all()), sharedTasks.all(), thresholds),

@@ -72,7 +72,7 @@ export type VideoMode =
   | 'video-edit';
 
 /** How a result came about; it travels with the answer, the sidecar, the job and the node. */
-export interface ProviderGeneration {
+export type ProviderGeneration = {
   providerId: string;
   modelId: string;
   generatedAt: string;
@@ -83,7 +83,7 @@ export interface ProviderGeneration {
   draftId?: string;
   /** The provider can go on from its own stored state. */
   statefulEditable?: boolean;
-}
+};
 
 /** What became of a task that an earlier request started. */
 export interface ProviderTaskRecord {

@@ -37,7 +37,7 @@ export interface GenerationProvider {
   tasks?: TaskReader[];
 }
 
-interface Branch<Request> {
+export interface Branch<Request> {
   /** Takes the model id trimmed and in lower case. The first branch of the table that says yes runs. */
   serves(modelId: string): boolean;
   /** Calls one operation of the adapter, once: it may cost the user money. */
@@ -46,7 +46,7 @@ interface Branch<Request> {
 export type ImageBranch = Branch<ImageRequest>;
 export type VideoBranch = Branch<VideoRequest>;
 
-interface BranchRequest {
+export interface BranchRequest {
   /** Trimmed and in lower case; empty when the request names no model. */
   modelId: string;
   prompt: string;
@@ -98,7 +98,7 @@ export interface GeneratedResult {
   media: GeneratedMedia | GeneratedMedia[];
   providerTaskId?: string;
   providerTaskKind?: string;
-  /** Made from the other fields when the branch gives none. */
+  /** A video gets one made of the other fields when its branch gives none. */
   providerGeneration?: ProviderGeneration;
   providerCost?: number;
   /** What the sidecar and the job keep under the provider's id. */

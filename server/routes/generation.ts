@@ -1,0 +1,16 @@
+import { type Request, Router } from 'express';
+import type { AppLocals } from '../app-locals.ts';
+import type { GenerationService } from '../services/generation/index.ts';
+
+export function generationRoutes(service: GenerationService, settings: AppLocals) {
+  const { generateImageHandler, generationStatusHandler } = service;
+  const read = ({ body, params, query }: Request) => ({ body, params, query, settings });
+  const routes = Router();
+  routes.post('/generate-image', (request, response) =>
+    generateImageHandler(read(request), response),
+  );
+  routes.get('/generation-status/:nodeId', (request, response) =>
+    generationStatusHandler(read(request), response),
+  );
+  return routes;
+}

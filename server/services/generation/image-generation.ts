@@ -1,0 +1,36 @@
+import { Failure } from '../../../shared/failure.ts';
+import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
+import type { ImageRequest } from '../providers/provider.ts';
+import { type GenerationKind, textOf, variationsOf } from './handler.ts';
+
+const MAX_ACTIVE_MEDIA_INPUTS = 8;
+
+export const imageGeneration: GenerationKind<ImageRequest> = {
+  type: 'image',
+  defaultModel: 'gemini-pro',
+  branchesOf: ({ images }) => [images],
+  async prepare({ body }) {
+    return {
+      images: readInputImages(body.imageBase64),
+      variations: variationsOf(body),
+      imageQuality: textOf(body.imageQuality),
+      transparentBackground: body.transparentBackground === true,
+      webSearch: body.webSearch === true,
+      imageSearch: body.imageSearch === true,
+      thinkingLevel: textOf(body.thinkingLevel),
+      previousInteractionId: textOf(body.previousInteractionId),
+    };
+  },
+};
+
+function readInputImages(sent: unknown) {
+  const inputs = [sent].flat().slice(0, MAX_ACTIVE_MEDIA_INPUTS).filter(Boolean);
+  const images = inputs.map(resolveImageToBase64).filter((image) => image !== null);
+  // Without its picture, an edit would become a paid picture of something else.
+  if (inputs.length > 0 && images.length === 0) {
+    throw new Failure('None of the connected images could be read. Connect them again and retry.', {
+      statusCode: 400,
+    });
+  }
+  return images;
+}

@@ -1,0 +1,36 @@
+import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
+import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
+
+export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
+  resultUrls.length > 0 || !resultUrl ? resultUrls : [resultUrl];
+
+export const startOf = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
+
+/** How a job stands, from its row alone. */
+export function describeJob(job: GenerationJob): GenerationStatus & { providerState?: string } {
+  const { status, phase, label, detail, provider, model, updatedAt, completedAt } = job;
+  const { providerTaskId, providerTaskKind, providerState } = job;
+  const common = {
+    type: job.type === 'image' ? ('image' as const) : ('video' as const),
+    ...{ provider, model, providerTaskId, providerTaskKind, providerState, updatedAt },
+    generationStartedAt: startOf(job),
+  };
+  if (status === 'queued' || status === 'running') {
+    return { status: 'pending', ...common, phase, label, detail };
+  }
+  const resultUrls = resultUrlsOf(job);
+  if (status !== 'succeeded' || resultUrls.length === 0) {
+    const errorMessage =
+      job.errorMessage ?? `Generation ${status === 'cancelled' ? 'cancelled' : 'failed'}`;
+    return { status: 'error', ...common, errorMessage };
+  }
+  return {
+    status: 'success',
+    ...common,
+    resultUrl: job.resultUrl ?? resultUrls[0],
+    resultUrls,
+    providerGeneration: normalizeProviderGenerationMetadata(job.providerGeneration),
+    createdAt: completedAt ?? updatedAt,
+  };
+}

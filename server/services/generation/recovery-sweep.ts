@@ -1,0 +1,119 @@
+import { messageOf } from '../../../shared/failure.ts';
+import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
+import type { GenerationTracker } from '../generationTracker.ts';
+import type { GenerationSettings } from '../providers/provider.ts';
+import { createKeyRemover, isPassingFailure } from './failures.ts';
+import { startOf } from './job-status.ts';
+import type { GenerationRecovery } from './recovery.ts';
+
+const DEFAULT_INTERVAL_MS = 30_000;
+const LONGEST_PAUSE_MS = 30 * 60_000;
+const GIVE_UP_AFTER_MS = 24 * 60 * 60_000;
+const REFUSALS_BEFORE_GIVING_UP = 5;
+
+interface Tries {
+  lastAt: number;
+  nextAt: number;
+  /** In a row, up to now. */
+  failures: number;
+}
+
+/** Asks again and again about the tasks of broken requests, also of earlier runs of the backend. */
+export function createRecoverySweep({
+  jobs,
+  tracker,
+  recovery,
+}: {
+  jobs: GenerationJobs;
+  tracker: GenerationTracker;
+  recovery: GenerationRecovery;
+}) {
+  const tries = new Map<string, Tries>();
+
+  async function reconcileRecoverableGenerationJobs(
+    settings: GenerationSettings,
+    { limit = 100 } = {},
+  ) {
+    const open = jobs.listRecoverableGenerationJobs({ limit: 1000 });
+    const openIds = new Set(open.map(({ jobId }) => jobId));
+    for (const jobId of tries.keys()) if (!openIds.has(jobId)) tries.delete(jobId);
+
+    // Jobs that always fail must not keep the others from their turn.
+    const lastTry = ({ jobId }: GenerationJob) => tries.get(jobId)?.lastAt ?? 0;
+    const due = open
+      .filter(recovery.canRecoverProviderTask)
+      .filter(({ jobId }) => (tries.get(jobId)?.nextAt ?? 0) <= Date.now())
+      .sort((a, b) => lastTry(a) - lastTry(b))
+      .slice(0, limit);
+    const results = await Promise.all(due.map((job) => isReconciled(job, settings)));
+    return {
+      inspected: open.length,
+      attempted: due.length,
+      failed: results.filter((isDone) => !isDone).length,
+    };
+  }
+
+  async function isReconciled(job: GenerationJob, settings: GenerationSettings) {
+    const lastAt = Date.now();
+    try {
+      await recovery.reconcileRecoverableGenerationJob(job, settings);
+      tries.set(job.jobId, { lastAt, nextAt: 0, failures: 0 });
+      return true;
+    } catch (error) {
+      const reason = createKeyRemover(settings).fromText(messageOf(error));
+      console.error('[Generation Recovery] Reconciliation failed:', reason);
+      const failures = (tries.get(job.jobId)?.failures ?? 0) + 1;
+      const pause = Math.min(LONGEST_PAUSE_MS, DEFAULT_INTERVAL_MS * 2 ** (failures - 1));
+      tries.set(job.jobId, { lastAt, nextAt: lastAt + pause, failures });
+      const isOld = lastAt - Date.parse(startOf(job)) > GIVE_UP_AFTER_MS;
+      if (isOld && failures >= REFUSALS_BEFORE_GIVING_UP && !isPassingFailure(error)) {
+        giveUp(job, `${job.provider ?? 'The provider'} could not deliver this result: ${reason}`);
+      }
+      return false;
+    }
+  }
+
+  function giveUp({ jobId, workflowId, nodeId }: GenerationJob, errorMessage: string) {
+    tracker.failGeneration(nodeId, { generationJobId: jobId, workflowId, errorMessage });
+  }
+
+  /** Nobody can say any more what became of a request that no provider task is known of. */
+  function endInterruptedJobs() {
+    for (const job of jobs.listUnfinishedGenerationJobs()) {
+      if (!job.providerTaskId) giveUp(job, 'Generation was interrupted. Run it again.');
+    }
+  }
+
+  return {
+    reconcileRecoverableGenerationJobs,
+
+    /** To be called once, before the first request is served. */
+    startGenerationRecoveryReconciliation(
+      settings: GenerationSettings,
+      options: { intervalMs?: number; limit?: number } = {},
+    ) {
+      const intervalMs = sweepInterval(options.intervalMs);
+      let running: ReturnType<typeof reconcileRecoverableGenerationJobs> | undefined;
+      const sweep = () => {
+        running ??= reconcileRecoverableGenerationJobs(settings, options)
+          .catch((error) => {
+            console.error('[Generation Recovery] Sweep failed:', messageOf(error));
+            return { inspected: 0, attempted: 0, failed: 1 };
+          })
+          .finally(() => {
+            running = undefined;
+          });
+        return running;
+      };
+      endInterruptedJobs();
+      const timer = setInterval(sweep, intervalMs).unref();
+      return { ready: sweep(), intervalMs, stop: () => clearInterval(timer) };
+    },
+  };
+}
+
+function sweepInterval(
+  given = Number(process.env.MORLAVEX_GENERATION_RECOVERY_INTERVAL_MS),
+): number {
+  return Math.min(300_000, Math.max(5_000, given || DEFAULT_INTERVAL_MS));
+}

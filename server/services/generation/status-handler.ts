@@ -1,0 +1,151 @@
+import { messageOf } from '../../../shared/failure.ts';
+import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
+import { readSidecar } from '../library-sidecar.ts';
+import type { GenerationSettings } from '../providers/provider.ts';
+import type { GenerationParts, GenerationRequest, GenerationResponse } from './handler.ts';
+import { describeJob, resultUrlsOf, startOf } from './job-status.ts';
+import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
+import { sidecarNodeId, variationNumber } from './result-files.ts';
+
+type Status = Partial<GenerationStatus> & { history?: unknown };
+
+const isVariationJob = ({ runId, jobId }: GenerationJob) =>
+  Boolean(runId) && variationNumber(jobId) !== undefined;
+
+const isOpen = ({ status }: GenerationJob) => status === 'queued' || status === 'running';
+
+/** Tells how the latest generation of a node stands, and asks the provider when nobody else does. */
+export function createGenerationStatusHandler({ jobs, tracker, recovery }: GenerationParts) {
+  async function statusOf(
+    nodeId: string,
+    workflowId: string | undefined,
+    settings: GenerationSettings,
+  ): Promise<Status> {
+    const job = jobs.findLatestGenerationJob(nodeId, { workflowId });
+    const withHistory = (status: Status, mergeUrls = true) =>
+      workflowId ? withSuccessfulAttemptHistory(status, workflowId, nodeId, mergeUrls) : status;
+
+    if (job && isVariationJob(job)) {
+      return withHistory(await getVariationRunStatus(job, settings), false);
+    }
+    const mayAsk = job && isOpen(job) && recovery.canRecoverProviderTask(job);
+    const live = tracker.getGeneration(nodeId, workflowId);
+    const isCurrent = live && (!job || live.generationJobId === job.jobId);
+    if (isCurrent && !(mayAsk && live.status === 'pending')) {
+      return withHistory(live as GenerationStatus);
+    }
+    if (!job) {
+      const stored = readStoredResult(nodeId, settings);
+      return stored ? withHistory(stored) : { status: 'none' };
+    }
+    const state = mayAsk
+      ? ((await recovery.reconcileRecoverableGenerationJob(job, settings)) as GenerationStatus)
+      : describeJob(job);
+    if (mayAsk || state.status === 'success') return withHistory(state);
+    return state.status === 'pending'
+      ? { ...state, label: state.label ?? 'Waiting for generation' }
+      : state;
+  }
+
+  /** The parallel requests of one run count as one generation. */
+  async function getVariationRunStatus(
+    job: GenerationJob,
+    settings: GenerationSettings,
+  ): Promise<Status> {
+    const readRun = () =>
+      jobs
+        .listGenerationJobsForNode(job.workflowId, job.nodeId)
+        .filter((one) => one.runId === job.runId && isVariationJob(one))
+        .sort((a, b) => variationNumber(a.jobId)! - variationNumber(b.jobId)!);
+    await Promise.all(
+      readRun()
+        .filter((one) => isOpen(one) && recovery.canRecoverProviderTask(one))
+        .map((one) => recovery.reconcileRecoverableGenerationJob(one, settings)),
+    );
+
+    const run = readRun();
+    const open = run.find(isOpen);
+    if (open) {
+      const status = describeJob(open);
+      return { ...status, type: 'image', label: status.label ?? 'Waiting for variations' };
+    }
+    const succeeded = run.filter((one) => describeJob(one).status === 'success');
+    const [first] = succeeded;
+    if (first) {
+      const resultUrls = succeeded.flatMap(resultUrlsOf);
+      return { ...describeJob(first), type: 'image', resultUrl: resultUrls[0], resultUrls };
+    }
+    const errorMessage = run[0]?.errorMessage ?? 'All variation generations failed';
+    return { ...describeJob(run[0] ?? job), type: 'image', errorMessage };
+  }
+
+  function withSuccessfulAttemptHistory(
+    status: Status,
+    workflowId: string,
+    nodeId: string,
+    mergeUrls: boolean,
+  ): Status {
+    const succeeded = jobs
+      .listGenerationJobsForNode(workflowId, nodeId)
+      .filter((job) => job.status === 'succeeded' && resultUrlsOf(job).length > 0);
+    const [newest] = succeeded;
+    if (!newest) return status;
+    const history = succeeded.map((job) => {
+      const { resultUrl, resultUrls, createdAt, generationStartedAt, ...described } =
+        describeJob(job);
+      const { provider, model, providerTaskId, providerTaskKind, providerGeneration } = described;
+      return {
+        ...{ jobId: job.jobId, attempt: job.attempt },
+        ...{ resultUrl, resultUrls, createdAt, generationStartedAt },
+        ...{ provider, model, providerTaskId, providerTaskKind, providerGeneration },
+      };
+    });
+    const own = [status.resultUrl, ...(status.resultUrls ?? [])];
+    const earlier = mergeUrls ? succeeded.flatMap(resultUrlsOf) : [];
+    return {
+      ...status,
+      history,
+      resultUrls: [...new Set([...own, ...earlier])].filter((url) => url !== undefined),
+      generationStartedAt: status.generationStartedAt ?? startOf(newest),
+    };
+  }
+
+  return async function generationStatusHandler(
+    { params, query, settings }: GenerationRequest,
+    response: GenerationResponse,
+  ) {
+    try {
+      const workflowId = typeof query?.workflowId === 'string' ? query.workflowId.trim() : '';
+      const status = await statusOf(String(params?.nodeId), workflowId || undefined, settings);
+      return response.json(status);
+    } catch (error) {
+      console.error('Status Check Error:', messageOf(error));
+      return response.status(500).json({ error: messageOf(error) });
+    }
+  };
+}
+
+/** A generation outside of any workflow leaves nothing but the description of its result. */
+function readStoredResult(
+  sentNodeId: string,
+  { IMAGES_DIR, VIDEOS_DIR }: GenerationSettings,
+): Status | undefined {
+  const nodeId = sidecarNodeId(sentNodeId);
+  if (!nodeId) return undefined;
+  for (const [type, folder] of [
+    ['image', IMAGES_DIR],
+    ['video', VIDEOS_DIR],
+  ] as const) {
+    const sidecar = readSidecar(folder, nodeId);
+    if (!sidecar) continue;
+    const { filename, createdAt, providerTaskId, providerTaskKind } = sidecar;
+    return {
+      status: 'success',
+      resultUrl: `/library/${type}s/${filename}`,
+      ...{ type, createdAt, providerTaskId, providerTaskKind },
+      providerGeneration: normalizeProviderGenerationMetadata(sidecar.providerGeneration),
+    };
+  }
+  return undefined;
+}

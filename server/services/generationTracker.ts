@@ -1,0 +1,228 @@
+import { messageOf } from '../../shared/failure.ts';
+import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
+import type { GenerationPhase, ProviderGeneration } from './provider-adapter.ts';
+
+/** The state of a node's newest generation. */
+export interface LiveGenerationEntry {
+  nodeId: string;
+  workflowId?: string;
+  runId?: string;
+  generationJobId?: string;
+  attempt?: number;
+  type?: 'image' | 'video' | 'generation';
+  providerId?: string;
+  provider?: string;
+  model?: string;
+  prompt?: string;
+  status: 'pending' | 'success' | 'error';
+  phase: GenerationPhase;
+  label?: string;
+  detail?: string;
+  providerTaskId?: string;
+  providerTaskKind?: string;
+  providerState?: string;
+  providerGeneration?: ProviderGeneration;
+  resultUrl?: string;
+  resultUrls?: string[];
+  errorMessage?: string;
+  metadata?: Record<string, unknown>;
+  startedAt: string;
+  updatedAt: string;
+  completedAt?: string;
+}
+
+export type GenerationReport = Partial<Omit<LiveGenerationEntry, 'nodeId'>>;
+export type GenerationTracker = ReturnType<typeof createGenerationTracker>;
+
+export const FINAL_STATUS_TTL_MS = 15 * 60 * 1000;
+
+const nowIso = () => new Date().toISOString();
+
+const generationKey = (nodeId: string, workflowId?: string) =>
+  workflowId ? `${workflowId}:${nodeId}` : nodeId;
+
+/**
+ * Holds the state of each node's newest generation, and writes every change through to the job of
+ * its attempt before the caller goes on. No operation throws: a generation that is paid for does not
+ * end because a report of it could not be kept.
+ */
+export function createGenerationTracker({
+  jobs,
+  onJobSaved,
+}: {
+  jobs: GenerationJobs;
+  onJobSaved?: (job: GenerationJob) => void;
+}) {
+  const generationStates = new Map<string, LiveGenerationEntry>();
+
+  function findEntry(nodeId: string, workflowId?: string) {
+    const key = generationKey(nodeId, workflowId);
+    if (workflowId || generationStates.has(key)) return { key, entry: generationStates.get(key) };
+    const found = [...generationStates].find(([, entry]) => entry.nodeId === nodeId);
+    return { key: found?.[0] ?? key, entry: found?.[1] };
+  }
+
+  /** Saves the entry's job, and tells the entry which one it is. */
+  function persist(entry: LiveGenerationEntry, operation: 'create' | 'update') {
+    if (!entry.workflowId) return;
+    const record = toDurableRecord(entry);
+    const saved = attempt(`Failed to ${operation} durable generation job:`, () =>
+      // A run that starts over has nothing of what an earlier one under its id left behind.
+      jobs.saveGenerationJob(operation === 'create' ? { ...NOTHING_DONE, ...record } : record),
+    );
+    if (!saved) return;
+    attempt('Failed to project job into agent ledger:', () => onJobSaved?.(saved));
+    entry.generationJobId = saved.jobId;
+    entry.attempt = saved.attempt;
+  }
+
+  const findJob = (find: () => GenerationJob | undefined) =>
+    attempt('Failed to read durable generation job:', find);
+
+  /** An older attempt that reports late changes its own job only. */
+  function isNewestAttempt({ nodeId, workflowId, generationJobId }: LiveGenerationEntry) {
+    if (!workflowId) return true;
+    const latest = findJob(() => jobs.findLatestGenerationJob(nodeId, { workflowId }));
+    return !latest || latest.jobId === generationJobId;
+  }
+
+  function scheduleCleanup({ nodeId, workflowId, status, ...entry }: LiveGenerationEntry) {
+    const key = generationKey(nodeId, workflowId);
+    const token = entry.generationJobId ?? entry.startedAt;
+    const drop = () => {
+      const current = generationStates.get(key);
+      const isSame = current && (current.generationJobId ?? current.startedAt) === token;
+      if (isSame && current.status === status) generationStates.delete(key);
+    };
+    setTimeout(drop, FINAL_STATUS_TTL_MS * (status === 'pending' ? 2 : 1)).unref();
+  }
+
+  function startGeneration(nodeId: string, report: GenerationReport = {}) {
+    if (!nodeId) return undefined;
+    const now = nowIso();
+    const entry: LiveGenerationEntry = {
+      status: 'pending',
+      phase: 'queued',
+      label: 'Preparing request',
+      detail: 'Starting generation',
+      startedAt: now,
+      updatedAt: now,
+      ...withoutGaps(report),
+      nodeId,
+    };
+    persist(entry, 'create');
+    generationStates.set(generationKey(nodeId, entry.workflowId), entry);
+    scheduleCleanup(entry);
+    return entry;
+  }
+
+  function updateGeneration(nodeId: string, report: GenerationReport = {}) {
+    if (!nodeId) return undefined;
+    const { workflowId, generationJobId } = report;
+    const live = findEntry(nodeId, workflowId);
+    const base =
+      entryOf(generationJobId && findJob(() => jobs.getGenerationJob(generationJobId))) ??
+      live.entry ??
+      entryOf(workflowId && findJob(() => jobs.findLatestGenerationJob(nodeId, { workflowId }))) ??
+      startGeneration(nodeId, report)!;
+    const entry = { ...base, ...withoutGaps(report), nodeId, updatedAt: nowIso() };
+    persist(entry, 'update');
+    const key = live.entry ? live.key : generationKey(nodeId, entry.workflowId);
+    if (isNewestAttempt(entry)) generationStates.set(key, entry);
+    return entry;
+  }
+
+  function endGeneration(nodeId: string, report: GenerationReport) {
+    const entry = updateGeneration(nodeId, { ...report, completedAt: nowIso() });
+    if (entry && isNewestAttempt(entry)) scheduleCleanup(entry);
+    return entry;
+  }
+
+  return {
+    startGeneration,
+    updateGeneration,
+
+    completeGeneration: (nodeId: string, report: GenerationReport = {}) =>
+      endGeneration(nodeId, {
+        status: 'success',
+        phase: 'complete',
+        label: 'Generation complete',
+        detail: 'Result saved',
+        providerState: 'success',
+        ...withoutGaps(report),
+      }),
+
+    failGeneration: (nodeId: string, report: GenerationReport = {}) =>
+      endGeneration(nodeId, {
+        status: 'error',
+        phase: 'failed',
+        label: 'Task failed',
+        detail: report.errorMessage || 'Generation failed',
+        ...withoutGaps(report),
+      }),
+
+    getGeneration: (nodeId: string, workflowId?: string) => findEntry(nodeId, workflowId).entry,
+  };
+}
+
+function attempt<Result>(complaint: string, work: () => Result) {
+  try {
+    return work();
+  } catch (error) {
+    console.error(`[Generation Tracker] ${complaint}`, messageOf(error));
+    return undefined;
+  }
+}
+
+const withoutGaps = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
+
+const DURABLE_STATUS = { success: 'succeeded', error: 'failed' } as const;
+
+function toDurableRecord({
+  generationJobId,
+  attempt: _attempt,
+  status,
+  ...entry
+}: LiveGenerationEntry): GenerationJobRecord {
+  const runningStatus = entry.phase === 'queued' ? 'queued' : 'running';
+  const durableStatus = status === 'pending' ? runningStatus : DURABLE_STATUS[status];
+  return {
+    ...withoutGaps(entry),
+    ...(generationJobId && { jobId: generationJobId }),
+    status: durableStatus,
+    errorMessage: status === 'error' ? entry.errorMessage : null,
+    completedAt: status === 'pending' ? null : (entry.completedAt ?? nowIso()),
+  };
+}
+
+const NOTHING_DONE = {
+  providerTaskId: null,
+  providerTaskKind: null,
+  providerState: null,
+  providerGeneration: {},
+  resultUrl: null,
+  resultUrls: [],
+} satisfies GenerationJobRecord;
+
+const LIVE_STATUS: Partial<Record<GenerationJob['status'], LiveGenerationEntry['status']>> = {
+  succeeded: 'success',
+  failed: 'error',
+};
+
+/** The entry as it was when its job was last saved. */
+function entryOf(job: GenerationJob | '' | undefined): LiveGenerationEntry | undefined {
+  if (!job) return undefined;
+  const { jobId, inputSignature, createdAt, providerGeneration, resultUrls, ...fields } = job;
+  return {
+    ...fields,
+    generationJobId: jobId,
+    status: LIVE_STATUS[job.status] ?? 'pending',
+    phase: job.phase ?? 'queued',
+    startedAt: job.startedAt ?? createdAt,
+    ...(resultUrls.length > 0 && { resultUrls }),
+    ...(providerGeneration.providerId !== undefined && {
+      providerGeneration: providerGeneration as unknown as ProviderGeneration,
+    }),
+  };
+}

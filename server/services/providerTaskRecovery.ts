@@ -1,0 +1,80 @@
+import { Failure } from '../../shared/failure.ts';
+import type { GenerationJob } from '../db/generation-jobs.ts';
+import { normalizeModelId } from './generation/model-provider.ts';
+import type { ProviderTaskRecord } from './provider-adapter.ts';
+import type { GenerationProvider, GenerationSettings } from './providers/provider.ts';
+
+/** What became of a provider's task, in the words that the node shows. */
+export interface RecoveryOutcome extends ProviderTaskRecord {
+  provider: string;
+  providerId: string;
+  label: string;
+  detail?: string;
+}
+
+export type ProviderTaskRecovery = ReturnType<typeof createProviderTaskRecovery>;
+
+/** Asks the providers about paid tasks whose requests have ended. It never starts a task. */
+export function createProviderTaskRecovery(providers: readonly GenerationProvider[]) {
+  const readers = providers.flatMap((provider) =>
+    (provider.tasks ?? []).map((reader) => ({ reader, provider })),
+  );
+
+  function readerOf(job: GenerationJob) {
+    if (!job.providerTaskId) return undefined;
+    const task = {
+      providerId: providerIdOf(job),
+      label: normalizeModelId(job.provider),
+      modelId: normalizeModelId(job.model),
+      kind: normalizeModelId(job.providerTaskKind),
+    };
+    return readers.find(({ reader }) => reader.reads(task));
+  }
+
+  return {
+    canRecoverProviderTask: (job: GenerationJob) => readerOf(job) !== undefined,
+
+    /** Whether a request for the job that broke off may leave it to recovery. */
+    resumesBrokenRequest: (job: GenerationJob) =>
+      readerOf(job)?.reader.resumes.includes(job.type === 'image' ? 'image' : 'video') === true,
+
+    async recoverProviderTask(
+      job: GenerationJob,
+      settings: GenerationSettings,
+    ): Promise<RecoveryOutcome> {
+      const { reader, provider } = readerOf(job) ?? {};
+      if (!reader || !provider) {
+        throw new Failure(`${job.provider ?? 'The provider'} does not support restart recovery.`);
+      }
+      const credential = await provider.credential(withCredentialMode(settings, job));
+      const record = await reader.recover(job, credential);
+      const label = job.provider ?? reader.providerLabel;
+      return {
+        ...record,
+        provider: label,
+        providerId: providerIdOf(job) || provider.id,
+        ...textsFor(record, label),
+      };
+    },
+  };
+}
+
+export const providerIdOf = ({ providerId, providerGeneration }: GenerationJob) =>
+  normalizeModelId(providerId ?? providerGeneration.providerId);
+
+/** A run that was tied to one kind of credential never falls back to the other. */
+function withCredentialMode(settings: GenerationSettings, { metadata }: GenerationJob) {
+  if (metadata.credentialMode === 'api-key') return { ...settings, BYOK_API_KEY_ONLY: true };
+  if (metadata.credentialMode === 'oauth') return { ...settings, XAI_OAUTH_ONLY: true };
+  return settings;
+}
+
+function textsFor({ status, providerState }: ProviderTaskRecord, provider: string) {
+  if (status === 'success') return { label: 'Provider task finished' };
+  if (status === 'error') return { label: 'Provider task failed' };
+  const state = normalizeModelId(providerState);
+  const detail = `Task status: ${providerState || 'running'}`;
+  if (state === 'recovering') return { label: `Reconnecting to ${provider}`, detail };
+  if (state === 'queued') return { label: `Queued at ${provider}`, detail };
+  return { label: `${provider} is generating`, detail };
+}
