@@ -8,7 +8,7 @@ const REMEMBERED_REQUESTS = 1000;
 export type Fields = Record<string, unknown>;
 export type Handler = (call: Call) => unknown;
 
-/** Routes that word their refusals alike. A route is written "POST /things/:id". */
+/** Routes that word their refusals alike. A route is written "POST /things/:id" or "GET /files/*path". */
 export interface Area {
   routes: Record<string, Handler>;
   wordRefusal?: (refusal: Refusal) => Fields;
@@ -182,11 +182,15 @@ const plainRefusal = ({ message, fields }: Refusal) => ({ error: message, ...fie
 function findRoute(routes: readonly Route[], method: string | undefined, path: string) {
   const given = path.split('/');
   for (const route of routes) {
-    if (route.method !== method || route.segments.length !== given.length) continue;
+    const last = route.segments.length - 1;
+    const values = route.segments[last]?.startsWith('*')
+      ? [...given.slice(0, last), given.slice(last).join('/')]
+      : given;
+    if (route.method !== method || route.segments.length !== values.length) continue;
     const params: Record<string, string> = {};
     const fits = route.segments.every((segment, index) => {
-      const value = given[index] ?? '';
-      if (!segment.startsWith(':')) return segment === value;
+      const value = values[index] ?? '';
+      if (!/^[:*]/.test(segment)) return segment === value;
       params[segment.slice(1)] = decode(value);
       return value !== '';
     });

@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import type { ProviderStandIn } from './server.ts';
+import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+
+interface Task {
+  endpoint: string;
+  order: Order;
+  /** The first look at a task always finds it waiting. */
+  wasSeen: boolean;
+}
+
+const IMAGE_SIZES: Record<string, string> = {
+  landscape_16_9: '16:9',
+  landscape_4_3: '4:3',
+  portrait_16_9: '9:16',
+  portrait_4_3: '3:4',
+};
+
+/** The queue, the file storage and the account interface of fal. */
+export function standInForFal(studio: Studio): ProviderStandIn {
+  const tasks = new Map<string, Task>();
+
+  function admit(call: Call) {
+    if (!/^Key \S+$/.test(call.header('authorization'))) {
+      throw new Refusal(401, 'Cannot access application: authentication is required');
+    }
+  }
+
+  function order(endpoint: string, input: Fields) {
+    const { aspect_ratio, image_size, resolution, num_images, duration } = input;
+    const caption = { model: endpoint, prompt: String(input.prompt ?? '') };
+    const sources = studio.sourcesIn(input);
+    if (num_images === undefined) {
+      const seconds = Number.parseFloat(String(duration)) || 5;
+      return studio.film(caption, clipSize(aspect_ratio, resolution), seconds, sources);
+    }
+    const ratio = aspect_ratio ?? IMAGE_SIZES[String(image_size)] ?? image_size;
+    return studio.paint(caption, pictureSize(ratio, resolution), Number(num_images), sources);
+  }
+
+  async function submit(call: Call) {
+    admit(call);
+    const endpoint = call.params.endpoint ?? '';
+    const input = await call.json();
+    Object.assign(call.notes, { endpoint, input });
+    const id = randomUUID();
+    tasks.set(id, { endpoint, order: order(endpoint, input), wasSeen: false });
+    return { status: 'IN_QUEUE', request_id: id, queue_position: 0 };
+  }
+
+  /** A task is found below the first two parts of the endpoint that it was given to. */
+  function find(call: Call) {
+    admit(call);
+    const { owner, app, id = '' } = call.params;
+    const task = tasks.get(id);
+    if (!`${task?.endpoint}/`.startsWith(`${owner}/${app}/`)) {
+      throw new Refusal(404, 'Request not found');
+    }
+    return task!;
+  }
+
+  function status(call: Call) {
+    const task = find(call);
+    const { status } = task.order();
+    const state = status === 'in_progress' ? 'IN_PROGRESS' : 'COMPLETED';
+    const answer = { request_id: call.params.id, status: task.wasSeen ? state : 'IN_QUEUE' };
+    task.wasSeen = true;
+    return answer;
+  }
+
+  function result(call: Call) {
+    const { endpoint, order } = find(call);
+    const { status, error, files } = order();
+    if (status === 'in_progress') throw new Refusal(400, 'Request is still in progress');
+    if (status === 'failed') throw new Refusal(500, error ?? 'The request failed');
+    const media = files.map((path) => ({ url: addressOf(call, path) }));
+    if (!files[0]?.endsWith('.mp4')) return { images: media };
+    const draft = endpoint.endsWith('/draft') && {
+      draft_cache: { url: addressOf(call, `/files/draft-${call.params.id}`) },
+    };
+    return { video: media[0], ...draft };
+  }
+
+  async function beginUpload(call: Call) {
+    admit(call);
+    const { content_type } = await call.json();
+    const url = addressOf(call, `/files/${randomUUID()}`);
+    call.notes.type = content_type;
+    return { upload_url: url, file_url: url };
+  }
+
+  const requests = '/fal/queue/:owner/:app/requests/:id';
+  return {
+    settings: {
+      MORLAVEX_FAL_QUEUE_URL: '/fal/queue',
+      MORLAVEX_FAL_REST_URL: '/fal/rest',
+      MORLAVEX_FAL_API_URL: '/fal/api',
+    },
+    areas: [
+      {
+        routes: {
+          [`GET ${requests}/status`]: status,
+          [`GET ${requests}`]: result,
+          [`PUT ${requests}/cancel`]: (call) => {
+            find(call);
+            tasks.delete(call.params.id ?? '');
+            return { status: 'CANCELLATION_REQUESTED' };
+          },
+          'POST /fal/queue/*endpoint': submit,
+          'POST /fal/rest/storage/upload/initiate': beginUpload,
+        },
+        wordRefusal: ({ message, fields }) => ({ detail: message, ...fields }),
+      },
+      {
+        routes: {
+          'GET /fal/api/v1/models': (call) => {
+            admit(call);
+            return { models: [], has_more: false };
+          },
+          'GET /fal/api/v1/account/billing': (call) => {
+            admit(call);
+            return { username: 'sandbox', credits: { current_balance: 24.5, currency: 'USD' } };
+          },
+        },
+        wordRefusal: ({ message, fields }) => ({ error: { message, ...fields } }),
+      },
+    ],
+  };
+}

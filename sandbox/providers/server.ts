@@ -1,0 +1,40 @@
+import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
+import { standInForFal } from './fal.ts';
+import { openStudio, type Studio } from './studio.ts';
+
+/** One provider's protocol, below a path of its own. */
+export interface ProviderStandIn {
+  /** The application's settings that lead to it, each with the path that takes the place of a host. */
+  settings: Record<string, string>;
+  areas: Area[];
+}
+
+const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [standInForFal];
+
+export interface ProvidersOptions {
+  /** 0 takes any free port. */
+  port?: number;
+  /** Clips are drawn in it. */
+  dataDir: string;
+}
+
+/**
+ * Stands in for all outside media services. Any key opens them. `settings` are the environment
+ * variables that send the application here. `GET /sandbox/requests` shows each submission, and
+ * `../http/faults.ts` says how to make a route misbehave.
+ */
+export async function startProviders({ port = 0, dataDir }: ProvidersOptions) {
+  const studio = openStudio(dataDir);
+  const providers = PROVIDERS.map((standIn) => standIn(studio));
+  const areas = providers.flatMap((provider) => provider.areas);
+  const server = await startLoopbackServer(port, [studio.area, ...areas]);
+  const paths = providers.flatMap(({ settings }) => Object.entries(settings));
+  return {
+    url: server.url,
+    settings: Object.fromEntries(paths.map(([name, path]) => [name, server.url + path])),
+    async close() {
+      studio.close();
+      await server.close();
+    },
+  };
+}

@@ -1,0 +1,138 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { openClips } from '../gateway/clips.ts';
+import { type Caption, drawPicture, type Size } from '../gateway/pictures.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+
+export type Studio = ReturnType<typeof openStudio>;
+
+export interface Work {
+  status: 'in_progress' | 'completed' | 'failed';
+  error?: string;
+  /** Paths below the server's address: see `addressOf`. */
+  files: string[];
+}
+/** Tells how far an order is. */
+export type Order = () => Work;
+
+interface StoredFile {
+  bytes: Buffer;
+  type: string;
+}
+
+const OWNER = 'providers';
+
+/**
+ * Makes and keeps the media of all providers, until the server ends. What it made or took in is at
+ * `/files/<name>`, for everyone, as on the providers' own file hosts.
+ */
+export function openStudio(dataDir: string) {
+  const clips = openClips(join(dataDir, 'clips'));
+  const files = new Map<string, StoredFile>();
+
+  function keep(bytes: Buffer, type: string, name: string = randomUUID()) {
+    files.set(name, { bytes, type });
+    return `/files/${name}`;
+  }
+
+  function read(name: string): StoredFile | undefined {
+    const [, id] = /^([\w-]+)\.mp4$/.exec(name) ?? [];
+    if (id && clips.look(id, OWNER)?.status === 'completed') {
+      return { bytes: clips.read(id), type: 'video/mp4' };
+    }
+    return files.get(name);
+  }
+
+  const area: Area = {
+    routes: {
+      'GET /files/:name': (call) => {
+        call.notes.authorization = call.header('authorization');
+        const file = read(call.params.name ?? '');
+        if (!file) throw new Refusal(404, 'No such file');
+        return new Answer(file.bytes, { 'Content-Type': file.type });
+      },
+      'PUT /files/:name': async (call) => {
+        const type = call.header('content-type');
+        const bytes = await call.bytes();
+        Object.assign(call.notes, {
+          type,
+          size: bytes.length,
+          authorization: call.header('authorization'),
+        });
+        keep(bytes, type, call.params.name);
+        return {};
+      },
+    },
+  };
+
+  return {
+    area,
+    keep,
+
+    /** The pictures and clips whose addresses stand anywhere in a request's fields, in their order. */
+    sourcesIn(input: Fields) {
+      return Object.values(input)
+        .flat()
+        .map((value) => /\/files\/([^/?]+)$/.exec(String(value))?.[1])
+        .map((name) => (name ? read(name) : undefined))
+        .filter((file) => file !== undefined && !file.type.startsWith('audio/'))
+        .map((file) => file!.bytes);
+    },
+
+    paint(caption: Caption, size: Size, count = 1, sources: readonly Buffer[] = []): Order {
+      let work: Work = { status: 'in_progress', files: [] };
+      const pictures = Array.from({ length: count }, () => drawPicture(size, caption, sources));
+      Promise.all(pictures).then(
+        (made) => {
+          const names = made.map((picture) => keep(picture, 'image/png', `${randomUUID()}.png`));
+          work = { status: 'completed', files: names };
+        },
+        (error) => {
+          work = { status: 'failed', error: String(error), files: [] };
+        },
+      );
+      return () => work;
+    },
+
+    film(caption: Caption, size: Size, seconds: number, sources: readonly Buffer[] = []): Order {
+      const pictures = sources.map((bytes) => bytes.toString('base64'));
+      const id = clips.order({ owner: OWNER, ...caption, ...size, seconds, sources: pictures });
+      return () => {
+        const { status = 'failed', error = undefined } = clips.look(id, OWNER) ?? {};
+        return { status, error, files: status === 'completed' ? [`/files/${id}.mp4`] : [] };
+      };
+    },
+
+    close: () => clips.close(),
+  };
+}
+
+/** The whole address of one of this server's paths, as its caller reached it. */
+export const addressOf = (call: Call, path: string) => `http://${call.header('host')}${path}`;
+
+/** The width of something one high: from "16:9" or "1536x1024". */
+function ratioOf(text: unknown, otherwise: number) {
+  const [width, height] = String(text).split(/[:x]/).map(Number);
+  return width && height ? width / height : otherwise;
+}
+
+const even = (length: number) => Math.max(16, Math.round(length / 2) * 2);
+
+/** "1K" means as many points as a square of 1024. */
+export function pictureSize(aspectRatio: unknown, resolution: unknown = '1K'): Size {
+  const side = 1024 * (Number.parseFloat(/([\d.]+)k/i.exec(String(resolution))?.[1] ?? '') || 1);
+  const root = Math.sqrt(ratioOf(aspectRatio, 1));
+  return { width: even(side * root), height: even(side / root) };
+}
+
+const SHORT_SIDES: Record<string, number> = { '2k': 1440, '4k': 2160 };
+
+/** "720p" names the shorter side. */
+export function clipSize(aspectRatio: unknown, resolution: unknown = '720p'): Size {
+  const name = String(resolution).toLowerCase();
+  const short = SHORT_SIDES[name] ?? (Number.parseInt(name, 10) || 720);
+  const ratio = ratioOf(aspectRatio, 16 / 9);
+  return ratio < 1
+    ? { width: even(short), height: even(short / ratio) }
+    : { width: even(short * ratio), height: even(short) };
+}
