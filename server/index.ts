@@ -6,6 +6,7 @@ import { createAppLocals } from './app-locals.ts';
 import { APPLICATION_FOLDER } from './application-folder.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
+import { createGenerationService } from './services/generation/index.ts';
 import { startServer } from './start-server.ts';
 import { createLibraryFolders, resolveLibraryDir } from './utils/library-dir.ts';
 
@@ -13,18 +14,26 @@ const { env } = process;
 
 try {
   if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) endWithTheShell();
-  startServer(buildApp(), Number(env.PORT || 3001)).once('error', fail);
+  const parts = buildParts();
+  const server = startServer(createApp(parts), Number(env.PORT || 3001)).once('error', fail);
+  // Not before the port is ours: another backend may still be serving the jobs of this library.
+  server.once('listening', () => {
+    const { stop } = parts.generations.startGenerationRecoveryReconciliation(parts.appLocals);
+    server.once('close', stop);
+  });
 } catch (error) {
   fail(error);
 }
 
-function buildApp() {
+function buildParts() {
   const libraryDir = resolveLibraryDir(join(APPLICATION_FOLDER, 'library'));
   env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
-  return createApp({
+  const generationJobs = createGenerationJobs(openDatabase(libraryDir));
+  return {
     libraryDir,
-    generationJobs: createGenerationJobs(openDatabase(libraryDir)),
+    generationJobs,
+    generations: createGenerationService({ jobs: generationJobs }),
     appLocals: createAppLocals({
       libraryDir,
       configDir: env.MORLAVEX_CONFIG_DIR || join(APPLICATION_FOLDER, 'config'),
@@ -33,7 +42,7 @@ function buildApp() {
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,
     pageUrl: env.MORLAVEX_PAGE_URL,
-  });
+  };
 }
 
 /** The shell holds the other end of standard input, so a killed shell leaves no backend behind. */
@@ -42,6 +51,8 @@ function endWithTheShell() {
 }
 
 function fail(error: unknown) {
-  console.error(`[Startup] The backend cannot start. ${messageOf(error)}`);
+  const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
+  const reason = isTaken ? `Port ${env.PORT || 3001} is already in use.` : messageOf(error);
+  console.error(`[Startup] The backend cannot start. ${reason}`);
   process.exit(1);
 }
