@@ -1,0 +1,309 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createGenerationBench, FAL_KEY, picture } from '../../testing/generation-bench.ts';
+import { startLocalService } from '../../testing/local-service.ts';
+import type { GenerationRequest } from './handler.ts';
+
+const node = { workflowId: 'w', nodeId: 'n' };
+const request = { ...node, jobId: 'job', imageModel: 'fal-known', prompt: 'a fox' };
+const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+
+let logged: string;
+beforeEach(() => {
+  logged = '';
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...parts) => {
+      logged += `${parts.map((part) => String(part?.stack ?? part)).join(' ')}\n`;
+    });
+  }
+});
+afterEach(() => vi.restoreAllMocks());
+
+function setUp() {
+  const bench = createGenerationBench();
+  const service = bench.start();
+  return {
+    ...{ bench, service },
+    generate: (body: object, { generateImageHandler } = service) =>
+      bench.call(generateImageHandler, { body }),
+    status: (request: Omit<GenerationRequest, 'settings'>, { generationStatusHandler } = service) =>
+      bench.call(generationStatusHandler, request),
+    nodeStatus: ({ generationStatusHandler } = service) =>
+      bench.call(generationStatusHandler, {
+        params: { nodeId: 'n' },
+        query: { workflowId: 'w' },
+      }),
+  };
+}
+
+/** A provider that has accepted the task and then never answers. */
+function startEndlessTask({ images }: ReturnType<typeof createGenerationBench>, taskId?: string) {
+  const started = Promise.withResolvers<void>();
+  images.mockImplementationOnce(({ onStatus }) => {
+    onStatus({ phase: 'running', providerTaskId: taskId, providerTaskKind: 'fal/endpoint' });
+    started.resolve();
+    return new Promise(() => {});
+  });
+  return started.promise;
+}
+
+test('a job that has finished is answered again, also after a restart, and not paid for again', async () => {
+  const { bench, generate } = setUp();
+  const first = await generate(request);
+  expect(first).toMatchObject({
+    status: 200,
+    body: { resultUrl: expect.stringMatching(/^\/library\/images\/img_/) },
+  });
+  const second = await generate(request, bench.start());
+  expect(second).toMatchObject({ status: 200, body: { ...first.body, status: 'success' } });
+  expect(await generate({ ...request, imageModel: 'fal-known-too' })).toEqual({
+    status: 409,
+    body: { error: 'Generation job ID is already bound to a different request.' },
+  });
+  expect(bench.images).toHaveBeenCalledOnce();
+});
+
+test('a job that is under way is told as such, however long it takes', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const started = startEndlessTask(bench);
+  void generate(request);
+  await started;
+  bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
+  const pending = { status: 'pending', phase: 'running', generationStartedAt: expect.any(String) };
+  expect(await generate(request)).toMatchObject({ status: 202, body: pending });
+  // The end of the second request must not make the job look abandoned.
+  bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
+  expect(await generate(request)).toMatchObject({ status: 202, body: pending });
+  expect((await nodeStatus()).body).toMatchObject({ status: 'pending', phase: 'running' });
+  expect(bench.images).toHaveBeenCalledOnce();
+});
+
+test('a task that outlives the backend is finished at the next start', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const started = startEndlessTask(bench, 'task');
+  void generate(request);
+  await started;
+
+  const restarted = bench.start();
+  bench.readTask.mockResolvedValueOnce({ status: 'pending', providerState: 'queued' });
+  expect(await generate(request, restarted)).toMatchObject({
+    status: 202,
+    body: { phase: 'provider_queued', label: 'Queued at Fal', providerTaskId: 'task' },
+  });
+  bench.readTask.mockResolvedValueOnce({ status: 'success', imageBuffer: Buffer.from('late') });
+  const [sweep, asked] = await Promise.all([
+    restarted.reconcileRecoverableGenerationJobs(bench.settings),
+    nodeStatus(restarted),
+  ]);
+  expect(sweep).toEqual({ inspected: 1, attempted: 1, failed: 0 });
+  expect(asked.body).toMatchObject({ status: 'success', label: 'Generation recovered' });
+  expect(bench.readTask).toHaveBeenCalledTimes(2);
+  expect(bench.files('images')).toHaveLength(2);
+  expect(bench.sidecar('n')).toMatchObject({
+    prompt: 'a fox',
+    providerTaskId: 'task',
+    providerGeneration: { providerId: 'fal', modelId: 'fal-known' },
+  });
+  expect(await generate(request, restarted)).toMatchObject({
+    status: 200,
+    body: { status: 'success', resultUrl: asked.body.resultUrl },
+  });
+  expect(bench.images).toHaveBeenCalledOnce();
+});
+
+test('a picture whose task nobody knows after a crash has failed, and is not paid for again', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const started = startEndlessTask(bench);
+  void generate(request);
+  await started;
+
+  const restarted = bench.start();
+  await restarted.startGenerationRecoveryReconciliation(bench.settings).ready;
+  const errorMessage = 'Generation was interrupted. Run it again.';
+  expect((await nodeStatus(restarted)).body).toMatchObject({ status: 'error', errorMessage });
+  expect(await generate(request, restarted)).toMatchObject({
+    status: 409,
+    body: { error: errorMessage },
+  });
+  expect(bench.images).toHaveBeenCalledOnce();
+});
+
+test('a job that failed before it reached the provider may run again', async () => {
+  const { bench, generate } = setUp();
+  const { FAL_API_KEY, ...noKey } = bench.settings;
+  Object.assign(bench.settings, { FAL_API_KEY: '' });
+  expect(await generate(request)).toEqual({
+    status: 500,
+    body: { error: 'Fal API key not configured. Add FAL_API_KEY to .env' },
+  });
+  Object.assign(bench.settings, { FAL_API_KEY });
+  expect(Object.keys(noKey)).not.toContain('FAL_API_KEY');
+  expect(await generate(request)).toMatchObject({ status: 200 });
+  expect(bench.jobs.getGenerationJob('job')).toMatchObject({ status: 'succeeded', attempt: 1 });
+});
+
+test('a paid result is not lost when its host is out of order', async () => {
+  const { bench, service, generate, nodeStatus } = setUp();
+  const answers = [
+    { status: 502, body: 'busy' },
+    { type: 'image/webp', body: 'picture' },
+  ];
+  await using host = await startLocalService(() => answers.shift());
+  const url = `${host.url}/result`;
+  bench.images.mockImplementationOnce(async ({ onStatus }) => {
+    onStatus({ phase: 'running', providerTaskId: 'task' });
+    return { media: [{ url }] };
+  });
+  bench.readTask.mockResolvedValue({ status: 'success', resultUrls: [url] });
+  expect(await generate(request)).toMatchObject({
+    status: 202,
+    body: { status: 'pending', phase: 'reconnecting' },
+  });
+  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect((await nodeStatus()).body).toMatchObject({
+    status: 'success',
+    resultUrl: expect.stringMatching(/^\/library\/images\/img_\w+\.webp$/),
+  });
+});
+
+test('of several results either all are kept or none', async () => {
+  const { bench, service, nodeStatus } = setUp();
+  let isWhole = false;
+  await using host = await startLocalService(({ path }) =>
+    path === '/2' && !isWhole ? { status: 404, body: '' } : { type: 'image/png', body: path },
+  );
+  bench.readTask.mockResolvedValue({
+    status: 'success',
+    resultUrls: ['/1', '/2'].map((path) => host.url + path),
+  });
+  const task = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
+  bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job' } as object);
+  const sweep = () => service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect(await sweep()).toMatchObject({ failed: 1 });
+  expect(bench.files('images')).toEqual([]);
+  expect(bench.jobs.getGenerationJob('job')).toMatchObject({
+    status: 'running',
+    phase: 'recovery_attachment_failed',
+    detail: 'Fal recovery download failed: HTTP 404',
+  });
+  isWhole = true;
+  expect((await nodeStatus()).body).toMatchObject({ status: 'success' });
+  expect(bench.files('images')).toHaveLength(4);
+  expect([bench.sidecar('n_0').index, bench.sidecar('n_1').index]).toEqual([0, 1]);
+});
+
+test('a hundred tasks that cannot be read keep no other from its turn', async () => {
+  const { bench, service } = setUp();
+  const open = { type: 'image', status: 'running', providerId: 'fal', startedAt: ago(3000) };
+  for (let index = 0; index < 100; index += 1) {
+    bench.jobs.createGenerationJob({
+      ...{ ...open, workflowId: 'w', nodeId: `dead-${index}`, jobId: `dead-${index}` },
+      ...{ providerTaskId: `dead-${index}`, updatedAt: ago(3000) },
+    } as object);
+  }
+  bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'job', providerTaskId: 'a' } as object);
+  bench.readTask.mockImplementation(async (taskId) => {
+    if (taskId.startsWith('dead')) throw new Error('No such task');
+    return { status: 'success', imageBuffer: Buffer.from('a') };
+  });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const sweep = () => service.reconcileRecoverableGenerationJobs(bench.settings);
+  try {
+    expect(await sweep()).toMatchObject({ attempted: 100, failed: 100 });
+    expect(await sweep()).toMatchObject({ attempted: 1, failed: 0 });
+    for (let hour = 0; hour < 5; hour += 1) {
+      vi.advanceTimersByTime(60 * 60_000);
+      await sweep();
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(await sweep()).toMatchObject({ inspected: 0 });
+  expect(bench.jobs.getGenerationJob('dead-1')).toMatchObject({
+    status: 'failed',
+    errorMessage: 'The provider could not deliver this result: No such task',
+  });
+});
+
+test.each(['../../config/api-keys', '..', 'C:\\keys', 'a:b', 'nul'])(
+  'a node called %s names no file',
+  async (nodeId) => {
+    const { bench, generate, status } = setUp();
+    await generate({ ...request, nodeId });
+    const [picture, sidecar] = bench.files('images').sort().reverse();
+    expect(sidecar).toBe(picture?.replace('.png', '.json'));
+    expect((await status({ params: { nodeId: '../images/n' } })).body).toEqual({ status: 'none' });
+  },
+);
+
+test('earlier results of a node stay in the media history', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const urls = [];
+  for (const jobId of ['one', 'two']) {
+    bench.images.mockResolvedValueOnce(picture(jobId));
+    urls.unshift((await generate({ ...request, jobId, prompt: jobId })).body.resultUrl);
+  }
+  expect(bench.sidecar('n').prompt).toBe('two');
+  const [, first] = /images\/(.*)\.png/.exec(String(urls[1])) ?? [];
+  expect(bench.sidecar(first ?? '')).toMatchObject({ id: first, prompt: 'one' });
+  expect((await nodeStatus()).body).toMatchObject({ resultUrl: urls[0], resultUrls: urls });
+});
+
+test('the parallel variations of one run count as one generation', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const run = [1, 2, 3].map((number) => ({
+    ...{ ...request, runId: 'run', jobId: `job:variation:${number}` },
+  }));
+  bench.images.mockImplementation(async ({ onStatus }) => {
+    onStatus({});
+    if (bench.images.mock.calls.length === 2) throw new Error('refused');
+    return picture('v');
+  });
+  const answers = await Promise.all(run.map((body) => generate(body)));
+  expect(answers.map(({ status }) => status)).toEqual([200, 500, 200]);
+  const { status, resultUrls } = (await nodeStatus()).body;
+  expect([status, resultUrls]).toEqual([
+    'success',
+    [answers[0]?.body.resultUrl, answers[2]?.body.resultUrl],
+  ]);
+});
+
+test('without a workflow, a new run answers before the stored result of an earlier one', async () => {
+  const { bench, generate, status } = setUp();
+  const body = { nodeId: 'n', imageModel: 'fal-known' };
+  const params = { nodeId: 'n' };
+  await generate(body);
+  const restarted = bench.start();
+  expect((await status({ params }, restarted)).body).toMatchObject({ status: 'success' });
+  bench.images.mockRejectedValueOnce(new Error('refused'));
+  await generate(body, restarted);
+  expect((await status({ params }, restarted)).body).toMatchObject({
+    status: 'error',
+    errorMessage: 'refused',
+  });
+});
+
+test('an edit whose pictures are all gone is refused, not made up', async () => {
+  const { bench, generate } = setUp();
+  const imageBase64 = ['/library/images/gone.png'];
+  expect(await generate({ ...request, imageBase64 })).toMatchObject({ status: 400 });
+  expect(bench.images).not.toHaveBeenCalled();
+  const inline = 'data:image/png;base64,AAAA';
+  await generate({ ...request, imageBase64: [...imageBase64, inline], variations: '4' });
+  expect(bench.images).toHaveBeenCalledWith(
+    expect.objectContaining({ images: [inline], variations: 4, apiKey: FAL_KEY }),
+  );
+});
+
+test('keys reach the provider and nobody else', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const providerError = { error: { message: `Bad key ${FAL_KEY}` }, config: { auth: FAL_KEY } };
+  bench.images.mockRejectedValueOnce(
+    Object.assign(new Error(`GET /?key=${FAL_KEY}`), { statusCode: 403, providerError }),
+  );
+  const answer = await generate(request);
+  expect(answer).toMatchObject({ status: 403, body: { error: 'GET /?key=[redacted]' } });
+  await generate({ ...request, jobId: 'next' });
+  const seen = [logged, answer, await nodeStatus(), bench.sidecar('n')];
+  seen.push(bench.jobs.getGenerationJob('job'));
+  expect(JSON.stringify(seen)).not.toContain(FAL_KEY);
+});

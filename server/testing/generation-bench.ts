@@ -1,0 +1,100 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { openDatabase } from '../db/database.ts';
+import { createGenerationJobs } from '../db/generation-jobs.ts';
+import type { GenerationRequest, GenerationResponse } from '../services/generation/handler.ts';
+import { createGenerationService } from '../services/generation/index.ts';
+import type { ProviderTaskRecord } from '../services/provider-adapter.ts';
+import type {
+  GeneratedResult,
+  GenerationProvider,
+  GenerationSettings,
+  ImageRequest,
+  VideoRequest,
+} from '../services/providers/provider.ts';
+import { createLibraryFolders } from '../utils/library-dir.ts';
+
+export const FAL_KEY = 'fal-secret-0123456789';
+
+/** A library with a database, and the generation service on it with a provider that tests play. */
+export function createGenerationBench() {
+  const libraryDir = mkdtempSync(join(tmpdir(), 'generation-'));
+  createLibraryFolders(libraryDir);
+  vi.stubEnv('LIBRARY_DIR', libraryDir);
+  const database = openDatabase(libraryDir);
+  onTestFinished(() => {
+    database.getDb().close();
+    rmSync(libraryDir, { recursive: true, maxRetries: 5 });
+    vi.unstubAllEnvs();
+  });
+
+  const images = vi.fn(async (_request: ImageRequest): Promise<GeneratedResult> => picture('one'));
+  const videos = vi.fn(async (_request: VideoRequest): Promise<GeneratedResult> => clip('one'));
+  const readTask = vi.fn(
+    async (_taskId: string): Promise<ProviderTaskRecord> => ({ status: 'pending' }),
+  );
+  const serves = (modelId: string) => modelId.startsWith('fal-known');
+  const provider: GenerationProvider = {
+    ...{ id: 'fal', label: 'Fal', keys: ['FAL_API_KEY'] },
+    credential: ({ FAL_API_KEY }) => {
+      if (FAL_API_KEY) return FAL_API_KEY;
+      throw new Error('Fal API key not configured. Add FAL_API_KEY to .env');
+    },
+    checkKeys: async () => {},
+    images: { serves, generate: images },
+    videos: [{ serves, generate: videos }],
+    tasks: [
+      {
+        ...{ id: 'fal', providerLabel: 'Fal', waitingLabel: 'Waiting on Fal' },
+        resumes: ['image', 'video'],
+        reads: ({ providerId }) => providerId === 'fal',
+        recover: (job) => readTask(job.providerTaskId!),
+      },
+    ],
+  };
+  const settings: GenerationSettings = {
+    LIBRARY_DIR: libraryDir,
+    IMAGES_DIR: join(libraryDir, 'images'),
+    VIDEOS_DIR: join(libraryDir, 'videos'),
+    AUDIOS_DIR: join(libraryDir, 'audios'),
+    FAL_API_KEY: FAL_KEY,
+  };
+  const jobs = createGenerationJobs(database);
+  const files = (folder: 'images' | 'videos') =>
+    readdirSync(join(libraryDir, folder)).filter((name) => !name.startsWith('.'));
+
+  return {
+    ...{ libraryDir, jobs, settings, images, videos, readTask, files },
+    /** The service as it stands after the backend has started. */
+    start: () => createGenerationService({ jobs, providers: [provider] }),
+    sidecar: (id: string, folder = 'images') =>
+      JSON.parse(readFileSync(join(libraryDir, folder, `${id}.json`), 'utf8')),
+    async call(
+      handler: (request: GenerationRequest, response: GenerationResponse) => Promise<unknown>,
+      request: Omit<GenerationRequest, 'settings'>,
+    ) {
+      const answer = { status: 200, body: {} as Record<string, unknown> };
+      const response: GenerationResponse = {
+        status(code) {
+          answer.status = code;
+          return response;
+        },
+        json: (value) => {
+          answer.body = JSON.parse(JSON.stringify(value));
+        },
+      };
+      await handler({ ...request, settings }, response);
+      return answer;
+    },
+  };
+}
+
+export const picture = (content: string): GeneratedResult => ({
+  media: { bytes: Buffer.from(content), extension: 'png' },
+});
+
+export const clip = (content: string): GeneratedResult => ({
+  media: { bytes: Buffer.from(content), extension: 'mp4' },
+});
