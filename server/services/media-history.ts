@@ -104,7 +104,7 @@ export function saveAssetBuffer({
   targetDir,
   type,
   buffer,
-  prompt = '',
+  prompt,
   mimeType,
   extension = extensionForMediaType(mimeType) ?? FALLBACK_EXTENSIONS[type],
   metadata,
@@ -118,7 +118,7 @@ export function saveAssetBuffer({
       writeSidecar(targetDir, {
         id,
         filename,
-        prompt,
+        prompt: prompt || '',
         createdAt: new Date().toISOString(),
         type,
         mimeType,
