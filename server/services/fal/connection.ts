@@ -1,0 +1,50 @@
+import { createFalClient, type FalClient } from '@fal-ai/client';
+import { Failure } from '../../../shared/failure.ts';
+
+/** fal's own hosts, and the settings that put another server in their place. */
+const HOSTS = {
+  queue: { setting: 'MORLAVEX_FAL_QUEUE_URL', url: 'https://queue.fal.run' },
+  rest: { setting: 'MORLAVEX_FAL_REST_URL', url: 'https://rest.fal.ai' },
+  api: { setting: 'MORLAVEX_FAL_API_URL', url: 'https://api.fal.ai' },
+};
+
+export function falAddress(host: keyof typeof HOSTS, path: string) {
+  const { setting, url } = HOSTS[host];
+  return (process.env[setting] || url).replace(/\/+$/, '') + path;
+}
+
+export interface FalConnection {
+  /** For all but submissions, which it would repeat. */
+  client: FalClient;
+  headers: Record<string, string>;
+  /** Ends every request of the operation, also those that the client sends. */
+  deadline: AbortSignal;
+}
+
+export function requireFalKey(apiKey: string | undefined) {
+  const key = apiKey?.trim();
+  if (!key) throw new Failure('Fal API key not configured. Add FAL_API_KEY to .env');
+  return key;
+}
+
+/** A connection serves one operation: its key, and the time that it may take. */
+export function configureFal(apiKey: string | undefined, timeoutMs: number): FalConnection {
+  const credentials = requireFalKey(apiKey);
+  const deadline = AbortSignal.timeout(timeoutMs);
+  const client = createFalClient({
+    credentials,
+    fetch: (target, init) => {
+      const address = String(target);
+      for (const [host, { url }] of Object.entries(HOSTS)) {
+        if (!address.startsWith(`${url}/`)) continue;
+        const path = address.slice(url.length);
+        return fetch(falAddress(host as keyof typeof HOSTS, path), { ...init, signal: deadline });
+      }
+      // The file host takes uploads under addresses of their own, without the key.
+      const headers = new Headers(init?.headers);
+      headers.delete('authorization');
+      return fetch(address, { ...init, headers, signal: deadline });
+    },
+  });
+  return { client, headers: { Authorization: `Key ${credentials}` }, deadline };
+}

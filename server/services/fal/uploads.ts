@@ -1,0 +1,79 @@
+import type { FalClient } from '@fal-ai/client';
+import { Failure } from '../../../shared/failure.ts';
+
+export type FalMediaType = 'image' | 'video' | 'audio';
+
+const MAX_IMAGE_DIMENSION = 3840;
+const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
+
+export type FalUploads = ReturnType<typeof createFalUploads>;
+
+/** Puts the inputs of one request where fal can fetch them, each of them once. */
+export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
+  const uploads = new Map<string, Promise<string>>();
+
+  /** Web addresses are their own result. */
+  async function uploadFalMedia(value: unknown, mediaType: FalMediaType) {
+    if (!value) return undefined;
+    if (typeof value !== 'string') {
+      throw new Failure(`Fal ${mediaType} input must be a URL or data URL`);
+    }
+    if (/^\s*https?:\/\//i.test(value)) return value;
+    // Some models are told to edit a video by naming it twice, which takes the same address.
+    const key = `${mediaType} ${value}`;
+    const upload =
+      uploads.get(key) ?? toFalBlob(value, mediaType).then((blob) => storage.upload(blob));
+    uploads.set(key, upload);
+    return upload;
+  }
+
+  async function uploadFalMediaList(values: readonly unknown[], mediaType: FalMediaType) {
+    const given = values.filter(Boolean);
+    const addresses = await Promise.all(given.map((value) => uploadFalMedia(value, mediaType)));
+    return addresses as string[];
+  }
+
+  return {
+    uploadFalMedia,
+    uploadFalMediaList,
+    uploadFalImages: (values: readonly unknown[], max: number) =>
+      uploadFalMediaList(values.filter(Boolean).slice(0, max), 'image'),
+  };
+}
+
+function parseInput(value: string) {
+  const [header = '', type] = /^data:([^;,]*)[^,]*;base64,/i.exec(value.trim()) ?? [];
+  return { type, bytes: Buffer.from(value.trim().slice(header.length), 'base64') };
+}
+
+async function toFalBlob(value: string, mediaType: FalMediaType) {
+  if (mediaType === 'image') return blob(await normalizeImageForFal(value), 'image/jpeg');
+  const { type, bytes } = parseInput(value);
+  return blob(bytes, mediaType === 'video' ? 'video/mp4' : type || 'audio/mpeg');
+}
+
+const blob = (bytes: Buffer, type: string) => new Blob([new Uint8Array(bytes)], { type });
+
+/** The picture as it is when fal takes it so, else as a smaller JPEG. */
+export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
+  let { bytes } = parseInput(dataUrl);
+  const { default: sharp } = await import('sharp');
+  const { width, height } = (await sharp(bytes).metadata()).autoOrient;
+  const fitInside = (width: number, height: number) =>
+    sharp(bytes).autoOrient().resize({ width, height, fit: 'inside', withoutEnlargement: true });
+
+  if (Math.max(width, height) > MAX_IMAGE_DIMENSION) {
+    bytes = await fitInside(MAX_IMAGE_DIMENSION, MAX_IMAGE_DIMENSION)
+      .jpeg({ quality: 90 })
+      .toBuffer();
+  }
+  const sideOf = (length: number, scale: number) => Math.max(1, Math.floor(length * scale));
+  for (const [attempt, quality] of [82, 72, 62, 52, 50].entries()) {
+    if (bytes.length <= MAX_IMAGE_BYTES) break;
+    const scale = 0.8 ** attempt;
+    bytes = await fitInside(sideOf(width, scale), sideOf(height, scale))
+      .jpeg({ quality, mozjpeg: true })
+      .toBuffer();
+  }
+  return bytes;
+}

@@ -1,0 +1,453 @@
+import { Failure } from '../../../shared/failure.ts';
+import { accepted, type FalModelCall, lower } from './model-call.ts';
+
+/** All media are web addresses, and the same video has the same address wherever it stands. */
+export interface FalVideoInputs {
+  prompt: string;
+  firstFrame?: string;
+  lastFrame?: string;
+  /** No more than the model's `maxReferenceImages`. */
+  referenceImages: string[];
+  referenceVideos: string[];
+  referenceAudios: string[];
+  /** The video to edit, to extend or to take the motion from. */
+  sourceVideo?: string;
+  aspectRatio?: string;
+  resolution?: string;
+  duration?: number | string;
+  generateAudio: boolean;
+}
+
+type CallRule = (inputs: FalVideoInputs) => FalModelCall;
+
+interface FalVideoModel {
+  maxReferenceImages: number;
+  call: CallRule;
+}
+
+/** The usual shapes of a film, beside which some models know others. */
+const RATIOS = ['21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
+
+export function mapFalVideoDuration(duration: unknown, otherwise: number) {
+  const seconds = Number(duration);
+  return Number.isFinite(seconds) && seconds > 0 ? seconds : otherwise;
+}
+
+function secondsWithin(
+  { duration }: FalVideoInputs,
+  [least, most]: [number, number],
+  otherwise: number,
+) {
+  return Math.min(most, Math.max(least, mapFalVideoDuration(duration, otherwise)));
+}
+
+const frameThenReferences = ({ firstFrame, referenceImages }: FalVideoInputs) =>
+  firstFrame ? [firstFrame, ...referenceImages] : referenceImages;
+
+const hasReferences = ({ referenceImages, referenceVideos, referenceAudios }: FalVideoInputs) =>
+  referenceImages.length + referenceVideos.length + referenceAudios.length > 0;
+
+const whenAny = (addresses: string[]) => (addresses.length ? addresses : undefined);
+
+const wan3 =
+  (prefix: string): CallRule =>
+  (inputs) => {
+    const { prompt, firstFrame, lastFrame, aspectRatio, resolution, generateAudio } = inputs;
+    const { referenceImages, referenceVideos, referenceAudios } = inputs;
+    if (referenceImages.length > 10 || referenceVideos.length > 5 || referenceAudios.length > 5) {
+      throw new Failure('Fal Wan 3 accepts at most 10 images, 5 videos, and 5 audio references.');
+    }
+    if (lastFrame && hasReferences(inputs)) {
+      throw new Failure('Fal Wan 3 cannot combine first/last frames with reference media.');
+    }
+    const ratios = ['16:9', '4:3', '1:1', '3:4', '9:16'];
+    const settings = {
+      prompt,
+      resolution: accepted(lower(resolution), ['480p', '720p'], '1080p'),
+      aspect_ratio: accepted(lower(aspectRatio), ratios, 'adaptive'),
+      duration: Math.round(secondsWithin(inputs, [2, 30], 5)),
+      audio: generateAudio,
+      enable_prompt_expansion: true,
+      enable_safety_checker: true,
+    };
+    if (hasReferences(inputs)) {
+      return {
+        endpoint: `${prefix}/reference-to-video`,
+        input: {
+          ...settings,
+          reference_image_urls: frameThenReferences(inputs).slice(0, 10),
+          reference_video_urls: referenceVideos,
+          reference_audio_urls: referenceAudios,
+        },
+      };
+    }
+    if (firstFrame) {
+      return {
+        endpoint: `${prefix}/image-to-video`,
+        input: { ...settings, start_image_url: firstFrame, end_image_url: lastFrame },
+      };
+    }
+    return { endpoint: `${prefix}/text-to-video`, input: settings };
+  };
+
+function flux3Operation(inputs: FalVideoInputs): FalModelCall {
+  const { firstFrame, lastFrame, sourceVideo, referenceVideos } = inputs;
+  const source = sourceVideo || referenceVideos[0];
+  if (source) return { endpoint: 'extend-video', input: { video_url: source } };
+  if (firstFrame && lastFrame) {
+    const frames = { start_image_url: firstFrame, end_image_url: lastFrame };
+    return { endpoint: 'first-last-frame-to-video', input: frames };
+  }
+  return firstFrame
+    ? { endpoint: 'image-to-video', input: { image_url: firstFrame } }
+    : { endpoint: 'text-to-video', input: {} };
+}
+
+const flux3 =
+  ({ isDraft }: { isDraft: boolean }): CallRule =>
+  (inputs) => {
+    const { endpoint, input } = flux3Operation(inputs);
+    const { prompt, aspectRatio, resolution, generateAudio } = inputs;
+    return {
+      endpoint: `blackforestlabs/flux-3/${endpoint}${isDraft ? '/draft' : ''}`,
+      input: {
+        ...input,
+        prompt,
+        aspect_ratio: accepted(aspectRatio, [...RATIOS, '2:1'], 'auto'),
+        duration: Math.round(secondsWithin(inputs, [5, 20], 5)),
+        generate_audio: generateAudio,
+        resolution: isDraft ? undefined : accepted(resolution, ['1080p'], '720p'),
+      },
+    };
+  };
+
+/** Makes the final film of a draft, with everything as the draft had it. */
+export const enhanceFalDraft = (draftId: string): FalModelCall => ({
+  endpoint: 'blackforestlabs/flux-3/draft-enhance',
+  input: { draft_cache_url: draftId },
+});
+
+const minimaxH3 =
+  (variant: 'h3' | 'h3-max' | 'h3-max-turbo'): CallRule =>
+  (inputs) => {
+    const { prompt, firstFrame, lastFrame, referenceVideos, referenceAudios } = inputs;
+    const { aspectRatio, resolution } = inputs;
+    const images = frameThenReferences(inputs);
+    const lists = [images, referenceVideos, referenceAudios];
+    const isTooMany = images.length > 9 || referenceVideos.length > 3 || referenceAudios.length > 3;
+    if (isTooMany || lists.flat().length > 12) {
+      throw new Failure(
+        'Fal MiniMax H3 accepts at most 9 images, 3 videos, 3 audio files, and 12 references total.',
+      );
+    }
+    const prefix = `minimax/${variant}`;
+    const isMax = variant !== 'h3';
+    const settings = {
+      prompt,
+      duration: Math.round(secondsWithin(inputs, [5, 15], 5)),
+      resolution: isMax
+        ? accepted(resolution, ['480P'], '768P')
+        : accepted(resolution, ['768P'], '2K'),
+      prompt_expansion_mode: isMax ? 'balanced' : undefined,
+    };
+    const aspect_ratio = accepted(aspectRatio, RATIOS, '16:9');
+
+    if (hasReferences(inputs)) {
+      if (variant === 'h3-max-turbo') {
+        throw new Failure(
+          'Fal MiniMax H3 Max Turbo supports text-to-video and first/last-frame image-to-video only. Turn Fast off to use connected references.',
+        );
+      }
+      if (!images.length && !referenceVideos.length) {
+        throw new Failure('Fal MiniMax H3 audio references require an image or video reference.');
+      }
+      if (lastFrame) {
+        throw new Failure(
+          'Fal MiniMax H3 first/last frames cannot be combined with reference media.',
+        );
+      }
+      return {
+        endpoint: `${prefix}/reference-to-video`,
+        input: {
+          ...settings,
+          aspect_ratio,
+          reference_image_urls: images,
+          reference_video_urls: referenceVideos,
+          reference_audio_urls: referenceAudios,
+        },
+      };
+    }
+    if (firstFrame) {
+      return {
+        endpoint: `${prefix}/image-to-video`,
+        input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
+      };
+    }
+    return { endpoint: `${prefix}/text-to-video`, input: { ...settings, aspect_ratio } };
+  };
+
+export const mapFalVeoDuration = (duration: unknown) =>
+  accepted(`${Number(duration)}s`, ['4s', '6s'], '8s');
+
+export const mapFalVeoResolution = (resolution?: string) =>
+  accepted(lower(resolution), ['4k', '1080p'], '720p');
+
+const veo =
+  (prefix: string): CallRule =>
+  (inputs) => {
+    const { prompt, firstFrame, lastFrame, referenceImages, generateAudio } = inputs;
+    const settings = {
+      prompt,
+      aspect_ratio: accepted(inputs.aspectRatio, ['9:16'], '16:9'),
+      duration: mapFalVeoDuration(inputs.duration),
+      resolution: mapFalVeoResolution(inputs.resolution),
+      generate_audio: generateAudio,
+    };
+    if (firstFrame && lastFrame) {
+      return {
+        endpoint: `${prefix}/first-last-frame-to-video`,
+        input: { ...settings, first_frame_url: firstFrame, last_frame_url: lastFrame },
+      };
+    }
+    if (referenceImages.length) {
+      return {
+        endpoint: `${prefix}/reference-to-video`,
+        input: { ...settings, image_urls: frameThenReferences(inputs).slice(0, 3) },
+      };
+    }
+    return firstFrame
+      ? { endpoint: `${prefix}/image-to-video`, input: { ...settings, image_url: firstFrame } }
+      : { endpoint: prefix, input: settings };
+  };
+
+const geminiOmni: CallRule = (inputs) => {
+  const { prompt, firstFrame, lastFrame, sourceVideo, referenceImages, referenceVideos } = inputs;
+  const prefix = 'google/gemini-omni-flash/v1.1';
+  const resolution = accepted(lower(inputs.resolution), ['360p', '1080p', '4k'], '720p');
+  const hasImages = firstFrame || lastFrame || referenceImages.length;
+  if (sourceVideo && !hasImages && referenceVideos.every((video) => video === sourceVideo)) {
+    return { endpoint: `${prefix}/edit`, input: { prompt, video_url: sourceVideo, resolution } };
+  }
+  const settings = {
+    prompt,
+    aspect_ratio: accepted(inputs.aspectRatio, ['9:16'], '16:9'),
+    duration: secondsWithin(inputs, [3, 10], 8),
+    resolution,
+  };
+  if (referenceImages.length || referenceVideos.length) {
+    const images = frameThenReferences(inputs);
+    if (images.length > 10 || referenceVideos.length > 3) {
+      throw new Failure(
+        'Fal Gemini Omni 1.1 accepts at most 10 reference images and 3 reference videos.',
+      );
+    }
+    return {
+      endpoint: `${prefix}/reference-to-video`,
+      input: {
+        ...settings,
+        image_urls: whenAny(images),
+        reference_video_urls: whenAny(referenceVideos),
+      },
+    };
+  }
+  if (firstFrame) {
+    return {
+      endpoint: `${prefix}/image-to-video`,
+      input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
+    };
+  }
+  return { endpoint: `${prefix}/text-to-video`, input: settings };
+};
+
+/** Whole seconds as text, or "auto"; nothing for any other setting. */
+function seedanceDuration(duration: FalVideoInputs['duration']) {
+  const text = lower(String(duration ?? '')).trim();
+  if (!text || text === 'auto') return 'auto';
+  const seconds = Number(text);
+  return Number.isInteger(seconds) && seconds >= 4 && seconds <= 30 ? String(seconds) : undefined;
+}
+
+const seedance25: CallRule = (inputs) => {
+  const { prompt, firstFrame, lastFrame, sourceVideo, referenceVideos, referenceAudios } = inputs;
+  const { aspectRatio, generateAudio } = inputs;
+  const prefix = 'bytedance/seedance-2.5';
+  const isEdit = Boolean(sourceVideo && referenceVideos.includes(sourceVideo));
+  const images = frameThenReferences(inputs);
+  const videos = [
+    ...new Set(sourceVideo && !isEdit ? [sourceVideo, ...referenceVideos] : referenceVideos),
+  ];
+  const hasMedia = hasReferences(inputs) || videos.length > 0;
+  const isTooMany = images.length > 30 || videos.length > 10 || referenceAudios.length > 10;
+  if (isTooMany || images.length + videos.length + referenceAudios.length > 50) {
+    throw new Failure(
+      'Fal Seedance 2.5 accepts at most 30 images, 10 videos, 10 audio files, and 50 references total.',
+    );
+  }
+  if (lastFrame && hasMedia) {
+    throw new Failure(
+      'Fal Seedance 2.5 first/last frames cannot be combined with reference media.',
+    );
+  }
+  const duration = seedanceDuration(inputs.duration);
+  if (!duration) {
+    throw new Failure(
+      'Fal Seedance 2.5 duration must be auto or a whole number from 4 to 30 seconds.',
+    );
+  }
+  if (!prompt.trim()) throw new Failure('Fal Seedance 2.5 requires a prompt.');
+
+  const settings = {
+    prompt,
+    resolution: accepted(lower(inputs.resolution), ['480p', '1080p'], '720p'),
+    duration: isEdit ? 'auto' : duration,
+    aspect_ratio: accepted(lower(aspectRatio), RATIOS, 'auto'),
+    generate_audio: generateAudio,
+  };
+  if (hasMedia) {
+    return {
+      endpoint: `${prefix}/reference-to-video`,
+      input: {
+        ...settings,
+        image_urls: whenAny(images),
+        video_urls: whenAny(videos),
+        audio_urls: whenAny(referenceAudios),
+      },
+    };
+  }
+  if (firstFrame) {
+    return {
+      endpoint: `${prefix}/image-to-video`,
+      input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
+    };
+  }
+  return { endpoint: `${prefix}/text-to-video`, input: settings };
+};
+
+const seedance2 =
+  (prefix: string): CallRule =>
+  (inputs) => {
+    const { prompt, firstFrame, lastFrame, referenceImages, generateAudio } = inputs;
+    const settings = {
+      prompt,
+      resolution: accepted(inputs.resolution, ['480p'], '720p'),
+      duration: String(secondsWithin(inputs, [4, 15], 5)),
+      aspect_ratio: accepted(inputs.aspectRatio, RATIOS, '16:9'),
+      generate_audio: generateAudio,
+    };
+    if (referenceImages.length && !(firstFrame && lastFrame)) {
+      return {
+        endpoint: `${prefix}/reference-to-video`,
+        input: { ...settings, image_urls: frameThenReferences(inputs).slice(0, 9) },
+      };
+    }
+    if (firstFrame) {
+      return {
+        endpoint: `${prefix}/image-to-video`,
+        input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
+      };
+    }
+    return { endpoint: `${prefix}/text-to-video`, input: settings };
+  };
+
+const happyHorse: CallRule = (inputs) => {
+  const { prompt, firstFrame, referenceImages } = inputs;
+  const prefix = 'alibaba/happy-horse/v1.1';
+  const settings = {
+    prompt,
+    aspect_ratio: accepted(inputs.aspectRatio, [...RATIOS, '9:21', '5:4', '4:5'], '16:9'),
+    resolution: accepted(inputs.resolution, ['720p'], '1080p'),
+    duration: secondsWithin(inputs, [3, 15], 5),
+    enable_safety_checker: true,
+  };
+  if (referenceImages.length) {
+    return {
+      endpoint: `${prefix}/reference-to-video`,
+      input: { ...settings, image_urls: frameThenReferences(inputs).slice(0, 9) },
+    };
+  }
+  return firstFrame
+    ? { endpoint: `${prefix}/image-to-video`, input: { ...settings, image_url: firstFrame } }
+    : { endpoint: `${prefix}/text-to-video`, input: settings };
+};
+
+const klingDuration = (inputs: FalVideoInputs) => String(secondsWithin(inputs, [3, 15], 5));
+
+const kling3: CallRule = (inputs) => {
+  const { prompt, firstFrame, lastFrame, generateAudio } = inputs;
+  const prefix = 'fal-ai/kling-video/v3/standard';
+  const settings = { prompt, duration: klingDuration(inputs), generate_audio: generateAudio };
+  if (!firstFrame) return { endpoint: `${prefix}/text-to-video`, input: settings };
+  return {
+    endpoint: `${prefix}/image-to-video`,
+    input: { ...settings, start_image_url: firstFrame, end_image_url: lastFrame },
+  };
+};
+
+const kling3Turbo: CallRule = (inputs) => {
+  const { prompt, firstFrame, lastFrame } = inputs;
+  const prefix = 'fal-ai/kling-video/v3/turbo/standard';
+  const settings = { prompt, duration: klingDuration(inputs) };
+  if (!firstFrame) return { endpoint: `${prefix}/text-to-video`, input: settings };
+  if (lastFrame) throw new Failure('Fal Kling 3 Turbo does not accept a last-frame input.');
+  return { endpoint: `${prefix}/image-to-video`, input: { ...settings, image_url: firstFrame } };
+};
+
+const kling3MotionControl: CallRule = ({ prompt, firstFrame, sourceVideo }) => {
+  if (!firstFrame || !sourceVideo) {
+    throw new Failure(
+      'Fal Kling 3 motion control requires a character image and motion-reference video.',
+    );
+  }
+  return {
+    endpoint: 'fal-ai/kling-video/v3/standard/motion-control',
+    input: {
+      prompt,
+      image_url: firstFrame,
+      video_url: sourceVideo,
+      character_orientation: 'image',
+      keep_original_sound: true,
+    },
+  };
+};
+
+const grokImagineVideo: CallRule = (inputs) => {
+  const { prompt, firstFrame, resolution } = inputs;
+  if (!firstFrame) throw new Failure('Fal Grok Imagine Video 1.5 requires an image input.');
+  return {
+    endpoint: 'xai/grok-imagine-video/v1.5/image-to-video',
+    input: {
+      prompt,
+      image_url: firstFrame,
+      duration: secondsWithin(inputs, [5, 15], 6),
+      resolution: accepted(resolution, ['480p', '1080p'], '720p'),
+    },
+  };
+};
+
+const CALLS: Record<string, CallRule> = {
+  'fal-veo-3.1': veo('fal-ai/veo3.1'),
+  'fal-veo-3.1-fast': veo('fal-ai/veo3.1/fast'),
+  'fal-gemini-omni-video': geminiOmni,
+  'fal-seedance-2': seedance2('bytedance/seedance-2.0'),
+  'fal-seedance-2-fast': seedance2('bytedance/seedance-2.0/fast'),
+  'fal-seedance-2-5': seedance25,
+  'fal-happyhorse-1-1': happyHorse,
+  'fal-kling-3.0': kling3,
+  'fal-kling-3-turbo': kling3Turbo,
+  'fal-kling-3-motion-control': kling3MotionControl,
+  'fal-grok-imagine-video-1-5': grokImagineVideo,
+  'fal-minimax-h3': minimaxH3('h3'),
+  'fal-minimax-h3-max': minimaxH3('h3-max'),
+  'fal-minimax-h3-max-turbo': minimaxH3('h3-max-turbo'),
+  'fal-flux-3-video': flux3({ isDraft: false }),
+  'fal-flux-3-video-draft': flux3({ isDraft: true }),
+  'fal-wan-3': wan3('alibaba/wan-3.0'),
+  'fal-wan-3-prime': wan3('alibaba/wan-3.0-prime'),
+};
+
+export const FAL_VIDEO_MODELS: ReadonlyMap<string, FalVideoModel> = new Map(
+  Object.entries(CALLS).map(([id, call]) => [
+    id,
+    { call, maxReferenceImages: id === 'fal-seedance-2-5' ? 31 : 14 },
+  ]),
+);

@@ -1,0 +1,89 @@
+import { Failure } from '../../../shared/failure.ts';
+import {
+  type FalResult,
+  falAddress,
+  generateFalImage,
+  generateFalVideo,
+  getFalTaskRecord,
+  isFalImageModel,
+  isFalVideoModel,
+  requireFalKey,
+} from '../fal/index.ts';
+import { createProviderGenerationMetadata } from '../generation/provider-generation.ts';
+import type { GenerationProvider } from './provider.ts';
+
+const KEY_CHECK_TIMEOUT_MS = 30_000;
+
+export const fal: GenerationProvider = {
+  id: 'fal',
+  label: 'Fal',
+  keys: ['FAL_API_KEY'],
+  credential: ({ FAL_API_KEY }) => requireFalKey(FAL_API_KEY),
+  checkKeys: ({ FAL_API_KEY }) => checkFalKey(FAL_API_KEY),
+  images: {
+    serves: isFalImageModel,
+    async generate({ images, ...request }) {
+      const result = await generateFalImage({ ...request, imageBase64Array: images });
+      const media = result.resultUrls.slice(0, request.variations).map((url) => ({ url }));
+      return { media, ...describeTask(request.modelId, result) };
+    },
+  },
+  videos: [
+    {
+      serves: isFalVideoModel,
+      async generate({ firstFrame, lastFrame, sourceVideo, sourceVideoAsSent, ...request }) {
+        const webAddress = /^\s*https?:\/\//i.test(sourceVideoAsSent ?? '');
+        const result = await generateFalVideo({
+          ...request,
+          imageBase64: firstFrame,
+          lastFrameBase64: lastFrame,
+          // The backend's own addresses are web addresses too, but fal can't reach them.
+          motionReferenceBase64: sourceVideo ?? (webAddress ? sourceVideoAsSent : undefined),
+          draftId: request.videoMode === 'draft-enhance' ? request.draftId : undefined,
+        });
+        return { media: { url: result.videoUrl }, ...describeTask(request.modelId, result) };
+      },
+    },
+  ],
+  tasks: [
+    {
+      id: 'fal',
+      providerLabel: 'Fal',
+      waitingLabel: 'Waiting on Fal',
+      resumes: ['image', 'video'],
+      reads: ({ providerId, label, modelId }) =>
+        providerId === 'fal' || label.includes('fal') || modelId.startsWith('fal-'),
+      recover: ({ providerTaskId = '', providerTaskKind, model = '' }, apiKey) =>
+        getFalTaskRecord({
+          ...{ requestId: providerTaskId, modelId: providerTaskKind || model, apiKey },
+        }),
+    },
+  ],
+};
+
+function describeTask(modelId: string, { taskId, providerTaskKind, draftId }: FalResult) {
+  const task = { providerTaskId: taskId, providerTaskKind };
+  return {
+    ...task,
+    providerGeneration: createProviderGenerationMetadata({
+      ...{ providerId: 'fal', modelId, ...task, draftId, statefulEditable: false },
+    }),
+    providerDetails: { requestId: taskId, endpoint: providerTaskKind },
+  };
+}
+
+async function checkFalKey(key = '') {
+  if (!key.trim()) throw new Failure('Missing Fal AI key');
+  // The queue refuses questions that name no task, whatever the key.
+  const response = await fetch(falAddress('api', '/v1/models?limit=1'), {
+    headers: { Authorization: `Key ${key.trim()}` },
+    signal: AbortSignal.timeout(KEY_CHECK_TIMEOUT_MS),
+  });
+  const { ok, status } = response;
+  const answer: unknown = await response.json().catch(() => undefined);
+  if (ok) return;
+  if (status === 401 || status === 403) throw new Failure('Invalid Fal AI key');
+  const { error, message } = (answer ?? {}) as { error?: { message?: unknown }; message?: unknown };
+  const text = [error, error?.message, message].find((one) => typeof one === 'string' && one);
+  throw new Failure(String(text ?? `Fal AI validation failed: HTTP ${status}`));
+}
