@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import { createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
@@ -24,16 +24,15 @@ async function setUp(respond: () => ServiceAnswer | undefined) {
 }
 
 test('models of other providers run in the backend', async () => {
-  const answer = vi.fn((): ServiceAnswer => ({ body: { resultUrl: '/library/images/a.png' } }));
-  await using backend = await setUp(answer);
-  const generate = async () => backend.handlers['image-generation']?.({ imageModel: 'gemini-pro' });
-  expect(await generate()).toEqual({ resultUrl: '/library/images/a.png' });
+  await using backend = await setUp(() => ({ body: { resultUrl: '/library/images/a.png' } }));
+  const generate = backend.handlers['image-generation'];
+  expect(await generate?.({ imageModel: 'gemini-pro' })).toEqual({
+    resultUrl: '/library/images/a.png',
+  });
   expect(backend.requests[0]).toMatchObject({
     path: '/api/generate-image',
     body: '{"imageModel":"gemini-pro"}',
   });
-  answer.mockReturnValue({ status: 404, type: 'text/html', body: '<pre>Cannot POST</pre>' });
-  await expect(generate()).rejects.toThrow('The local backend cannot run this model.');
 });
 
 test('managed models never reach the backend, and a job id belongs to one request', async () => {

@@ -1,4 +1,3 @@
-import { Failure } from '../../shared/failure.ts';
 import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
 import type { Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
@@ -11,20 +10,11 @@ export function createGenerationHandlers(
   { callLongRunningGeneration, generationStatus }: BackendCalls,
   managed: ManagedGenerations,
 ): Handlers {
-  async function generateInBackend(path: string, payload: Record<string, unknown>) {
-    const answer = await callLongRunningGeneration(path, payload).catch((error) => {
-      throw error.statusCode === 404 ? notOffered(error) : error;
-    });
-    return answer as GenerationAnswer;
-  }
+  const generateInBackend = async (path: string, payload: Record<string, unknown>) =>
+    (await callLongRunningGeneration(path, payload)) as GenerationAnswer;
 
-  async function backendStatus(node: ValidPayload<'generation-status'>): Promise<GenerationStatus> {
-    const answer = await generationStatus(node).catch((error) => {
-      if (error.statusCode !== 404) throw error;
-    });
-    // Without generations, the backend may answer its start page.
-    return answer && typeof answer === 'object' ? (answer as GenerationStatus) : { status: 'none' };
-  }
+  const backendStatus = async (node: ValidPayload<'generation-status'>) =>
+    (await generationStatus(node)) as GenerationStatus;
 
   return {
     'image-generation': (payload) =>
@@ -48,9 +38,3 @@ export function createGenerationHandlers(
     },
   };
 }
-
-const notOffered = (cause: unknown) =>
-  new Failure(
-    'The local backend cannot run this model. Choose one of the models that Morlavex hosts.',
-    { code: 'MODEL_NOT_AVAILABLE', statusCode: 501, managed: false, cause },
-  );
