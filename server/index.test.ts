@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+const token = 't'.repeat(64);
+let home: string;
+let backend: ChildProcess | undefined;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'backend-'));
+});
+afterEach(() => {
+  backend?.kill();
+  rmSync(home, { recursive: true, maxRetries: 5 });
+});
+
+function start(environment: Record<string, string> = {}) {
+  backend = spawn(process.execPath, [join(import.meta.dirname, 'index.ts')], {
+    env: {
+      PATH: process.env.PATH,
+      HOME: home,
+      USERPROFILE: home,
+      PORT: '0',
+      LIBRARY_DIR: join(home, 'library'),
+      MORLAVEX_CONFIG_DIR: home,
+      ...environment,
+    },
+  });
+  return backend;
+}
+
+async function addressOf({ stdout }: ChildProcess) {
+  const [line] = await once(stdout!.setEncoding('utf8'), 'data');
+  const port = /^Backend server running on http:\/\/localhost:(\d+)\n$/.exec(line)?.[1];
+  expect(Number(port)).toBeGreaterThan(0);
+  return `http://127.0.0.1:${port}`;
+}
+
+test('serves the shell, and ends with it', async () => {
+  const started = start({ MORLAVEX_BACKEND_CAPABILITY_TOKEN: token });
+  const address = await addressOf(started);
+  const call = (path: string, options: RequestInit = {}) =>
+    fetch(`${address}/api/internal/${path}`, {
+      ...options,
+      headers: { 'X-Morlavex-Backend-Capability': token, 'Content-Type': 'application/json' },
+    });
+
+  const health = await call('generation-jobs/health');
+  expect(await health.json()).toMatchObject({ counts: { unfinished: 0 } });
+  const handOff = await call('managed-provider/bootstrap', { method: 'POST', body: '{}' });
+  expect(await handOff.json()).toEqual({ success: true });
+  const clear = await call('managed-provider/bootstrap', { method: 'DELETE' });
+  expect(await clear.json()).toEqual({ success: true });
+
+  const stranger = await fetch(`${address}/api/internal/generation-jobs/health`);
+  expect([stranger.status, await stranger.json()]).toEqual([404, { error: 'Not found' }]);
+
+  started.stdin?.end();
+  expect(await once(started, 'exit')).toEqual([0, null]);
+});
+
+test('started by hand, it runs on without an input', async () => {
+  const started = start();
+  started.stdin?.end();
+  const address = await addressOf(started);
+  expect((await fetch(`${address}/library/images/none.png`)).status).toBe(404);
+});
+
+test.each([
+  {
+    problem: 'a database that cannot be opened',
+    prepare: () => mkdirSync(join(home, 'library/app.db'), { recursive: true }),
+    message: /Cannot open the database .*app\.db: unable to open database file/,
+  },
+  {
+    problem: 'a port that is none',
+    prepare: () => ({ PORT: '70000' }),
+    message: /PORT must be a number from 0 to 65535/,
+  },
+  {
+    problem: 'a port that is taken',
+    prepare: async () => {
+      const other = createServer().listen(0, '127.0.0.1');
+      await once(other, 'listening');
+      other.unref();
+      return { PORT: `${(other.address() as AddressInfo).port}` };
+    },
+    message: /Port \d+ is already in use/,
+  },
+])('$problem ends the start with one clear line', async ({ prepare, message }) => {
+  const started = start((await prepare()) as Record<string, string> | undefined);
+  const [said, [code]] = await Promise.all([text(started.stderr!), once(started, 'exit')]);
+  expect(code).toBe(1);
+  expect(said).toMatch(message);
+  expect(said.trim().split('\n')).toHaveLength(1);
+});
+
+test('a damaged database is replaced, and the start goes on', async () => {
+  mkdirSync(join(home, 'library'));
+  writeFileSync(join(home, 'library/app.db'), 'garbage');
+  const started = start();
+  const said = text(started.stderr!);
+  await addressOf(started);
+  started.kill();
+  expect(await said).toMatch(/app\.db is damaged .* A copy is kept: .*app-corrupt-/);
+});
