@@ -26,7 +26,12 @@ export async function runWithNode24(program) {
   const node = existsSync(bundled) ? bundled : process.execPath;
   process.exitCode = await run(node, [join(root, program), ...process.argv.slice(2)], {
     cwd: root,
-    env: { ...process.env, PATH: dirname(node) + delimiter + process.env.PATH },
+    env: {
+      ...process.env,
+      PATH: dirname(node) + delimiter + process.env.PATH,
+      // Spares every later start the compiling: shell and backend run from source.
+      NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/node'),
+    },
   });
 }
 
