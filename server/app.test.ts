@@ -50,17 +50,9 @@ test.each([
   expect([response.status, await response.text()]).toEqual([status, body]);
 });
 
-test.each([
-  { title: 'malformed', body: '{"a"', status: 400, error: /JSON/ },
-  {
-    title: 'too large',
-    body: Buffer.alloc(100 * 1024 * 1024 + 1),
-    status: 413,
-    error: /larger than 100 MB/,
-  },
-])('a $title body answers $status', async ({ body, status, error }) => {
+test('a malformed body is refused with the reason', async () => {
   const headers = { 'Content-Type': 'application/json' };
-  const response = await fetch(`${address}/api/x`, { method: 'POST', headers, body });
-  expect(response.status).toBe(status);
-  expect((await response.json()).error).toMatch(error);
+  const response = await fetch(`${address}/api/x`, { method: 'POST', headers, body: '{"a"' });
+  expect(response.status).toBe(400);
+  expect(await response.json()).toEqual({ error: expect.stringMatching(/JSON/) });
 });

@@ -6,7 +6,9 @@ import { createAppLocals } from './app-locals.ts';
 import { APPLICATION_FOLDER } from './application-folder.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
+import { warnOfMissingKeys } from './missing-keys.ts';
 import { createGenerationService } from './services/generation/index.ts';
+import { GENERATION_PROVIDERS } from './services/providers/index.ts';
 import { startServer } from './start-server.ts';
 import { createLibraryFolders, resolveLibraryDir } from './utils/library-dir.ts';
 
@@ -30,6 +32,7 @@ function buildParts() {
   env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
   const generationJobs = createGenerationJobs(openDatabase(libraryDir));
+  warnOfMissingKeys(GENERATION_PROVIDERS);
   return {
     libraryDir,
     generationJobs,
