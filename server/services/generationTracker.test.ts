@@ -1,0 +1,79 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type AppDatabase, openDatabase } from '../db/database.ts';
+import { createGenerationJobs, type GenerationJobs } from '../db/generation-jobs.ts';
+import { createGenerationTracker, FINAL_STATUS_TTL_MS } from './generationTracker.ts';
+
+let library: string;
+let database: AppDatabase;
+let jobs: GenerationJobs;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  library = mkdtempSync(join(tmpdir(), 'tracker-'));
+  database = openDatabase(library);
+  jobs = createGenerationJobs(database);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  database.getDb().close();
+  rmSync(library, { recursive: true });
+});
+
+const run = (generationJobId: string) => ({ workflowId: 'w', generationJobId });
+
+test('late reports of an older attempt change its own job only', () => {
+  const saved: string[] = [];
+  const onJobSaved = vi.fn(({ jobId, status }) => saved.push(`${jobId} ${status}`));
+  const tracker = createGenerationTracker({ jobs, onJobSaved });
+  tracker.startGeneration('n', run('old'));
+  tracker.startGeneration('n', run('new'));
+  tracker.updateGeneration('n', { ...run('old'), phase: 'running', providerTaskId: 'task' });
+  tracker.completeGeneration('n', { ...run('old'), resultUrls: ['/library/images/a.png'] });
+  expect(tracker.getGeneration('n', 'w')).toMatchObject({
+    ...{ generationJobId: 'new', attempt: 2, status: 'pending' },
+  });
+  expect(jobs.getGenerationJob('old')).toMatchObject({
+    ...{ status: 'succeeded', attempt: 1, providerTaskId: 'task' },
+  });
+  expect(saved).toEqual(['old queued', 'new queued', 'old running', 'old succeeded']);
+});
+
+test('a run that starts over under its id has nothing of the earlier one', () => {
+  const tracker = createGenerationTracker({ jobs });
+  const providerGeneration = { providerId: 'fal', modelId: 'm', generatedAt: '' };
+  tracker.startGeneration('n', run('a'));
+  tracker.updateGeneration('n', {
+    ...{ ...run('a'), providerTaskId: 'old', providerState: 'failed', providerGeneration },
+  });
+  tracker.failGeneration('n', { ...run('a'), errorMessage: 'refused' });
+  tracker.startGeneration('n', run('a'));
+  const { providerTaskId, providerState, errorMessage, completedAt, ...job } =
+    jobs.getGenerationJob('a')!;
+  expect([providerTaskId, providerState, errorMessage, completedAt]).toEqual(Array(4));
+  expect(job).toMatchObject({ status: 'queued', attempt: 1, providerGeneration: {} });
+});
+
+test('a state is forgotten after its time, and comes back with the next report', () => {
+  const tracker = createGenerationTracker({ jobs });
+  tracker.startGeneration('n', run('a'));
+  vi.advanceTimersByTime(2 * FINAL_STATUS_TTL_MS);
+  expect(tracker.getGeneration('n')).toBeUndefined();
+  tracker.updateGeneration('n', { ...run('a'), phase: 'running', prompt: 'a fox' });
+  expect(tracker.getGeneration('n')).toMatchObject({ status: 'pending', prompt: 'a fox' });
+  tracker.completeGeneration('n', run('a'));
+  vi.advanceTimersByTime(FINAL_STATUS_TTL_MS);
+  expect(tracker.getGeneration('n')).toBeUndefined();
+});
+
+test('a generation goes on when its job cannot be written', () => {
+  const complain = vi.spyOn(console, 'error').mockReturnValue();
+  const tracker = createGenerationTracker({ jobs });
+  database.getDb().exec('DROP TABLE generation_jobs');
+  tracker.startGeneration('n', run('a'));
+  expect(tracker.completeGeneration('n', run('a'))).toMatchObject({ status: 'success' });
+  expect(complain).toHaveBeenCalled();
+});
