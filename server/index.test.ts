@@ -110,3 +110,21 @@ test('a damaged database is replaced, and the start goes on', async () => {
   started.kill();
   expect(await said).toMatch(/app\.db is damaged .* A copy is kept: .*app-corrupt-/);
 });
+
+test('the start loads no library that only some requests need', async () => {
+  const heavy = ['sharp', 'file-type', 'undici', 'zod', 'openai', 'ai', '@google/genai'];
+  const watch = `import { registerHooks } from 'node:module';
+    const heavy = ${JSON.stringify(heavy)};
+    registerHooks({ load(url, context, next) {
+      const name = heavy.find((name) => url.includes('/node_modules/' + name + '/'));
+      if (name) console.error('loaded ' + name);
+      return next(url, context);
+    } });`;
+  const started = start({
+    NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(watch)}`,
+  });
+  const said = text(started.stderr!);
+  await addressOf(started);
+  started.kill();
+  expect(new Set((await said).match(/loaded .+/g))).toEqual(new Set());
+});

@@ -1,4 +1,3 @@
-import { fileTypeFromBuffer } from 'file-type';
 import { Failure } from '../../shared/failure.ts';
 import type { MediaType } from '../../shared/library-documents.ts';
 
@@ -19,6 +18,7 @@ const unsupported = (type: MediaType, cause?: unknown) =>
  * picture is refused, and a picture in a format that browsers don't know becomes a PNG.
  */
 export async function toShowableMedia(type: MediaType, buffer: Buffer, declaredType: string) {
+  const { fileTypeFromBuffer } = await import('file-type');
   const actualType = (await fileTypeFromBuffer(buffer))?.mime ?? '';
   const isPicture = actualType.startsWith('image/');
   const isRecording = /^(audio|video)\//.test(actualType);

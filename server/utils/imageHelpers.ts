@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
-import sharp from 'sharp';
 import { resolveLibraryFilePath, saveBufferToFile } from '../services/library-paths.ts';
 import { decodeMedia, isBase64, splitDataUrl } from './data-url.ts';
 
@@ -99,6 +98,7 @@ export function extractRawBase64(dataUrl: string | null | undefined): string | n
 /** Whether the image decoder can read the picture in a data URL. */
 export async function isValidImageDataUrl(dataUrl: unknown): Promise<boolean> {
   if (typeof dataUrl !== 'string' || !dataUrl.startsWith('data:image/')) return false;
+  const { default: sharp } = await import('sharp');
   try {
     const { width, height } = await sharp(bytesOf(dataUrl)).metadata();
     return Boolean(width && height);
