@@ -36,13 +36,14 @@ export async function reuseExplicitGenerationJob(
   if (!isOpen && job.status !== 'succeeded' && !wasSubmitted(job)) return undefined;
   const state =
     isOpen && recovery.canRecoverProviderTask(job)
-      ? ((await recovery.reconcileRecoverableGenerationJob(job, settings)) ?? describeJob(job))
+      ? await recovery.reconcileRecoverableGenerationJob(job, settings)
       : describeJob(job);
   if (state.status === 'success') return { statusCode: 200, payload: state };
   if (state.status === 'error') {
     return { statusCode: 409, payload: { ...state, error: state.errorMessage } };
   }
-  return { statusCode: 202, payload: { ...describeJob(job), ...state } };
+  const { phase = 'generating', label = 'Generation already in progress' } = state;
+  return { statusCode: 202, payload: { ...state, phase, label } };
 }
 
 const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>

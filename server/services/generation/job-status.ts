@@ -1,5 +1,6 @@
 import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
+import type { LiveGenerationEntry } from '../generationTracker.ts';
 import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
 
 export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
@@ -7,8 +8,16 @@ export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
 
 export const startOf = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
 
+export type JobStatus = GenerationStatus & { providerState?: string };
+
+export const describeEntry = (entry: LiveGenerationEntry): JobStatus => ({
+  ...entry,
+  type: entry.type === 'image' ? 'image' : 'video',
+  generationStartedAt: entry.startedAt,
+});
+
 /** How a job stands, from its row alone. */
-export function describeJob(job: GenerationJob): GenerationStatus & { providerState?: string } {
+export function describeJob(job: GenerationJob): JobStatus {
   const { status, phase, label, detail, provider, model, updatedAt, completedAt } = job;
   const { providerTaskId, providerTaskKind, providerState } = job;
   const common = {

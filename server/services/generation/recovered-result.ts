@@ -1,10 +1,9 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { GeneratedMedia, GenerationSettings } from '../providers/provider.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
-import { startOf } from './job-status.ts';
+import { type JobStatus, startOf } from './job-status.ts';
 import {
   createProviderGenerationMetadata,
   normalizeProviderGenerationMetadata,
@@ -17,7 +16,7 @@ export async function saveRecoveredProviderResult(
   job: GenerationJob,
   recovery: RecoveryOutcome,
   settings: GenerationSettings,
-): Promise<GenerationStatus & { providerState?: string }> {
+): Promise<JobStatus> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
   const { provider, providerId, providerState, draftId } = recovery;

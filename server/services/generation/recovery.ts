@@ -1,8 +1,7 @@
 import { messageOf } from '../../../shared/failure.ts';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { createSlots } from '../../utils/slots.ts';
-import type { GenerationTracker, LiveGenerationEntry } from '../generationTracker.ts';
+import type { GenerationTracker } from '../generationTracker.ts';
 import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,
@@ -10,14 +9,13 @@ import {
   type RecoveryOutcome,
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
-import { isPassingFailure } from './failures.ts';
-import { describeJob } from './job-status.ts';
+import { createKeyRemover, isPassingFailure } from './failures.ts';
+import { describeEntry, describeJob, type JobStatus } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
 
 /** Each finished task stands in memory until it is saved. */
 const TASKS_AT_ONCE = 8;
 
-type JobState = GenerationStatus | LiveGenerationEntry;
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
 /** Brings jobs to their end whose requests ended before the provider did. */
@@ -34,7 +32,7 @@ export function createGenerationRecovery({
 }) {
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask } =
     createProviderTaskRecovery(providers);
-  const activeProviderRecoveries = new Map<string, Promise<JobState>>();
+  const activeProviderRecoveries = new Map<string, Promise<JobStatus>>();
   const taskSlot = createSlots(TASKS_AT_ONCE);
 
   /** Everybody who meets the same task at the same time shares one read and one save. */
@@ -49,12 +47,17 @@ export function createGenerationRecovery({
     return recovery;
   }
 
-  async function recover(jobId: string, settings: GenerationSettings): Promise<JobState> {
+  async function recover(jobId: string, settings: GenerationSettings): Promise<JobStatus> {
     // Somebody else may have brought it to its end while this recovery waited.
     const job = jobs.getGenerationJob(jobId)!;
     if (job.status !== 'queued' && job.status !== 'running') return describeJob(job);
+    const keys = createKeyRemover(settings);
     const outcome = await recoverProviderTask(job, settings);
-    if (outcome.status !== 'success') return follow(job, outcome);
+    if (outcome.status === 'error') {
+      const reason = outcome.errorMessage || 'Provider task failed after recovery polling';
+      return end(job, outcome, keys.fromText(reason));
+    }
+    if (outcome.status === 'pending') return follow(job, outcome);
     try {
       return await saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
     } catch (error) {
@@ -62,25 +65,22 @@ export function createGenerationRecovery({
         ...identityOf(job),
         phase: 'recovery_attachment_failed',
         label: 'Provider result awaiting attachment',
-        detail: messageOf(error),
+        detail: keys.fromText(messageOf(error)),
         providerState: outcome.providerState ?? 'success',
       });
       throw error;
     }
   }
 
-  /** The task goes on, or has failed. */
-  function follow(job: GenerationJob, outcome: RecoveryOutcome): JobState {
-    const { status, label, detail, providerState, errorMessage } = outcome;
-    const identity = { ...identityOf(job), label, providerState };
-    if (status === 'error') {
-      const reason = errorMessage || 'Provider task failed after recovery polling';
-      return tracker.failGeneration(job.nodeId, {
-        ...{ ...identity, detail: reason, errorMessage: reason },
-      })!;
-    }
+  function end(job: GenerationJob, { label, providerState }: RecoveryOutcome, reason: string) {
+    const words = { label, providerState, detail: reason, errorMessage: reason };
+    return describeEntry(tracker.failGeneration(job.nodeId, { ...identityOf(job), ...words })!);
+  }
+
+  function follow(job: GenerationJob, { label, detail, providerState }: RecoveryOutcome) {
     const phase = PENDING_PHASES[providerState?.trim().toLowerCase() ?? ''] ?? 'generating';
-    return tracker.updateGeneration(job.nodeId, { ...identity, phase, detail })!;
+    const words = { phase, label, detail, providerState };
+    return describeEntry(tracker.updateGeneration(job.nodeId, { ...identityOf(job), ...words })!);
   }
 
   return {
@@ -91,19 +91,21 @@ export function createGenerationRecovery({
       if (!resumesBrokenRequest(job) || !isPassingFailure(error, job.providerState)) {
         return undefined;
       }
-      return tracker.updateGeneration(job.nodeId, {
+      const entry = tracker.updateGeneration(job.nodeId, {
         ...identityOf(job),
         phase: 'reconnecting',
         label: 'Reconnecting to provider',
         detail: 'Connection was interrupted; recovering the original provider task',
         providerState: 'recovering',
       });
+      return entry && describeEntry(entry);
     },
 
     /** Asks the provider, unless a request of this process does so already. */
     async reconcileRecoverableGenerationJob(job: GenerationJob, settings: GenerationSettings) {
       if (!active.isBeingServed(job)) return recoverProviderTaskOnce(job, settings);
-      return tracker.getGeneration(job.nodeId, job.workflowId) ?? describeJob(job);
+      const live = tracker.getGeneration(job.nodeId, job.workflowId);
+      return live ? describeEntry(live) : describeJob(job);
     },
   };
 }

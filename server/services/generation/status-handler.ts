@@ -3,8 +3,9 @@ import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { readSidecar } from '../library-sidecar.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
+import { createKeyRemover } from './failures.ts';
 import type { GenerationParts, GenerationRequest, GenerationResponse } from './handler.ts';
-import { describeJob, resultUrlsOf, startOf } from './job-status.ts';
+import { describeEntry, describeJob, resultUrlsOf, startOf } from './job-status.ts';
 import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
 import { sidecarNodeId, variationNumber } from './result-files.ts';
 
@@ -33,14 +34,14 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     const live = tracker.getGeneration(nodeId, workflowId);
     const isCurrent = live && (!job || live.generationJobId === job.jobId);
     if (isCurrent && !(mayAsk && live.status === 'pending')) {
-      return withHistory(live as GenerationStatus);
+      return withHistory(describeEntry(live));
     }
     if (!job) {
       const stored = readStoredResult(nodeId, settings);
       return stored ? withHistory(stored) : { status: 'none' };
     }
     const state = mayAsk
-      ? ((await recovery.reconcileRecoverableGenerationJob(job, settings)) as GenerationStatus)
+      ? await recovery.reconcileRecoverableGenerationJob(job, settings)
       : describeJob(job);
     if (mayAsk || state.status === 'success') return withHistory(state);
     return state.status === 'pending'
@@ -120,8 +121,9 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       const status = await statusOf(String(params?.nodeId), workflowId || undefined, settings);
       return response.json(status);
     } catch (error) {
-      console.error('Status Check Error:', messageOf(error));
-      return response.status(500).json({ error: messageOf(error) });
+      const reason = createKeyRemover(settings).fromText(messageOf(error));
+      console.error('Status Check Error:', reason);
+      return response.status(500).json({ error: reason });
     }
   };
 }
