@@ -1,0 +1,172 @@
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
+import type { ImageAdapterRequest } from '../provider-adapter.ts';
+import { textOf } from './google-api.ts';
+import { extractInteractionMedia, postGeminiInteraction } from './interactions.ts';
+import { withinTimeLimit } from './time-limit.ts';
+
+const GEMINI_IMAGE_REFERENCE_LIMIT = 14;
+
+interface GeminiImageModel {
+  apiModelId: string;
+  aspectRatios: string[];
+  webSearch?: boolean;
+  thinking?: boolean;
+  imageSize?: string;
+}
+
+const ratios = (list: string) => list.split(' ');
+const ALL_RATIOS = ratios('1:1 1:4 1:8 2:3 3:2 3:4 4:1 4:3 4:5 5:4 8:1 9:16 16:9 21:9');
+
+const PRO: GeminiImageModel = {
+  apiModelId: 'gemini-3-pro-image',
+  aspectRatios: ratios('1:1 2:3 3:2 3:4 4:3 4:5 5:4 9:16 16:9 21:9'),
+};
+const MODELS = new Map<string, GeminiImageModel>([
+  ['gemini-pro', { ...PRO, webSearch: true }],
+  [
+    'gemini-flash',
+    {
+      ...{ apiModelId: 'gemini-3.1-flash-image', aspectRatios: ALL_RATIOS },
+      ...{ webSearch: true, thinking: true },
+    },
+  ],
+  [
+    'gemini-flash-lite',
+    {
+      apiModelId: 'gemini-3.1-flash-lite-image',
+      aspectRatios: ratios('1:1 3:2 2:3 3:4 4:3 4:5 5:4 9:16 16:9 21:9'),
+      ...{ thinking: true, imageSize: '1K' },
+    },
+  ],
+]);
+
+function modelOf(requested: string | undefined) {
+  const modelId = requested?.trim().toLowerCase() || 'gemini-pro';
+  return { modelId, model: MODELS.get(modelId) ?? PRO };
+}
+
+/** The shapes that "Auto" chooses from, to match the input pictures. */
+export const getGeminiImageAspectRatios = (modelId: string) => modelOf(modelId).model.aspectRatios;
+
+export interface GeminiImageRequest
+  extends Pick<ImageAdapterRequest, 'imageBase64Array' | 'aspectRatio' | 'resolution' | 'apiKey'> {
+  prompt: string;
+  modelId?: string;
+  webSearch?: boolean;
+  imageSearch?: boolean;
+  thinkingLevel?: string | null;
+  /** Goes on from an earlier picture. */
+  previousInteractionId?: string | null;
+}
+
+function refuse(message: string): never {
+  throw new Failure(message, { statusCode: 400 });
+}
+
+/** What the model is told beside prompt and pictures. Fails before anything is sent. */
+function buildGeminiImageInteractionControls(request: GeminiImageRequest) {
+  const { modelId, model } = modelOf(request.modelId);
+  const { webSearch, imageSearch, thinkingLevel, previousInteractionId } = request;
+  if (webSearch === true && !model.webSearch) {
+    refuse(`Google Search is not supported by ${modelId}.`);
+  }
+  if (imageSearch === true) {
+    refuse(
+      'Google Image Search is deferred until Morlavex renders the required Google search suggestions.',
+    );
+  }
+  const previousId = previousInteractionId?.trim();
+  return {
+    ...(webSearch === true && { tools: [{ type: 'google_search' }] }),
+    ...(thinkingLevel && {
+      generation_config: { thinking_level: mapThinkingLevel(thinkingLevel, model) },
+    }),
+    ...(previousId && { previous_interaction_id: previousId }),
+  };
+}
+
+function mapThinkingLevel(requested: string, { thinking }: GeminiImageModel) {
+  if (!thinking) refuse('thinkingLevel is only supported by Gemini 3.1 Flash image models.');
+  const level = String(requested).trim().toLowerCase();
+  if (level === 'low' || level === 'minimal') return 'minimal';
+  return level === 'high' ? level : refuse('thinkingLevel must be either "low" or "high".');
+}
+
+function mapAspectRatio(requested: string | undefined) {
+  if (isAutoAspectRatio(requested)) return undefined;
+  const ratio = String(requested).trim();
+  return ALL_RATIOS.includes(ratio) ? ratio : '1:1';
+}
+
+const IMAGE_SIZES = new Map([
+  ['512', '512'],
+  ['0.5K', '512'],
+  ['2K', '2K'],
+  ['4K', '4K'],
+]);
+
+/** Bare base64 is taken for a PNG. */
+function imagePart(input: string) {
+  const [header = '', mimeType = 'image/png'] = /^data:(image\/\w+);base64,/.exec(input) ?? [];
+  return { type: 'image', mime_type: mimeType, data: input.slice(header.length) };
+}
+
+/** The body of the request, and what errors and logs tell of it. */
+export function buildGeminiImageInteraction(request: GeminiImageRequest) {
+  const { prompt, imageBase64Array, aspectRatio, resolution } = request;
+  const controls = buildGeminiImageInteractionControls(request);
+  const { modelId, model } = modelOf(request.modelId);
+  const images = (imageBase64Array ?? []).slice(0, GEMINI_IMAGE_REFERENCE_LIMIT);
+  const ratio = mapAspectRatio(aspectRatio);
+  const size = model.imageSize ?? IMAGE_SIZES.get(resolution?.trim() ?? '') ?? '1K';
+  return {
+    body: {
+      model: model.apiModelId,
+      input: [{ type: 'text', text: prompt }, ...images.map(imagePart)],
+      response_format: {
+        ...{ type: 'image', mime_type: 'image/jpeg', image_size: size },
+        ...(ratio && { aspect_ratio: ratio }),
+      },
+      ...controls,
+    },
+    requestSummary: {
+      model: model.apiModelId,
+      modelId,
+      imageReferenceCount: images.length,
+      mappedRatio: ratio ?? null,
+      mappedResolution: size,
+      webSearch: request.webSearch === true,
+      imageSearch: request.imageSearch === true,
+      thinkingLevel: controls.generation_config?.thinking_level ?? null,
+      hasPreviousInteractionId: 'previous_interaction_id' in controls,
+    },
+  };
+}
+
+export async function generateGeminiImageWithMetadata(request: GeminiImageRequest) {
+  const { body, requestSummary } = buildGeminiImageInteraction(request);
+  const { mappedRatio, mappedResolution, imageReferenceCount } = requestSummary;
+  const { model: apiModelId } = body;
+  console.log('[Gemini Image] Generating with:', {
+    ...{ model: apiModelId, images: imageReferenceCount, resolution: mappedResolution },
+    aspectRatio: mappedRatio ?? 'Auto (provider default)',
+    prompt: `${request.prompt.slice(0, 80)}...`,
+  });
+  const interaction = await withinTimeLimit((deadline) =>
+    postGeminiInteraction({ apiKey: request.apiKey, deadline }, body, requestSummary),
+  ).catch((error) => {
+    console.error('[Gemini Image] API Error Details:', messageOf(error), requestSummary);
+    throw error;
+  });
+  const data = textOf(extractInteractionMedia(interaction, 'image')?.data);
+  if (!data) throw new Failure('No image data returned from Gemini');
+  return {
+    imageBuffer: Buffer.from(data, 'base64'),
+    interactionId: textOf(interaction.id),
+    apiModelId,
+  };
+}
+
+export const generateGeminiImage = async (request: GeminiImageRequest) =>
+  (await generateGeminiImageWithMetadata(request)).imageBuffer;

@@ -1,0 +1,166 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { VideoAdapterRequest } from '../provider-adapter.ts';
+import { fieldsOf, textOf } from './google-api.ts';
+
+export const GEMINI_OMNI_MODEL = 'gemini-omni-1.1-flash';
+const GEMINI_OMNI_REFERENCE_IMAGE_LIMIT = 10;
+const GEMINI_OMNI_REFERENCE_VIDEO_LIMIT = 3;
+
+export interface GeminiOmniRequest
+  extends Pick<
+    VideoAdapterRequest,
+    | 'prompt'
+    | 'imageBase64'
+    | 'lastFrameBase64'
+    | 'referenceImages'
+    | 'aspectRatio'
+    | 'resolution'
+    | 'apiKey'
+    | 'videoMode'
+    | 'onStatus'
+  > {
+  referenceVideos?: string[];
+  /** The video to edit or to extend. One that is edited by its interaction is never read. */
+  motionReferenceUrl?: string;
+  /** How that video came about. */
+  sourceVideoProviderGeneration?: unknown;
+  duration?: number | string;
+}
+
+export type OmniTask =
+  'text_to_video' | 'image_to_video' | 'reference_to_video' | 'edit' | 'extend';
+
+/** The interaction that a video can be edited through, without sending it again. */
+export function getGeminiOmniPreviousInteractionId(providerGeneration: unknown) {
+  const { providerId, modelId, apiModelId, interactionId } = fieldsOf(providerGeneration);
+  const isOwn =
+    providerId === 'google' &&
+    modelId === 'gemini-omni' &&
+    (apiModelId === undefined || apiModelId === GEMINI_OMNI_MODEL);
+  return isOwn ? textOf(interactionId) : undefined;
+}
+
+function chooseTask(
+  { videoMode, motionReferenceUrl, imageBase64 }: GeminiOmniRequest,
+  hasReferences: boolean,
+): OmniTask {
+  if (videoMode === 'video-edit') return 'edit';
+  if (videoMode === 'extend') return 'extend';
+  if (motionReferenceUrl && !hasReferences && !imageBase64) return 'extend';
+  if (hasReferences) return 'reference_to_video';
+  return imageBase64 ? 'image_to_video' : 'text_to_video';
+}
+
+function mapDuration(requested: unknown) {
+  const seconds = Number(requested);
+  return Number.isInteger(seconds) && seconds >= 3 && seconds <= 10 ? seconds : 8;
+}
+
+function mapResolution(requested = '') {
+  const resolution = requested.trim().toLowerCase();
+  return ['360p', '1080p', '4k'].includes(resolution) ? resolution : '720p';
+}
+
+/** All that can be told of a request before its media are sent. */
+export function planGeminiOmniRequest(request: GeminiOmniRequest) {
+  const { imageBase64, lastFrameBase64, motionReferenceUrl, aspectRatio, resolution } = request;
+  if (lastFrameBase64 && !imageBase64) {
+    throw new Failure('Gemini Omni interpolation requires a start frame and an end frame.');
+  }
+  const frames = [imageBase64, lastFrameBase64].filter((frame) => frame !== undefined);
+  const referenceImages = (request.referenceImages ?? [])
+    .filter(Boolean)
+    .slice(0, GEMINI_OMNI_REFERENCE_IMAGE_LIMIT);
+  const referenceVideos = (request.referenceVideos ?? [])
+    .filter(Boolean)
+    .slice(0, GEMINI_OMNI_REFERENCE_VIDEO_LIMIT);
+  const task = chooseTask(request, referenceImages.length + referenceVideos.length > 0);
+
+  const previousInteractionId =
+    task === 'edit'
+      ? getGeminiOmniPreviousInteractionId(request.sourceVideoProviderGeneration)
+      : undefined;
+  const sourceVideo =
+    (task === 'edit' || task === 'extend') && !previousInteractionId
+      ? requireSourceVideo(task, motionReferenceUrl)
+      : undefined;
+  const images = imagesFor(task, frames, referenceImages);
+  const videos = task === 'reference_to_video' ? referenceVideos : [];
+
+  const duration = mapDuration(request.duration);
+  const ratio = aspectRatio === '9:16' ? '9:16' : '16:9';
+  const responseFormat = {
+    ...{ type: 'video', delivery: 'uri', resolution: mapResolution(resolution) },
+    ...(task !== 'edit' && task !== 'extend' && { aspect_ratio: ratio }),
+  };
+  return {
+    ...{ task, previousInteractionId, sourceVideo, images, videos, responseFormat },
+    text: buildGeminiOmniPrompt(request.prompt, task, {
+      imageCount: images.length,
+      videoCount: videos.length,
+      hasLastFrame: Boolean(lastFrameBase64),
+      duration,
+    }),
+    requestSummary: {
+      model: GEMINI_OMNI_MODEL,
+      modelId: 'gemini-omni',
+      task,
+      mappedRatio: ratio,
+      mappedResolution: responseFormat.resolution,
+      requestedDuration: request.duration,
+      mappedDuration: duration,
+      referenceImageCount: referenceImages.length,
+      referenceVideoCount: referenceVideos.length,
+      hasStartFrame: Boolean(imageBase64),
+      hasLastFrame: Boolean(lastFrameBase64),
+      hasVideoInput: Boolean(motionReferenceUrl),
+      usesPreviousInteractionId: Boolean(previousInteractionId),
+      responseFormatKeys: Object.keys(responseFormat),
+    },
+  };
+}
+
+function imagesFor(task: OmniTask, frames: string[], references: string[]) {
+  if (task === 'image_to_video') return frames;
+  if (task !== 'reference_to_video') return [];
+  // Frames beside nothing but reference videos would be lost: they become references as well.
+  return references.length > 0 ? references : frames;
+}
+
+function requireSourceVideo(task: 'edit' | 'extend', sourceVideo: string | undefined) {
+  if (sourceVideo) return sourceVideo;
+  const what = task === 'edit' ? 'video edit' : 'extend';
+  throw new Failure(`Gemini Omni ${what} requires one source video input.`);
+}
+
+interface PromptContext {
+  imageCount: number;
+  videoCount: number;
+  hasLastFrame: boolean;
+  duration: number;
+}
+
+/** The model has no field for the duration, nor for what each picture is there for. */
+export function buildGeminiOmniPrompt(
+  prompt: string | undefined,
+  task: OmniTask,
+  { imageCount, videoCount, hasLastFrame, duration }: PromptContext,
+) {
+  const wish = prompt?.trim() ?? '';
+  const target = `\n\nTarget final video duration: ${duration} seconds.`;
+  if (task === 'edit') return wish;
+  if (task === 'extend') return `${wish || 'Continue the scene.'}${target}`;
+  if (task === 'image_to_video') {
+    return hasLastFrame
+      ? `[# Sources <FIRST_FRAME>@Image1 <LAST_FRAME>@Image2] ${wish}\n\nAnimate a smooth transition from the first image to the last image.${target}`
+      : `[# Sources <FIRST_FRAME>@Image1] ${wish}\n\nUse this image as the starting frame.${target}`;
+  }
+  const tags = (count: number, kind: string, name: string) =>
+    Array.from({ length: count }, (_, index) => `<${kind}_REF_${index}>@${name}${index + 1}`);
+  const references = [
+    ...tags(imageCount, 'IMAGE', 'Image'),
+    ...tags(videoCount, 'VIDEO', 'Video'),
+  ].join(' ');
+  if (!references) return `${wish}${target}`;
+  return `[# References ${references}] ${wish}\n\nUse the given media as references for video generation. The images should not be used as literal initial frames.${target}`;
+}
