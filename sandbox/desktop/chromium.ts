@@ -10,8 +10,6 @@ import { findBrowser } from './find-browser.ts';
 export interface PageTarget {
   id: string;
   session: Session;
-  /** Whether the page waits, so that scripts can still be put before its own. */
-  isPaused: boolean;
 }
 
 interface Chromium {
@@ -106,12 +104,11 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
   const connection = connectTo(input as Writable, output as Readable);
   const { browser } = connection;
 
-  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     openTargets.add(targetInfo.targetId);
     const target: PageTarget = {
       id: targetInfo.targetId,
       session: connection.openSession(sessionId),
-      isPaused: waitingForDebugger,
     };
     const isOwn = !targetInfo.openerId && /^(file|http|https|data|about):/.test(targetInfo.url);
     const take = isOwn ? awaited.shift() : undefined;
@@ -197,7 +194,7 @@ function commonArguments(profile: string) {
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',
     ...(process.env.MORLAVEX_SANDBOX_HEADLESS === '1' ? ['--headless=new'] : []),
-    ...(hasGpu() ? [] : ['--use-angle=swiftshader', '--enable-unsafe-swiftshader']),
+    ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
   ];
@@ -205,5 +202,12 @@ function commonArguments(profile: string) {
 
 // `--test-type` hides the warning about the missing sandbox.
 const rootArguments = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []);
+
+// WebGL stays; drawing the page itself without it gave 60 frames a second in place of 10.
+const softwareGraphics = [
+  '--use-angle=swiftshader',
+  '--enable-unsafe-swiftshader',
+  '--disable-gpu-compositing',
+];
 
 const hasGpu = () => process.platform !== 'linux' || existsSync('/dev/dri/renderD128');

@@ -1,5 +1,6 @@
 import { app, outsideSchemeNames, startWithLink } from './app.ts';
 import { openBrowserWindow, type PageTarget } from './chromium.ts';
+import { catchLinks } from './page-script.js';
 import { strict } from './strict.ts';
 
 export const shell = strict('shell', {
@@ -16,13 +17,24 @@ const isOwnLink = (url: string) =>
 
 /** Watches a page of the outside browser for links that belong to the application. */
 export async function watchOutsidePage({ session }: PageTarget) {
-  session.on('Fetch.requestPaused', async ({ requestId, request }) => {
-    startWithLink(request.url);
-    await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  const binding = `_${crypto.randomUUID().replaceAll('-', '')}`;
+  const settings = JSON.stringify({ binding, schemes: outsideSchemeNames() });
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === binding) startWithLink(payload);
   });
-  const patterns = outsideSchemeNames().map((scheme) => ({ urlPattern: `${scheme}:*` }));
+  // Redirects and new windows pass by the page's script; there the browser asks its own question too.
+  session.on('Network.requestWillBeSent', ({ request }) => {
+    if (isOwnLink(request.url)) startWithLink(request.url);
+  });
   await Promise.all([
-    ...(patterns.length > 0 ? [session.send('Fetch.enable', { patterns })] : []),
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Network.enable'),
+    session.send('Runtime.addBinding', { name: binding }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${catchLinks})(${settings})`,
+      runImmediately: true,
+    }),
     session.send('Runtime.runIfWaitingForDebugger'),
   ]);
 }

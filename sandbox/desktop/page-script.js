@@ -83,32 +83,44 @@ export function preparePage(settings, createPlainData, preload) {
 
   // The bridge: everything is copied, functions become stand-ins of themselves
 
-  function cross(value) {
+  function cross(value, seen = new Map()) {
+    if (typeof value === 'symbol') return undefined;
+    if (value === null || !['object', 'function'].includes(typeof value)) return value;
+    if (!seen.has(value)) seen.set(value, crossObject(value, seen));
+    return seen.get(value);
+  }
+
+  function crossObject(value, seen) {
     if (typeof value === 'function') {
       return (...args) => {
         try {
-          return cross(value(...args.map(cross)));
+          return cross(value(...args.map((arg) => cross(arg))));
         } catch (error) {
-          throw error instanceof Error ? new Error(error.message) : cross(error);
+          throw cross(error);
         }
       };
     }
-    if (typeof value === 'symbol') return undefined;
-    if (value === null || typeof value !== 'object') return value;
     if (value instanceof Promise) {
-      return value.then(cross, (error) => {
-        throw cross(error);
-      });
+      return value.then(
+        (result) => cross(result),
+        (error) => {
+          throw cross(error);
+        },
+      );
     }
     if (value instanceof Error) return new Error(value.message);
     if (value instanceof Node || value instanceof Blob) return value;
-    if (Array.isArray(value)) return value.map(cross);
-    if (Object.prototype.toString.call(value) !== '[object Object]') return structuredClone(value);
-    return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, cross(item)]));
+    const isPlain = Object.prototype.toString.call(value) === '[object Object]';
+    if (!isPlain && !Array.isArray(value)) return structuredClone(value);
+    const copy = isPlain ? {} : [];
+    seen.set(value, copy);
+    for (const [key, item] of Object.entries(value)) copy[key] = cross(item, seen);
+    return copy;
   }
 
   function freeze(value) {
-    if (value && typeof value === 'object' && !ArrayBuffer.isView(value)) {
+    const canFreeze = value && typeof value === 'object' && !ArrayBuffer.isView(value);
+    if (canFreeze && !Object.isFrozen(value)) {
       Object.values(Object.freeze(value)).forEach(freeze);
     }
     return value;
@@ -289,4 +301,16 @@ export function preparePage(settings, createPlainData, preload) {
   } catch (error) {
     tell('preload-error', error instanceof Error ? error : new Error(String(error)));
   }
+}
+
+/** Runs in pages of the outside browser and hands over links of the application's own schemes. */
+export function catchLinks({ binding, schemes }) {
+  const post = window[binding];
+  delete window[binding];
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (!schemes.some((scheme) => url.startsWith(`${scheme}:`))) return;
+    event.preventDefault();
+    post(url);
+  });
 }

@@ -162,7 +162,7 @@ export class WebContents extends StrictEmitter {
     return this.openHandler({ url }).action === 'allow';
   }
 
-  async attach({ id, session, isPaused }: PageTarget, url: string) {
+  async attach({ id, session }: PageTarget, url: string) {
     this.targetId = id;
     this.schemes = await schemeAddresses();
     this.listenTo(session);
@@ -191,7 +191,10 @@ export class WebContents extends StrictEmitter {
     ];
     this.attached.resolve(session);
     await Promise.all(ready);
-    if (!isPaused) await this.navigate(url);
+    // The browser may have been faster than our script.
+    const { frameTree } = await session.send('Page.getFrameTree');
+    const hasLoaded = !['', ':', 'about:blank'].includes(frameTree.frame.url);
+    if (hasLoaded && this.context === undefined) await this.navigate(url);
   }
 
   private startLoading() {
@@ -246,8 +249,11 @@ export class WebContents extends StrictEmitter {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.targetId) this.mainFrame.url = url;
     });
-    session.on('Page.domContentEventFired', () => this.emit('dom-ready', createEvent()));
+    session.on('Page.domContentEventFired', () => {
+      if (this.context !== undefined) this.emit('dom-ready', createEvent());
+    });
     session.on('Page.loadEventFired', () => {
+      if (this.context === undefined) return;
       this.loading.resolve();
       this.emit('did-finish-load', createEvent());
       this.options.onWindowNews('painted');

@@ -1,0 +1,185 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+
+const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));
+const profile = join(folder, 'stand-in-fixture/browser');
+const untilSoon = { timeout: 10_000, interval: 50 };
+
+let shell: Shell;
+let browser: Browser;
+let page: Page;
+let website: Server;
+
+type Shell = ReturnType<typeof startShell>;
+
+function startShell(...args: string[]) {
+  const program = [
+    '--import',
+    join(import.meta.dirname, 'register.ts'),
+    join(import.meta.dirname, 'fixture/main.ts'),
+  ];
+  const child: ChildProcess = spawn(process.execPath, [...program, ...args], {
+    env: { ...process.env, XDG_CONFIG_HOME: folder, MORLAVEX_SANDBOX_DEBUG_PORT: '0' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  let output = '';
+  child.stdout?.setEncoding('utf8').on('data', (text) => {
+    output += text;
+  });
+  const reports = () =>
+    output
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line));
+  return {
+    child,
+    reports,
+    reported: (...facts: unknown[]) =>
+      vi.waitFor(() => expect(reports()).toContainEqual(facts), untilSoon),
+  };
+}
+
+async function connect() {
+  const file = join(profile, 'DevToolsActivePort');
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true), untilSoon);
+  const [port] = readFileSync(file, 'utf8').split('\n');
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const [context] = browser.contexts();
+  const [first] = context?.pages() ?? [];
+  if (!first) throw new Error('The window has no page');
+  page = first;
+}
+
+beforeAll(async () => {
+  website = createServer((_request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end('<a href="stand-in://back?token=1">Back to the application</a>');
+  }).listen(0, '127.0.0.1');
+  shell = startShell();
+  await shell.reported('ready');
+  await connect();
+});
+
+afterAll(async () => {
+  await browser?.close();
+  shell.child.kill('SIGKILL');
+  website.close();
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), untilSoon);
+});
+
+const inPage = (code: string) => page.evaluate(code);
+
+test('carries plain data across the bridge, and nothing else', async () => {
+  expect(
+    await inPage(`(async () => {
+      const value = { none: undefined, when: new Date(5), bytes: new Uint8Array([1, 2]), map: new Map([[1, NaN]]), $: 'own' };
+      value.self = value;
+      const back = await bridge.invoke('echo', value);
+      return ['none' in back, back.when.getTime(), back.bytes.join(), back.map.get(1), back.$, back.self === back];
+    })()`),
+  ).toEqual([true, 5, '1,2', Number.NaN, 'own', true]);
+  expect(await inPage('bridge.greeting')).toBe('--greeting=hello');
+  expect(await inPage('bridge.news()')).toEqual([{ loaded: true }]);
+  expect(await inPage('[typeof leaked, typeof require, Object.isFrozen(bridge)]')).toEqual([
+    'undefined',
+    'undefined',
+    true,
+  ]);
+  expect(await inPage(`bridge.invoke('sender')`)).toEqual([1, page.url(), null]);
+});
+
+test.each([
+  [`bridge.invoke('fail')`, `Error invoking remote method 'fail': RangeError: too far`],
+  [
+    `bridge.invoke('none')`,
+    `Error invoking remote method 'none': Error: No handler registered for 'none'`,
+  ],
+  [`bridge.invoke('echo', { run() {} })`, 'An object could not be cloned.'],
+  ['bridge.requireFiles()', 'module not found: node:fs'],
+])('%s fails with its text alone', async (call, message) => {
+  const caught = `(async () => { try { await ${call} } catch (error) { return [error.message, Object.keys(error)] } })()`;
+  expect(await inPage(caught)).toEqual([message, []]);
+});
+
+test('answers addresses of the custom scheme', async () => {
+  const load = (attributes: string) => `new Promise((done) => {
+    const image = new Image();
+    Object.assign(image, ${attributes});
+    image.onerror = () => done('refused');
+    image.onload = () => {
+      const canvas = document.createElement('canvas').getContext('2d');
+      canvas.drawImage(image, 0, 0);
+      try { done([image.src, canvas.getImageData(0, 0, 1, 1).data.length]); } catch { done('unreadable'); }
+    };
+  })`;
+  const src = 'app://library/a%20b.png';
+  expect(await inPage(load(`{ src: '${src}' }`))).toBe('unreadable');
+  expect(await inPage(load(`{ crossOrigin: 'anonymous', src: '${src}' }`))).toEqual([src, 4]);
+  expect(
+    await inPage(`fetch('app://library/film', { headers: { Range: 'bytes=10-12' } })
+      .then(async (response) => [response.status, [...new Uint8Array(await response.arrayBuffer())]])`),
+  ).toEqual([206, [10, 11, 12]]);
+});
+
+test('a shortcut of the menu works unless the page takes it', async () => {
+  await inPage('onkeydown = (event) => event.preventDefault()');
+  await page.keyboard.press('Control+s');
+  await wait(200);
+  expect(shell.reports()).not.toContainEqual(['save']);
+  await inPage('onkeydown = (event) => event.stopImmediatePropagation()');
+  await page.keyboard.press('Control+s');
+  await shell.reported('save');
+});
+
+test('the application decides where its page goes', async () => {
+  const address = page.url();
+  await page.click('#away');
+  await shell.reported('will-navigate', address.replace('page.html', 'other.html'));
+  await page.click('#new-window');
+  await shell.reported('opens', 'https://example.invalid/');
+  expect(page.url()).toBe(address);
+  expect(await inPage('bridge.greeting')).toBe('--greeting=hello');
+});
+
+test('a second launch and a link from outside reach the first instance', async () => {
+  const second = startShell('--again');
+  expect(await once(second.child, 'exit')).toEqual([0, null]);
+  expect(second.reports()).toEqual([]);
+  await shell.reported('second-instance', '--again');
+
+  const { port } = website.address() as AddressInfo;
+  const opened = page.context().waitForEvent('page');
+  await inPage(`bridge.send('open-outside', 'http://127.0.0.1:${port}/')`);
+  const outside = await opened;
+  await outside.click('a');
+  await shell.reported('second-instance', 'stand-in://back?token=1');
+  await outside.close();
+});
+
+test('tells when the process of the page is gone', async () => {
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  await shell.reported('gone', 'crashed');
+});
+
+test('a killed shell takes its browser along, and the next one starts', async () => {
+  const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
+  shell.child.kill('SIGKILL');
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), untilSoon);
+
+  shell = startShell();
+  await shell.reported('ready');
+  await connect();
+  await page.close();
+  await shell.reported('window-all-closed');
+  if (shell.child.exitCode === null) await once(shell.child, 'exit');
+  expect(shell.child.exitCode).toBe(0);
+});
