@@ -1,7 +1,5 @@
-import { readdirSync } from 'node:fs';
 import { parse } from 'node:path';
-import { unlessMissing } from '../../utils/files.ts';
-import { readIfSound } from '../library-sidecar.ts';
+import { listSidecars, readIfSound } from '../library-sidecar.ts';
 import type { ProviderGeneration } from '../provider-adapter.ts';
 
 const TEXT_FIELDS = [
@@ -48,10 +46,7 @@ export function readProviderGenerationForLibraryVideo(address: unknown, videosDi
   const filename = path.slice(path.lastIndexOf('/') + 1);
   const ownId = parse(filename).name;
   if (!ownId) return undefined;
-  const others = (unlessMissing(() => readdirSync(videosDir)) ?? [])
-    .filter((name) => name.endsWith('.json'))
-    .map((name) => parse(name).name);
-  for (const id of new Set([ownId, ...others])) {
+  for (const id of new Set([ownId, ...listSidecars(videosDir)])) {
     const sidecar = readIfSound(videosDir, id);
     if (id !== ownId && sidecar?.filename !== filename) continue;
     const generation = normalizeProviderGenerationMetadata(sidecar?.providerGeneration);

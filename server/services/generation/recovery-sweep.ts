@@ -1,11 +1,14 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
+import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { createKeyRemover, isPassingFailure } from './failures.ts';
 import { startOf } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
+/** Each finished task stands in memory until it is saved. */
+const TASKS_AT_ONCE = 8;
 const DEFAULT_INTERVAL_MS = 30_000;
 const LONGEST_PAUSE_MS = 30 * 60_000;
 const GIVE_UP_AFTER_MS = 24 * 60 * 60_000;
@@ -29,6 +32,7 @@ export function createRecoverySweep({
   recovery: GenerationRecovery;
 }) {
   const tries = new Map<string, Tries>();
+  const taskSlot = createSlots(TASKS_AT_ONCE);
 
   async function reconcileRecoverableGenerationJobs(
     settings: GenerationSettings,
@@ -45,7 +49,9 @@ export function createRecoverySweep({
       .filter(({ jobId }) => (tries.get(jobId)?.nextAt ?? 0) <= Date.now())
       .sort((a, b) => lastTry(a) - lastTry(b))
       .slice(0, limit);
-    const results = await Promise.all(due.map((job) => isReconciled(job, settings)));
+    const results = await Promise.all(
+      due.map((job) => taskSlot(() => isReconciled(job, settings))),
+    );
     return {
       inspected: open.length,
       attempted: due.length,

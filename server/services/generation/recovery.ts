@@ -1,6 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import {
@@ -12,9 +11,6 @@ import type { ActiveGenerations } from './active-generations.ts';
 import { createKeyRemover, isPassingFailure } from './failures.ts';
 import { describeEntry, describeJob, type JobStatus } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
-
-/** Each finished task stands in memory until it is saved. */
-const TASKS_AT_ONCE = 8;
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
@@ -33,14 +29,13 @@ export function createGenerationRecovery({
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask } =
     createProviderTaskRecovery(providers);
   const activeProviderRecoveries = new Map<string, Promise<JobStatus>>();
-  const taskSlot = createSlots(TASKS_AT_ONCE);
 
   /** Everybody who meets the same task at the same time shares one read and one save. */
   function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
     const key = `${providerIdOf(job)}:${job.providerTaskId}`;
     const running = activeProviderRecoveries.get(key);
     if (running) return running;
-    const recovery = taskSlot(() => recover(job.jobId, settings)).finally(() =>
+    const recovery = recover(job.jobId, settings).finally(() =>
       activeProviderRecoveries.delete(key),
     );
     activeProviderRecoveries.set(key, recovery);
@@ -48,7 +43,7 @@ export function createGenerationRecovery({
   }
 
   async function recover(jobId: string, settings: GenerationSettings): Promise<JobStatus> {
-    // Somebody else may have brought it to its end while this recovery waited.
+    // The caller's copy may be old, and somebody else has brought the job to its end.
     const job = jobs.getGenerationJob(jobId)!;
     if (job.status !== 'queued' && job.status !== 'running') return describeJob(job);
     const keys = createKeyRemover(settings);
