@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { fileStamp } from '../utils/files.ts';
 import { copyDatabase, openWithRecovery } from './database-file.ts';
-import { migrate } from './schema.ts';
+import { initializeDatabase } from './schema.ts';
 
 export type AppDatabase = ReturnType<typeof openDatabase>;
 
@@ -22,7 +22,7 @@ export function openDatabase(libraryDir: string) {
     try {
       db = openWithRecovery(DB_PATH, backupsDir);
       db.exec('PRAGMA journal_mode = WAL');
-      initializeDatabase(db);
+      initializeDatabase(db, (reason) => backupDatabase(reason, db!));
       return db;
     } catch (error) {
       db?.close();
@@ -32,10 +32,6 @@ export function openDatabase(libraryDir: string) {
     }
   }
 
-  function initializeDatabase(db = getDb()) {
-    migrate(db, (reason) => backupDatabase(reason, db));
-  }
-
   function getDb() {
     // A recovery that failed, for want of disk space perhaps, leaves a closed connection.
     if (!connection.isOpen) connection = connect();
@@ -43,11 +39,8 @@ export function openDatabase(libraryDir: string) {
   }
 
   /** Copies the running database, with what only its log holds so far. */
-  function backupDatabase(reason = 'manual', db = getDb()) {
-    if (!existsSync(DB_PATH)) return undefined;
-    const path = backupPath(reason);
-    db.prepare('VACUUM INTO ?').run(path);
-    return path;
+  function backupDatabase(reason: string, db: DatabaseSync) {
+    db.prepare('VACUUM INTO ?').run(backupPath(reason));
   }
 
   function recoverDbConnection(reason = 'runtime-recovery') {
@@ -87,7 +80,7 @@ export function openDatabase(libraryDir: string) {
     };
   }
 
-  return { DB_PATH, getDb, initializeDatabase, backupDatabase, recoverDbConnection, forRepository };
+  return { getDb, recoverDbConnection, forRepository };
 }
 
 const RECOVERABLE_MESSAGES = [

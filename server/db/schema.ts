@@ -78,10 +78,10 @@ const STEPS = [
     ON generation_jobs (provider_id, provider_task_id);`,
 ];
 
-export const SCHEMA_VERSION = STEPS.length;
+const SCHEMA_VERSION = STEPS.length;
 
 /** A database of a newer version is left as it is, or that version would migrate it twice. */
-export function migrate(db: DatabaseSync, backUp: (reason: string) => void) {
+export function initializeDatabase(db: DatabaseSync, backUp: (reason: string) => void) {
   db.exec('CREATE TABLE IF NOT EXISTS app_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL)');
   const version = versionOf(db);
   if (version >= SCHEMA_VERSION) return;
