@@ -125,6 +125,18 @@ test('a video to edit is uploaded once, though it is named twice', async () => {
   expect(await requests(UPLOAD)).toHaveLength(1);
 });
 
+test('a large video is uploaded in parts', async () => {
+  const size = 91 * 1024 * 1024;
+  await misbehave(SUBMIT, { status: 422, message: 'Too long' });
+  const extension = generateFalVideo({
+    ...{ modelId: 'fal-flux-3-video', prompt: 'Go on', apiKey },
+    motionReferenceBase64: dataUrl('video/mp4', Buffer.alloc(size, 7)),
+  });
+  await expect(extension).rejects.toThrow('Too long');
+  const [upload] = await requests('POST /files/:name/complete');
+  expect(upload?.notes.size).toBe(size);
+});
+
 test('a draft is enhanced without any upload', async () => {
   const draft = await generateFalVideo({
     ...{ modelId: 'fal-flux-3-video-draft', prompt: 'A fox', duration: 5, apiKey },

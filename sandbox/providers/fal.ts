@@ -20,6 +20,7 @@ const IMAGE_SIZES: Record<string, string> = {
 /** The queue, the file storage and the account interface of fal. */
 export function standInForFal(studio: Studio): ProviderStandIn {
   const tasks = new Map<string, Task>();
+  const unfinished = new Map<string, Buffer[]>();
 
   function admit(call: Call) {
     if (!/^Key \S+$/.test(call.header('authorization'))) {
@@ -90,6 +91,24 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     return { upload_url: url, file_url: url };
   }
 
+  /** Large files come in parts, each below the address of the file. */
+  async function keepPart(call: Call) {
+    const { name = '', part } = call.params;
+    const parts = unfinished.get(name) ?? [];
+    unfinished.set(name, parts);
+    parts[Number(part) - 1] = await call.bytes();
+    return { partNumber: Number(part), etag: `part-${part}` };
+  }
+
+  function joinParts(call: Call) {
+    const { name = '' } = call.params;
+    const bytes = Buffer.concat(unfinished.get(name) ?? []);
+    unfinished.delete(name);
+    call.notes.size = bytes.length;
+    studio.keep(bytes, 'application/octet-stream', name);
+    return {};
+  }
+
   const requests = '/fal/queue/:owner/:app/requests/:id';
   return {
     settings: {
@@ -109,6 +128,9 @@ export function standInForFal(studio: Studio): ProviderStandIn {
           },
           'POST /fal/queue/*endpoint': submit,
           'POST /fal/rest/storage/upload/initiate': beginUpload,
+          'POST /fal/rest/storage/upload/initiate-multipart': beginUpload,
+          'PUT /files/:name/:part': keepPart,
+          'POST /files/:name/complete': joinParts,
         },
         wordRefusal: ({ message, fields }) => ({ detail: message, ...fields }),
       },

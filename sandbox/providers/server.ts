@@ -1,5 +1,6 @@
 import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
 import { standInForFal } from './fal.ts';
+import { standInForGoogle } from './google.ts';
 import { openStudio, type Studio } from './studio.ts';
 
 /** One provider's protocol, below a path of its own. */
@@ -9,7 +10,7 @@ export interface ProviderStandIn {
   areas: Area[];
 }
 
-const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [standInForFal];
+const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [standInForFal, standInForGoogle];
 
 export interface ProvidersOptions {
   /** 0 takes any free port. */

@@ -69,6 +69,9 @@ export function openStudio(dataDir: string) {
     area,
     keep,
 
+    /** What is at one of the paths that `keep` and a finished work name. */
+    open: (path: string) => read(path.replace('/files/', '')),
+
     /** The pictures and clips whose addresses stand anywhere in a request's fields, in their order. */
     sourcesIn(input: Fields) {
       return Object.values(input)

@@ -10,7 +10,8 @@ export type FalUploads = ReturnType<typeof createFalUploads>;
 
 /** Puts the inputs of one request where fal can fetch them, each of them once. */
 export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
-  const uploads = new Map<string, Promise<string>>();
+  const begun = () => new Map<string, Promise<string>>();
+  const uploads = { image: begun(), video: begun(), audio: begun() };
 
   /** Web addresses are their own result. */
   async function uploadFalMedia(value: unknown, mediaType: FalMediaType) {
@@ -20,10 +21,10 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
     }
     if (/^\s*https?:\/\//i.test(value)) return value;
     // Some models are told to edit a video by naming it twice, which takes the same address.
-    const key = `${mediaType} ${value}`;
     const upload =
-      uploads.get(key) ?? toFalBlob(value, mediaType).then((blob) => storage.upload(blob));
-    uploads.set(key, upload);
+      uploads[mediaType].get(value) ??
+      toFalBlob(value, mediaType).then((blob) => storage.upload(blob));
+    uploads[mediaType].set(value, upload);
     return upload;
   }
 
@@ -42,8 +43,9 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
 }
 
 function parseInput(value: string) {
-  const [header = '', type] = /^data:([^;,]*)[^,]*;base64,/i.exec(value.trim()) ?? [];
-  return { type, bytes: Buffer.from(value.trim().slice(header.length), 'base64') };
+  const text = value.trim();
+  const [header = '', type] = /^data:([^;,]*)[^,]*;base64,/i.exec(text) ?? [];
+  return { type, bytes: Buffer.from(text.slice(header.length), 'base64') };
 }
 
 async function toFalBlob(value: string, mediaType: FalMediaType) {
@@ -52,7 +54,7 @@ async function toFalBlob(value: string, mediaType: FalMediaType) {
   return blob(bytes, mediaType === 'video' ? 'video/mp4' : type || 'audio/mpeg');
 }
 
-const blob = (bytes: Buffer, type: string) => new Blob([new Uint8Array(bytes)], { type });
+const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuffer>], { type });
 
 /** The picture as it is when fal takes it so, else as a smaller JPEG. */
 export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
