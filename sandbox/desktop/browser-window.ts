@@ -80,9 +80,9 @@ export class BrowserWindow extends StrictEmitter {
   }
 
   loadURL(url: string) {
-    if (this.isOpening) return this.webContents.load(() => this.webContents.navigate(url));
+    if (this.isOpening) return this.webContents.load(url, () => this.webContents.navigate(url));
     this.isOpening = true;
-    return this.webContents.load(() => this.open(url));
+    return this.webContents.load(url, () => this.open(url));
   }
 
   loadFile = (path: string) => this.loadURL(pathToFileURL(path).href);
@@ -165,15 +165,20 @@ export class BrowserWindow extends StrictEmitter {
 
   private async open(url: string) {
     const { width = 800, height = 600 } = this.options;
-    try {
-      const target = await openAppWindow(app.getPath('userData'), url, { width, height });
-      this.targetId = target.id;
-      await this.webContents.attach(target, url);
-    } catch (error) {
-      if (this.isClosed) return;
-      console.error('The window could not be opened:', (error as Error).message);
-      this.noteClosed();
-    }
+    const target = await openAppWindow(app.getPath('userData'), url, { width, height }).catch(
+      (error) => {
+        console.error('No window could be opened (is there a display?):', error.message);
+        app.exit(1);
+      },
+    );
+    if (!target) return;
+    this.targetId = target.id;
+    // A window beside others comes up in their size.
+    this.change((windowId) =>
+      sendToBrowser('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
+    );
+    // The window can be closed before its page is there.
+    await this.webContents.attach(target, url).catch(() => {});
   }
 
   private setState(state: State) {
@@ -207,12 +212,20 @@ export class BrowserWindow extends StrictEmitter {
       if (!this.isPainted) this.emit('ready-to-show');
       this.isPainted = true;
     } else {
-      this.change(async () => {
+      this.change(async (windowId) => {
         const session = await this.webContents.session;
         const { bounds } = await session.send('Browser.getWindowForTarget');
         this.state = bounds.windowState ?? 'normal';
+        if (this.state === 'normal') await this.keepSmallestSize(windowId, bounds);
       });
     }
+  }
+
+  private async keepSmallestSize(windowId: number, { width = 0, height = 0 }) {
+    const { minWidth = 0, minHeight = 0 } = this.options;
+    if (width >= minWidth && height >= minHeight) return;
+    const bounds = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    await sendToBrowser('Browser.setWindowBounds', { windowId, bounds });
   }
 
   private noteFocus(isFocused: boolean) {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -32,7 +32,7 @@ const PROFILE_RELEASE_MS = 5000;
 /** Command-line switches that the application set before it was ready. */
 export const switches = new Map<string, string | undefined>();
 
-const awaited: ((target: PageTarget) => void)[] = [];
+const awaited: { url: string; take(target: PageTarget): void }[] = [];
 const openTargets = new Set<string>();
 let running: Promise<Chromium> | undefined;
 let watcher: Watcher;
@@ -47,7 +47,7 @@ export async function openAppWindow(
   url: string,
   size: { width: number; height: number },
 ) {
-  const target = new Promise<PageTarget>((done) => awaited.push(done));
+  const target = new Promise<PageTarget>((take) => awaited.push({ url: new URL(url).href, take }));
   const ownArguments = [`--app=${url}`, `--window-size=${size.width},${size.height}`];
   if (running) {
     // The running browser takes over the command line of a second one with the same profile.
@@ -110,9 +110,9 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
       id: targetInfo.targetId,
       session: connection.openSession(sessionId),
     };
-    const isOwn = !targetInfo.openerId && /^(file|http|https|data|about):/.test(targetInfo.url);
-    const take = isOwn ? awaited.shift() : undefined;
-    if (take) take(target);
+    const index = awaited.findIndex(({ url }) => url === targetInfo.url);
+    const [own] = index < 0 || targetInfo.openerId ? [] : awaited.splice(index, 1);
+    if (own) own.take(target);
     else watcher.onOtherPage(target, targetInfo);
   });
   browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
@@ -168,7 +168,9 @@ function isInUse(profile: string) {
       return false;
     }
     const [pid] = readlinkSync(join(profile, 'SingletonLock')).split('-').slice(-1);
-    return process.kill(Number(pid), 0);
+    if (process.platform !== 'linux') return process.kill(Number(pid), 0);
+    // After a crash of the machine another program can have the number.
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EBUSY';
   }
@@ -197,6 +199,8 @@ function commonArguments(profile: string) {
     ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
+    // The application's own command line counts for its browser as well.
+    ...process.argv.slice(2).filter((argument) => argument.startsWith('--')),
   ];
 }
 

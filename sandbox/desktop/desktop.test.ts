@@ -1,6 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -11,6 +18,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));
 const profile = join(folder, 'stand-in-fixture/browser');
+const preparedAnswers = join(folder, 'dialogs');
 const untilSoon = { timeout: 10_000, interval: 50 };
 
 let shell: Shell;
@@ -27,7 +35,12 @@ function startShell(...args: string[]) {
     join(import.meta.dirname, 'fixture/main.ts'),
   ];
   const child: ChildProcess = spawn(process.execPath, [...program, ...args], {
-    env: { ...process.env, XDG_CONFIG_HOME: folder, MORLAVEX_SANDBOX_DEBUG_PORT: '0' },
+    env: {
+      ...process.env,
+      XDG_CONFIG_HOME: folder,
+      MORLAVEX_SANDBOX_DEBUG_PORT: '0',
+      MORLAVEX_SANDBOX_DIALOGS: preparedAnswers,
+    },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   let output = '';
@@ -76,6 +89,16 @@ afterAll(async () => {
 });
 
 const inPage = (code: string) => page.evaluate(code);
+
+const findPage = (ending: string) =>
+  vi.waitFor(() => {
+    const found = page
+      .context()
+      .pages()
+      .find((other) => other.url().endsWith(ending));
+    if (!found) throw new Error(`No page at ${ending}`);
+    return found;
+  }, untilSoon);
 
 test('carries plain data across the bridge, and nothing else', async () => {
   expect(
@@ -149,6 +172,25 @@ test('the application decides where its page goes', async () => {
   expect(await inPage('bridge.greeting')).toBe('--greeting=hello');
 });
 
+test('asks for a file in a window, or takes the answer that was prepared', async () => {
+  const ask = `bridge.invoke('save-as', ${JSON.stringify(join(folder, 'a.png'))})`;
+  writeFileSync(preparedAnswers, '{"filePath":"/prepared.png"}\n');
+  expect(await inPage(ask)).toEqual({ canceled: false, filePath: '/prepared.png' });
+
+  const answer = inPage(ask);
+  const chooser = await findPage('dialog.html');
+  await chooser.getByLabel('File name').fill('b.png');
+  await chooser.getByRole('button', { name: 'Save' }).click();
+  expect(await answer).toEqual({ canceled: false, filePath: join(folder, 'b.png') });
+});
+
+test('writes several formats to the clipboard at once', async () => {
+  const copied = await inPage(
+    `bridge.invoke('copy', { 'text/plain': 'Größe', 'text/html': '<b>Größe</b>' })`,
+  );
+  expect(copied).toEqual([['text/plain', 'text/html'], 'Größe']);
+});
+
 test('a second launch and a link from outside reach the first instance', async () => {
   const second = startShell('--again');
   expect(await once(second.child, 'exit')).toEqual([0, null]);
@@ -156,9 +198,8 @@ test('a second launch and a link from outside reach the first instance', async (
   await shell.reported('second-instance', '--again');
 
   const { port } = website.address() as AddressInfo;
-  const opened = page.context().waitForEvent('page');
   await inPage(`bridge.send('open-outside', 'http://127.0.0.1:${port}/')`);
-  const outside = await opened;
+  const outside = await findPage(`:${port}/`);
   await outside.click('a');
   await shell.reported('second-instance', 'stand-in://back?token=1');
   await outside.close();

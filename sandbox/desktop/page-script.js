@@ -314,3 +314,23 @@ export function catchLinks({ binding, schemes }) {
     post(url);
   });
 }
+
+/** Takes the content as Base64 by type. */
+export async function writeClipboard(content) {
+  const blobs = Object.entries(content).map(([type, data]) => [
+    type,
+    new Blob([Uint8Array.fromBase64(data)], { type }),
+  ]);
+  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
+}
+
+export async function readClipboard() {
+  const content = {};
+  for (const item of await navigator.clipboard.read({ unsanitized: ['text/html'] })) {
+    for (const type of item.types) {
+      const bytes = new Uint8Array(await (await item.getType(type)).arrayBuffer());
+      content[type] = bytes.toBase64();
+    }
+  }
+  return content;
+}

@@ -44,7 +44,11 @@ export class WebContents extends StrictEmitter {
   private readonly attached = Promise.withResolvers<Session>();
   private targetId = '';
   private context: Protocol.Runtime.ExecutionContextId | undefined;
+  /** The load under way, or the last one. */
   private loading = Promise.withResolvers<void>();
+  private isLoading = true;
+  private wantedUrl = '';
+  private showsError = false;
   private openHandler: OpenHandler = () => ({ action: 'allow' });
   private readonly openedAddresses: string[] = [];
   private requestedUrl: string | undefined;
@@ -120,6 +124,29 @@ export class WebContents extends StrictEmitter {
     return this.attached.promise;
   }
 
+  /** Runs a function of page-script.js with plain JSON values. */
+  async callInPage(run: (...args: never[]) => unknown, ...args: unknown[]) {
+    const session = await this.attached.promise;
+    await this.loading.promise;
+    // The clipboard answers only a page that has the focus, the platform's own answers always.
+    const focus = (enabled: boolean) =>
+      session.send('Emulation.setFocusEmulationEnabled', { enabled });
+    await focus(true);
+    const call = session.send('Runtime.callFunctionOn', {
+      executionContextId: this.context as number,
+      functionDeclaration: `${run}`,
+      arguments: args.map((value) => ({ value })),
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    const { result, exceptionDetails } = await call.finally(() => focus(false));
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
   showShortcuts() {
     this.tell(['shortcuts', menuShortcuts()], this.context);
   }
@@ -130,7 +157,8 @@ export class WebContents extends StrictEmitter {
   }
 
   /** Resolves when the page has loaded. */
-  async load(open: () => Promise<unknown>) {
+  async load(url: string, open: () => Promise<unknown>) {
+    this.wantedUrl = new URL(url).href;
     const { promise } = this.startLoading();
     await open();
     await promise;
@@ -139,7 +167,7 @@ export class WebContents extends StrictEmitter {
   async navigate(url: string) {
     const session = await this.attached.promise;
     const { errorText } = await session.send('Page.navigate', { url });
-    if (errorText) this.loading.reject(new Error(`${errorText} loading '${url}'`));
+    if (errorText) this.finishLoading(new Error(`${errorText} loading '${url}'`));
   }
 
   destroy() {
@@ -147,7 +175,7 @@ export class WebContents extends StrictEmitter {
     this.isGone = true;
     const error = new Error('The window was closed');
     this.attached.reject(error);
-    this.loading.reject(error);
+    this.finishLoading(error);
   }
 
   noteCrash(status: string, exitCode: number) {
@@ -187,20 +215,33 @@ export class WebContents extends StrictEmitter {
             }),
           ]
         : []),
+      // The platform asks nobody when its own page wants one of these.
+      session.send('Browser.grantPermissions', {
+        origin: new URL(url).origin === 'null' ? 'file:///' : new URL(url).origin,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
+      }),
       session.send('Runtime.runIfWaitingForDebugger'),
     ];
     this.attached.resolve(session);
     await Promise.all(ready);
     // The browser may have been faster than our script.
     const { frameTree } = await session.send('Page.getFrameTree');
-    const hasLoaded = !['', ':', 'about:blank'].includes(frameTree.frame.url);
+    const { url: shownUrl, unreachableUrl } = frameTree.frame;
+    const hasLoaded = !['', ':', 'about:blank'].includes(shownUrl) && !unreachableUrl;
     if (hasLoaded && this.context === undefined) await this.navigate(url);
   }
 
   private startLoading() {
-    this.loading = Promise.withResolvers<void>();
+    if (!this.isLoading) this.loading = Promise.withResolvers<void>();
     this.loading.promise.catch(() => {});
+    this.isLoading = true;
     return this.loading;
+  }
+
+  private finishLoading(error?: Error) {
+    this.isLoading = false;
+    if (error) this.loading.reject(error);
+    else this.loading.resolve();
   }
 
   private command(run: (session: Session) => Promise<unknown>) {
@@ -231,7 +272,7 @@ export class WebContents extends StrictEmitter {
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       const isMainFrame = frameId === this.targetId;
       const isSameDocument = /sameDocument/i.test(navigationType);
-      if (isMainFrame && !isSameDocument) this.startLoadingAgain();
+      if (isMainFrame && !isSameDocument) this.startLoading();
       const frame = isMainFrame ? this.mainFrame : null;
       const event = createEvent({ url, isSameDocument, isMainFrame, frame });
       this.emit('did-start-navigation', event, url, isSameDocument, isMainFrame);
@@ -242,8 +283,9 @@ export class WebContents extends StrictEmitter {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
-      if (frame.unreachableUrl) {
-        this.loading.reject(new Error(`ERR_FAILED (-2) loading '${frame.unreachableUrl}'`));
+      this.showsError = frame.unreachableUrl !== undefined;
+      if (frame.unreachableUrl === this.wantedUrl) {
+        this.finishLoading(new Error(`ERR_FAILED (-2) loading '${frame.unreachableUrl}'`));
       }
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -253,8 +295,8 @@ export class WebContents extends StrictEmitter {
       if (this.context !== undefined) this.emit('dom-ready', createEvent());
     });
     session.on('Page.loadEventFired', () => {
-      if (this.context === undefined) return;
-      this.loading.resolve();
+      if (this.context === undefined || this.showsError) return;
+      this.finishLoading();
       this.emit('did-finish-load', createEvent());
       this.options.onWindowNews('painted');
     });
@@ -271,11 +313,6 @@ export class WebContents extends StrictEmitter {
     });
     session.on('Fetch.requestPaused', (request) => this.answerRequest(session, request));
     this.listenToConsole(session);
-  }
-
-  private startLoadingAgain() {
-    this.loading.resolve();
-    this.startLoading();
   }
 
   private listenToConsole(session: Session) {
@@ -315,7 +352,7 @@ export class WebContents extends StrictEmitter {
       if (isFromPage) this.emit('will-navigate', event, request.url);
       if (event.defaultPrevented) {
         // A page that was stopped keeps its state; no new load will end the present one.
-        this.loading.resolve();
+        this.finishLoading();
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         return;
       }

@@ -1,0 +1,50 @@
+import { openWindows } from './open-windows.ts';
+import { readClipboard, writeClipboard } from './page-script.js';
+import { strict } from './strict.ts';
+
+type Content = string | Blob | Promise<string | Blob>;
+
+export class ClipboardItem {
+  readonly types: string[];
+  private readonly contents: Record<string, Content>;
+
+  constructor(contents: Record<string, Content>) {
+    this.types = Object.keys(contents);
+    this.contents = contents;
+  }
+
+  async getType(type: string) {
+    const content = await this.contents[type];
+    if (content === undefined) throw new Error(`The type '${type}' was not found`);
+    return typeof content === 'string' ? new Blob([content], { type }) : content;
+  }
+}
+
+/** The system's clipboard, reached through the page of the first window. */
+export const clipboard = strict('clipboard', {
+  async read() {
+    const content: Record<string, string> = await page().callInPage(readClipboard);
+    const blobs = Object.entries(content).map(([type, data]) => [
+      type,
+      new Blob([Buffer.from(data, 'base64')], { type }),
+    ]);
+    return blobs.length > 0 ? [new ClipboardItem(Object.fromEntries(blobs))] : [];
+  },
+
+  async write(items: ClipboardItem[]) {
+    const content: Record<string, string> = {};
+    for (const item of items) {
+      for (const type of item.types) {
+        const blob = await item.getType(type);
+        content[type] = Buffer.from(await blob.arrayBuffer()).toString('base64');
+      }
+    }
+    await page().callInPage(writeClipboard, content);
+  },
+});
+
+function page() {
+  const [window] = openWindows;
+  if (!window) throw new Error('Without a window the stand-in has no clipboard');
+  return window.webContents;
+}

@@ -1,0 +1,165 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import type {
+  MessageBoxOptions,
+  MessageBoxReturnValue,
+  OpenDialogOptions,
+  OpenDialogReturnValue,
+  SaveDialogOptions,
+  SaveDialogReturnValue,
+} from 'electron';
+import { app } from './app.ts';
+import { openAppWindow } from './chromium.ts';
+import { refuseUnknownKeys, strict } from './strict.ts';
+
+/** What the page of a dialog shows; it answers with a list of paths or the number of a button. */
+type Question =
+  | { kind: 'message'; title: string; message: string; detail: string; buttons: string[] }
+  | {
+      kind: 'open' | 'save';
+      title: string;
+      button: string;
+      folder: string;
+      name: string;
+      extensions: string[];
+      canChooseFiles: boolean;
+      canChooseSeveral: boolean;
+    };
+
+type Request = { folder: string; create?: string } | { answer: string[] | number };
+
+const page = new URL('./dialog.html', import.meta.url).href;
+const cancelDialog = new Map<string, () => void>();
+
+const fileOptions = ['title', 'defaultPath', 'buttonLabel', 'filters', 'properties', 'message'];
+const messageOptions = [
+  'title',
+  'message',
+  'detail',
+  'buttons',
+  'type',
+  'defaultId',
+  'cancelId',
+  'noLink',
+];
+
+export const dialog = strict('dialog', {
+  async showOpenDialog(...given: unknown[]): Promise<OpenDialogReturnValue> {
+    const options = optionsOf<OpenDialogOptions>(given, fileOptions);
+    const { properties = ['openFile'] } = options;
+    const prepared = takePreparedAnswer<OpenDialogReturnValue>();
+    if (prepared) return { canceled: !prepared.filePaths, filePaths: [], ...prepared };
+    const paths = await ask({
+      ...fileQuestion(options, 'Open'),
+      kind: 'open',
+      canChooseFiles: !properties.includes('openDirectory'),
+      canChooseSeveral: properties.includes('multiSelections'),
+    });
+    return { canceled: !paths, filePaths: (paths as string[] | undefined) ?? [] };
+  },
+
+  async showSaveDialog(...given: unknown[]): Promise<SaveDialogReturnValue> {
+    const options = optionsOf<SaveDialogOptions>(given, fileOptions);
+    const prepared = takePreparedAnswer<SaveDialogReturnValue>();
+    if (prepared) return { canceled: !prepared.filePath, filePath: '', ...prepared };
+    const paths = await ask({ ...fileQuestion(options, 'Save'), kind: 'save' });
+    const [filePath = ''] = (paths as string[] | undefined) ?? [];
+    return { canceled: !paths, filePath };
+  },
+
+  async showMessageBox(...given: unknown[]): Promise<MessageBoxReturnValue> {
+    const options = optionsOf<MessageBoxOptions>(given, messageOptions);
+    const { title = app.name, message, detail = '', buttons = ['OK'], cancelId = 0 } = options;
+    const prepared = takePreparedAnswer<MessageBoxReturnValue>();
+    if (prepared) return { response: 0, checkboxChecked: false, ...prepared };
+    const response = await ask({ kind: 'message', title, message, detail, buttons });
+    return { response: (response as number | undefined) ?? cancelId, checkboxChecked: false };
+  },
+});
+
+export const noteClosedDialog = (targetId: string) => cancelDialog.get(targetId)?.();
+
+/** A window may come before the options; the dialogs stand beside every window alike. */
+function optionsOf<Options extends object>(given: unknown[], known: string[]) {
+  const options = given.at(-1) as Options;
+  refuseUnknownKeys('dialog', options, known);
+  return options;
+}
+
+/** Tests put answers into a file, one JSON object a line; each dialog takes the first. */
+function takePreparedAnswer<Answer>(): Partial<Answer> | undefined {
+  const file = process.env.MORLAVEX_SANDBOX_DIALOGS;
+  if (!file || !existsSync(file)) return undefined;
+  const [first, ...rest] = readFileSync(file, 'utf8').split('\n').filter(Boolean);
+  if (!first) return undefined;
+  writeFileSync(file, rest.join('\n'));
+  return JSON.parse(first);
+}
+
+function fileQuestion(options: OpenDialogOptions | SaveDialogOptions, button: string) {
+  const { title = button, buttonLabel = button, defaultPath = '', filters = [] } = options;
+  const path = isAbsolute(defaultPath)
+    ? defaultPath
+    : join(
+        existsSync(app.getPath('downloads')) ? app.getPath('downloads') : app.getPath('home'),
+        defaultPath,
+      );
+  const isFolder = defaultPath === '' || defaultPath.endsWith('/');
+  return {
+    title,
+    button: buttonLabel,
+    folder: isFolder ? path : dirname(path),
+    name: isFolder ? '' : basename(path),
+    extensions: filters.flatMap(({ extensions }) => extensions).filter((name) => name !== '*'),
+    canChooseFiles: true,
+    canChooseSeveral: false,
+  };
+}
+
+async function ask(question: Question) {
+  const size =
+    question.kind === 'message' ? { width: 460, height: 240 } : { width: 720, height: 540 };
+  const { id, session } = await openAppWindow(app.getPath('userData'), page, size);
+  const answer = new Promise<string[] | number | undefined>((done) => {
+    cancelDialog.set(id, () => done(undefined));
+    const tell = (call: string, value: unknown) =>
+      session.send('Runtime.evaluate', { expression: `${call}(${JSON.stringify(value)})` });
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const request: Request | 'ready' = JSON.parse(payload);
+      if (request === 'ready') tell('start', question);
+      else if ('answer' in request) done(request.answer);
+      else tell('show', list(request.folder, request.create));
+    });
+  });
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: 'tellShell' }),
+    session.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+  // The page says that it is ready as soon as it finds the binding.
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  await session.send('Browser.setContentsSize', { windowId, ...size });
+  const result = await answer;
+  cancelDialog.delete(id);
+  session.send('Page.close').catch(() => {});
+  return result;
+}
+
+function list(folder: string, create?: string) {
+  const path = resolve(folder);
+  try {
+    if (create) mkdirSync(join(path, create));
+    const entries = readdirSync(path, { withFileTypes: true })
+      .filter(({ name }) => !name.startsWith('.'))
+      .map((entry) => ({
+        name: entry.name,
+        path: join(path, entry.name),
+        isFolder: entry.isDirectory(),
+      }))
+      .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || a.name.localeCompare(b.name));
+    return { folder: path, parent: dirname(path), entries };
+  } catch (error) {
+    return { folder: path, parent: dirname(path), entries: [], problem: (error as Error).message };
+  }
+}
