@@ -1,0 +1,101 @@
+const TITLE_MAX_WORDS = 5;
+const TITLE_MAX_CHARS = 36;
+/** Once a title has this many words that say something, it ends before the next small one. */
+const ENOUGH_CONTENT_WORDS = 3;
+
+const FILLER_WORDS = ['a', 'an', 'the', 'of', 'and', 'or'];
+const PREPOSITIONS = [
+  ...['in', 'on', 'at', 'with', 'from', 'for', 'during', 'against', 'under', 'over', 'beside'],
+  ...['near', 'into', 'onto', 'across'],
+];
+const SMALL_WORDS = new Set([...FILLER_WORDS, ...PREPOSITIONS]);
+
+const STYLE_WORDS =
+  'cinematic|photorealistic|hyperrealistic|ultra[- ]realistic|ultra[- ]detailed|highly detailed|detailed|beautiful|stunning|dramatic|epic';
+const MEDIUM_WORDS =
+  'portrait|photograph|photo|image|picture|shot|scene|view|illustration|painting|render|artwork|concept art';
+/** "A cinematic photo of " says how a picture is made, not what it shows. */
+const PROMPT_PREFIX = new RegExp(
+  `^(?:(?:an?|the)\\s+)?(?:(?:${STYLE_WORDS})\\s+)*(?:(?:${MEDIUM_WORDS})\\s+of\\s+)?`,
+  'i',
+);
+const LEADING_ARTICLE = /^(?:an?|the)\s+/i;
+const TRAILING_MARKS = /[,:;]+$/;
+
+const INTERNAL_TITLES = [
+  /^[0-9a-f]{8}-[0-9a-f-]{27,}$/i,
+  /^agent-[a-z0-9-]+-[0-9a-f]{8}$/i,
+  /^(?:untitled|node|tool|run|queue|project)(?:[-_ ][a-z0-9_-]+)?$/i,
+];
+
+/** Ids and placeholders, which tell a person nothing. */
+export function looksLikeInternalNodeTitle(value: unknown): boolean {
+  const text = textOf(value).trim();
+  return !text || INTERNAL_TITLES.some((pattern) => pattern.test(text));
+}
+
+export const compactNodeText = (value: unknown) => textOf(value).replace(/\s+/g, ' ').trim();
+
+export function titleFromPrompt(prompt: unknown): string {
+  const whole = compactNodeText(prompt);
+  // Line breaks end a sentence too, so they have to be seen before they are compacted.
+  const [sentence = ''] = textOf(prompt)
+    .trim()
+    .split(/[.!?\r\n]/, 1);
+  const subject = (compactNodeText(sentence) || whole)
+    .replace(PROMPT_PREFIX, '')
+    .replace(LEADING_ARTICLE, '')
+    .trim();
+  const title = shorten(firstWords((subject || whole).replace(TRAILING_MARKS, '')));
+  if (looksLikeInternalNodeTitle(title)) return '';
+  return title.charAt(0).toUpperCase() + title.slice(1);
+}
+
+function firstWords(text: string) {
+  const kept: string[] = [];
+  let contentWords = 0;
+  for (const word of text.split(' ')) {
+    const plain = word.toLowerCase().replace(/[^\p{L}\p{N}'-]/gu, '');
+    const isSmall = SMALL_WORDS.has(plain);
+    if (contentWords >= ENOUGH_CONTENT_WORDS && isSmall) break;
+    kept.push(word);
+    if (plain && !isSmall) contentWords += 1;
+    if (kept.length === TITLE_MAX_WORDS) break;
+  }
+  return kept.join(' ');
+}
+
+const shorten = (text: string) =>
+  (text.length > TITLE_MAX_CHARS ? text.slice(0, TITLE_MAX_CHARS).replace(/ [^ ]*$/, '') : text)
+    .trim()
+    .replace(TRAILING_MARKS, '');
+
+/** What to call a node: its own title when that is short and means something, else one made for it. */
+export function deriveShortNodeTitle(
+  title: unknown,
+  prompt: unknown,
+  type?: unknown,
+  referenceName?: unknown,
+): string {
+  const own = compactNodeText(title);
+  const isShort = own.split(' ').length <= 8 && own.length <= 48;
+  if (isShort && own !== compactNodeText(prompt) && !looksLikeInternalNodeTitle(own)) return own;
+  const reference = compactNodeText(referenceName);
+  return (
+    titleFromPrompt(prompt) ||
+    (looksLikeInternalNodeTitle(reference) ? '' : reference) ||
+    textOf(type).trim() ||
+    'Untitled'
+  );
+}
+
+export function createNodeDisplayTitle(node: unknown): string {
+  const { title, prompt, type, settings } = recordOf(node);
+  const chosen = recordOf(settings);
+  return deriveShortNodeTitle(title || chosen.title, prompt || chosen.prompt, type);
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+const recordOf = (value: unknown) =>
+  (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
