@@ -1,0 +1,67 @@
+import { create } from 'zustand';
+
+const STORAGE_KEY = 'morlavex-appearance-settings';
+const CHANGED = 'appearance-settings-changed';
+
+const choices = {
+  theme: ['dark', 'light', 'system'],
+  blurIntensity: ['medium', 'light', 'strong'],
+  backgroundSpacing: ['small', 'medium', 'large'],
+  connectorStyle: ['bezier', 'linear', 'linear-auto'],
+  generationLoaderStyle: ['pulse-beam', 'orbit-dots'],
+} as const;
+
+type Choices = typeof choices;
+type Choice = keyof Choices;
+
+/** How the canvas looks, as the person chose it. The first of each list of choices is the default. */
+export type AppearanceSettings = { [Field in Choice]: Choices[Field][number] } & {
+  hideConnectorsOnHover: boolean;
+  hideConnectionsForInactiveNodes: boolean;
+};
+
+export function normalizeAppearanceSettings(stored: unknown): AppearanceSettings {
+  const fields = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>;
+  const chosen = Object.entries(choices).map(([field, allowed]) => [
+    field,
+    allowed.find((value) => value === fields[field]) ?? allowed[0],
+  ]);
+  return {
+    ...Object.fromEntries(chosen),
+    // Stored the other way round, so that a missing value hides them.
+    hideConnectorsOnHover: fields.showConnectorsOnHover !== true,
+    hideConnectionsForInactiveNodes: fields.showConnectionsForInactiveNodes !== true,
+  };
+}
+
+export const DEFAULT_APPEARANCE_SETTINGS = normalizeAppearanceSettings({});
+
+export function readAppearanceSettings(): AppearanceSettings {
+  try {
+    return normalizeAppearanceSettings(JSON.parse(localStorage.getItem(STORAGE_KEY) || '{}'));
+  } catch {
+    return { ...DEFAULT_APPEARANCE_SETTINGS };
+  }
+}
+
+export function saveAppearanceSettings(settings: AppearanceSettings) {
+  const { hideConnectorsOnHover, hideConnectionsForInactiveNodes, ...chosen } = settings;
+  const stored = {
+    ...Object.fromEntries(Object.keys(choices).map((field) => [field, chosen[field as Choice]])),
+    showConnectorsOnHover: !hideConnectorsOnHover,
+    showConnectionsForInactiveNodes: !hideConnectionsForInactiveNodes,
+  };
+  localStorage.setItem(STORAGE_KEY, JSON.stringify(stored));
+  window.dispatchEvent(new CustomEvent(CHANGED, { detail: normalizeAppearanceSettings(stored) }));
+}
+
+const useSettings = create(readAppearanceSettings);
+
+// Tests of plain rules import this without a window.
+globalThis.window?.addEventListener(CHANGED, (event) => {
+  useSettings.setState((event as CustomEvent<AppearanceSettings>).detail);
+});
+
+/** One setting of the canvas's look; the component renders again when that one changes. */
+export const useAppearance = <Field extends keyof AppearanceSettings>(field: Field) =>
+  useSettings((settings) => settings[field]);
