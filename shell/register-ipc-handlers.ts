@@ -1,7 +1,8 @@
 import { join } from 'node:path';
-import { ipcMain } from 'electron';
+import { ClipboardItem, clipboard, dialog, ipcMain, systemPreferences } from 'electron';
 import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handlers.ts';
 import { createAccountCallbacks } from '../server/ipc/account-callbacks.ts';
+import { createDesktopHandlers } from '../server/ipc/desktop-handlers.ts';
 import { createLocalAccountCache } from '../server/ipc/local-account-cache.ts';
 import { createManagedGenerations } from '../server/ipc/managed-generations.ts';
 import { createLibraryAssetIpcHandlers } from '../server/ipc/media-handlers.ts';
@@ -9,6 +10,7 @@ import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
 import { createWorkflowBlueprintIpcHandlers } from '../server/ipc/workflow-blueprint-handlers.ts';
+import { createMediaSources } from '../server/services/media-source.ts';
 import { createWorkflowNodeSanitizer } from '../server/services/workflow-node-sanitizer.ts';
 import { mediaFoldersOf } from '../server/utils/library-dir.ts';
 import { channels } from '../shared/page-bridge.ts';
@@ -75,6 +77,16 @@ export function registerIpcHandlers({
       libraryDir,
       sanitizeNodes: createWorkflowNodeSanitizer(mediaFoldersOf(libraryDir)),
       getActiveAccount: account.getActiveAccount,
+    }),
+  );
+
+  registry.register(
+    createDesktopHandlers({
+      dialog,
+      clipboard,
+      ClipboardItem,
+      systemPreferences,
+      mediaSources: createMediaSources(libraryDir),
     }),
   );
 
