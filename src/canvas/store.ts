@@ -182,3 +182,19 @@ export const useCanvas = <Selected>(select: (state: CanvasState) => Selected) =>
   useStore(canvas.store, select);
 
 export const useNode = (id: string) => useCanvas((state) => indexNodes(state.nodes).get(id));
+
+/** One field of a node: the component renders again only when that one changes. */
+export const useNodeField = <Field extends keyof WorkflowNode>(id: string, field: Field) =>
+  useCanvas((state): WorkflowNode[Field] | undefined => indexNodes(state.nodes).get(id)?.[field]);
+
+const selections = new WeakMap<readonly string[], ReadonlySet<string>>();
+
+/** As quick with two thousand selected nodes as with one. */
+export function isNodeSelected({ selectedNodeIds }: CanvasState, id: string) {
+  let selection = selections.get(selectedNodeIds);
+  if (!selection) {
+    selection = new Set(selectedNodeIds);
+    selections.set(selectedNodeIds, selection);
+  }
+  return selection.has(id);
+}

@@ -34,14 +34,22 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
   }
   if (node.type === 'Audio Trim' || node.type === 'Audio') return width / WIDE;
   if (isReferenceNodeType(node.type)) return 215;
-  return width / cardAspectRatio(node);
+  const height = width / cardAspectRatio(node);
+  return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
 }
+
+/** Of a card whose text field was made taller. */
+const LONG_TEXT_HEIGHT = 376;
+
+const isWritingAtLength = (node: WorkflowNode) =>
+  node.type === 'Text' && node.textMode === 'editing' && Boolean(node.isPromptExpanded);
 
 function cardAspectRatio(node: WorkflowNode) {
   if (node.status === 'loading') {
     return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
   }
-  if (node.status === 'success' && node.resultUrl) {
+  // A picture stays in sight while the next one waits or after it has failed.
+  if (node.resultUrl) {
     return (
       getResultAspectRatio(node) ??
       getRequestedAspectRatio(node) ??
