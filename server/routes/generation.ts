@@ -3,11 +3,14 @@ import type { AppLocals } from '../app-locals.ts';
 import type { GenerationService } from '../services/generation/index.ts';
 
 export function generationRoutes(service: GenerationService, settings: AppLocals) {
-  const { generateImageHandler, generationStatusHandler } = service;
+  const { generateImageHandler, generateVideoHandler, generationStatusHandler } = service;
   const read = ({ body, params, query }: Request) => ({ body, params, query, settings });
   const routes = Router();
   routes.post('/generate-image', (request, response) =>
     generateImageHandler(read(request), response),
+  );
+  routes.post('/generate-video', (request, response) =>
+    generateVideoHandler(read(request), response),
   );
   routes.get('/generation-status/:nodeId', (request, response) =>
     generationStatusHandler(read(request), response),

@@ -221,6 +221,11 @@ export function createGenerationHandler<Request extends BranchRequest>(
     console.error(`Server ${typeName} Gen Error:`, keys.fromText(describeForLog(error)));
     const given = (error && typeof error === 'object' ? error : {}) as Partial<Failure>;
     const { providerError, debugAssets, requestSummary } = given;
+    const logDetail = (name: string, value: unknown) =>
+      value &&
+      console.error(`[${typeName} Gen] ${name}:`, JSON.stringify(keys.fromValue(value), null, 2));
+    logDetail('Provider error payload', providerError);
+    logDetail('Normalized debug assets', debugAssets);
     const message = keys.fromText(
       getUserFacingGenerationError(error, `${typeName} generation failed`),
     );

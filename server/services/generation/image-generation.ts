@@ -1,7 +1,7 @@
-import { Failure } from '../../../shared/failure.ts';
 import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
 import type { ImageRequest } from '../providers/provider.ts';
 import { type GenerationKind, textOf, variationsOf } from './handler.ts';
+import { requireReadableMedia } from './media-inputs.ts';
 
 const MAX_ACTIVE_MEDIA_INPUTS = 8;
 
@@ -26,11 +26,6 @@ export const imageGeneration: GenerationKind<ImageRequest> = {
 function readInputImages(sent: unknown) {
   const inputs = [sent].flat().slice(0, MAX_ACTIVE_MEDIA_INPUTS).filter(Boolean);
   const images = inputs.map(resolveImageToBase64).filter((image) => image !== null);
-  // Without its picture, an edit would become a paid picture of something else.
-  if (inputs.length > 0 && images.length === 0) {
-    throw new Failure('None of the connected images could be read. Connect them again and retry.', {
-      statusCode: 400,
-    });
-  }
+  requireReadableMedia(inputs, images);
   return images;
 }

@@ -8,6 +8,7 @@ import { imageGeneration } from './image-generation.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createRecoverySweep } from './recovery-sweep.ts';
 import { createGenerationStatusHandler } from './status-handler.ts';
+import { videoGeneration } from './video-generation.ts';
 
 export type GenerationService = ReturnType<typeof createGenerationService>;
 
@@ -28,6 +29,7 @@ export function createGenerationService({
   const parts = { jobs, tracker, active, providers, recovery };
   return {
     generateImageHandler: createGenerationHandler(parts, imageGeneration),
+    generateVideoHandler: createGenerationHandler(parts, videoGeneration),
     generationStatusHandler: createGenerationStatusHandler(parts),
     ...createRecoverySweep(parts),
   };

@@ -1,13 +1,14 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { Failure } from '../../../shared/failure.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
 import { withFolderLock } from '../../utils/files.ts';
 import { saveBufferToFile } from '../library-paths.ts';
 import { readIfSound, writeSidecar } from '../library-sidecar.ts';
 import type { GeneratedMedia } from '../providers/provider.ts';
 
-const DOWNLOAD_TIMEOUT_MS = 10 * 60_000;
+/** After a provider's longest wait of 15 minutes, a request still ends within its 25. */
+const DOWNLOAD_TIMEOUT_MS = 8 * 60_000;
 const LARGEST_DOWNLOAD = 2 * 1024 ** 3 - 1;
 
 /** The bytes behind an address that a provider gave for its own result. No credentials go with it. */
@@ -133,9 +134,10 @@ export function saveResults(
       });
       return file.url;
     });
-  } catch (error) {
+  } catch (cause) {
     for (const path of written) rmSync(path, { force: true });
-    throw error;
+    // As a failure of this server it leaves the paid result to recovery, which tries again.
+    throw new Failure(messageOf(cause), { statusCode: 500, cause });
   }
 }
 

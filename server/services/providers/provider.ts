@@ -1,3 +1,4 @@
+import type { ProviderBalance } from '../../../shared/provider-keys.ts';
 import type { AppLocals, ProviderKeyName } from '../../app-locals.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type {
@@ -6,6 +7,8 @@ import type {
   ProviderTaskRecord,
   VideoMode,
 } from '../provider-adapter.ts';
+
+export type ProviderKeys = Partial<Record<ProviderKeyName, string>>;
 
 /** The backend's settings; one of the flags ties a run to one kind of credential. */
 export interface GenerationSettings extends AppLocals {
@@ -30,8 +33,15 @@ export interface GenerationProvider {
    * that the user reads when there is none.
    */
   credential(settings: GenerationSettings): string | Promise<string>;
-  /** Fails with the reason when the service refuses the keys, given under their names in `keys`. */
-  checkKeys(keys: Partial<Record<ProviderKeyName, string>>): Promise<void>;
+  /**
+   * Fails with the reason when the service refuses the keys, given under their names in `keys`; the
+   * error's `statusCode` is then the service's own.
+   */
+  checkKeys(keys: ProviderKeys): Promise<void>;
+  /** What is left to spend. */
+  readBalance?(keys: ProviderKeys): Promise<ProviderBalance>;
+  /** Called after the user's keys were put to use or removed. */
+  onKeysChanged?(change: 'saved' | 'deleted'): void;
   images?: ImageBranch;
   videos?: VideoBranch[];
   tasks?: TaskReader[];
@@ -72,8 +82,8 @@ export interface VideoRequest extends BranchRequest {
   /** First and last frame as data URLs. */
   firstFrame?: string;
   lastFrame?: string;
-  /** Data URLs or public web addresses; absent when the request has none. */
-  referenceImages?: string[];
+  /** Data URLs or public web addresses. */
+  referenceImages: string[];
   referenceVideos: string[];
   referenceAudios: string[];
   /** The video to edit, extend or take the motion from: as a data URL, and as the request named it. */

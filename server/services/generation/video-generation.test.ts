@@ -1,0 +1,170 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
+import type { GeneratedResult, VideoRequest } from '../providers/provider.ts';
+
+const node = { workflowId: 'w', nodeId: 'n' };
+const request = { ...node, videoModel: 'fal-known', prompt: 'a fox runs' };
+const PNG = 'data:image/png;base64,AAAA';
+
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => vi.restoreAllMocks());
+
+function setUp() {
+  const bench = createGenerationBench();
+  const service = bench.start();
+  const generate = (body: object) =>
+    bench.call(service.generateVideoHandler, { body: { ...request, ...body } });
+  return {
+    ...{ bench, service, generate },
+    /** What the provider is asked for. */
+    async sent(body: object) {
+      expect(await generate(body)).toMatchObject({ status: 200 });
+      return bench.videos.mock.lastCall?.[0] as VideoRequest;
+    },
+  };
+}
+
+test('a node makes one video at a time', async () => {
+  const { bench, generate } = setUp();
+  const { promise, resolve } = Promise.withResolvers<GeneratedResult>();
+  bench.videos.mockReturnValueOnce(promise);
+  const first = generate({ jobId: 'first' });
+  expect(await generate({ jobId: 'second' })).toEqual({
+    status: 409,
+    body: {
+      error:
+        'A video generation is already running for this node. Wait for it to finish before starting another run.',
+      status: 'pending',
+    },
+  });
+  expect(bench.jobs.getGenerationJob('second')).toBeUndefined();
+  expect(await generate({ workflowId: 'other' })).toMatchObject({ status: 200 });
+  resolve(clip('one'));
+  expect(await first).toMatchObject({
+    status: 200,
+    body: {
+      resultUrl: expect.stringMatching(/^\/library\/videos\/vid_\w+\.mp4$/),
+      providerGeneration: { providerId: 'fal', modelId: 'fal-known', statefulEditable: false },
+    },
+  });
+  expect(bench.sidecar('n', 'videos')).toMatchObject({
+    ...{ model: 'fal-known', type: 'videos', aspectRatio: 'Auto', resolution: 'Auto' },
+  });
+});
+
+test('whatever goes wrong, the node can run again', async () => {
+  const { bench, generate } = setUp();
+  const error = expect.any(String);
+  const motionControl = { videoModel: 'fal-known-motion-control', videoMode: 'reference' };
+  for (const [body, answer] of [
+    [{ videoModel: ' Kling-3' }, { error: 'Model  Kling-3 has been removed from Morlavex.' }],
+    [{ videoModel: 'fal-new' }, { error: 'Unsupported Fal video model: fal-new' }],
+    [{ videoModel: 'new' }, { error: 'Unsupported video model: new' }],
+    [
+      motionControl,
+      {
+        error:
+          'fal-known-motion-control is only available in Motion Control mode with a source video and character image.',
+      },
+    ],
+    // Without it, this would be a paid video of something else.
+    [{ imageBase64: '/library/images/gone.png' }, { error }],
+  ]) {
+    expect(await generate(body!)).toEqual({ status: 400, body: answer });
+  }
+  expect(bench.videos).not.toHaveBeenCalled();
+  bench.videos.mockRejectedValueOnce(new Error('refused'));
+  expect(await generate({})).toEqual({ status: 500, body: { error: 'refused' } });
+  expect(await generate({})).toMatchObject({ status: 200 });
+});
+
+test('a paid video is not lost when the library cannot take it', async () => {
+  const { bench, service, generate } = setUp();
+  const { VIDEOS_DIR } = bench.settings;
+  bench.videos.mockImplementationOnce(async ({ onStatus }) => {
+    onStatus({ providerTaskId: 'task' });
+    return clip('film');
+  });
+  bench.settings.VIDEOS_DIR = join(VIDEOS_DIR, 'unplugged');
+  const pending = { status: 202, body: { status: 'pending' } };
+  expect(await generate({ jobId: 'job' })).toMatchObject(pending);
+  bench.settings.VIDEOS_DIR = VIDEOS_DIR;
+  bench.readTask.mockResolvedValue({ status: 'success', videoBuffer: Buffer.from('film') });
+  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect(bench.jobs.getGenerationJob('job')).toMatchObject({ status: 'succeeded' });
+  expect(bench.videos).toHaveBeenCalledOnce();
+});
+
+test('of too many references, images go before videos and videos before audios', async () => {
+  const { sent } = setUp();
+  const list = (kind: string, count: number) =>
+    Array.from({ length: count }, (_, index) => `https://example.com/${kind}/${index}`);
+  const references = {
+    referenceImages: ['images/relative.png', ...list('image', 30)],
+    referenceVideos: list('video', 30),
+    referenceAudios: list('audio', 10),
+  };
+  const counts = (request: VideoRequest) =>
+    [request.referenceImages, request.referenceVideos, request.referenceAudios].map(
+      ({ length }) => length,
+    );
+  expect(counts(await sent(references))).toEqual([30, 19, 0]);
+
+  const motionReferenceUrl = 'https://example.com/film.mp4';
+  const edit = { ...references, videoMode: 'video-edit', motionReferenceUrl };
+  const { referenceVideos, sourceVideoAsSent } = await sent(edit);
+  expect(sourceVideoAsSent).toBe(motionReferenceUrl);
+  expect([referenceVideos.length, referenceVideos[0]]).toEqual([20, motionReferenceUrl]);
+});
+
+test('a recording from a Mac reaches the provider as a video', async () => {
+  const { bench, sent } = setUp();
+  writeFileSync(join(bench.settings.VIDEOS_DIR, 'take.mov'), 'moving');
+  const mov = `data:video/quicktime;base64,${Buffer.from('moving').toString('base64')}`;
+  const motionReferenceUrl = '/library/videos/take.mov';
+  const motion = { videoModel: 'fal-known-motion-control', videoMode: 'motion-control' };
+  expect(await sent({ ...motion, motionReferenceUrl, imageBase64: PNG })).toMatchObject({
+    ...{ sourceVideo: mov, firstFrame: PNG, referenceVideos: [], generateAudio: true },
+  });
+  const edit = { videoMode: 'video-edit', motionReferenceUrl, generateAudio: false };
+  expect(await sent({ ...edit, referenceVideos: [motionReferenceUrl] })).toMatchObject({
+    ...{ sourceVideo: mov, referenceVideos: [mov], generateAudio: false },
+  });
+});
+
+test('only the draft that the same service made with the matching model is enhanced', async () => {
+  const { bench, generate, sent } = setUp();
+  const draft = { providerId: 'fal', modelId: 'fal-known-draft', draftId: 'draft' };
+  const enhance = (motionReferenceProviderGeneration: object) => ({
+    ...{ videoMode: 'draft-enhance', motionReferenceProviderGeneration },
+    motionReferenceUrl: '/library/videos/gone.mp4',
+  });
+  for (const foreign of [
+    { ...draft, providerId: 'runware' },
+    { ...draft, modelId: 'fal-known-other-draft' },
+    { ...draft, draftId: '' },
+  ]) {
+    expect(await generate({ ...enhance(foreign), jobId: 'job' })).toEqual({
+      status: 400,
+      body: { error: 'Draft Enhance requires the matching completed FLUX 3 Draft generation.' },
+    });
+    expect(bench.jobs.getGenerationJob('job')).toMatchObject({ status: 'failed' });
+  }
+  expect(bench.videos).not.toHaveBeenCalled();
+  expect(await sent(enhance(draft))).toMatchObject({ draftId: 'draft' });
+
+  // The library knows where its videos come from.
+  bench.videos.mockResolvedValueOnce({
+    ...clip('draft'),
+    providerGeneration: { ...draft, generatedAt: '' },
+  });
+  const { body } = await generate({ nodeId: 'draft', videoModel: 'fal-known-draft' });
+  const fromLibrary = { videoMode: 'draft-enhance', motionReferenceUrl: `${body.resultUrl}?t=1` };
+  expect(await sent(fromLibrary)).toMatchObject({ draftId: 'draft' });
+});
