@@ -1,16 +1,26 @@
 import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
 import { standInForFal } from './fal.ts';
 import { standInForGoogle } from './google.ts';
+import { standInForOpenAI } from './openai.ts';
 import { openStudio, type Studio } from './studio.ts';
+import { standInForXai } from './xai.ts';
 
 /** One provider's protocol, below a path of its own. */
 export interface ProviderStandIn {
-  /** The application's settings that lead to it, each with the path that takes the place of a host. */
+  /**
+   * The application's settings that lead to it. A value that begins with a slash is the path that
+   * takes the place of a host.
+   */
   settings: Record<string, string>;
   areas: Area[];
 }
 
-const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [standInForFal, standInForGoogle];
+const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
+  standInForFal,
+  standInForGoogle,
+  standInForOpenAI,
+  standInForXai,
+];
 
 export interface ProvidersOptions {
   /** 0 takes any free port. */
@@ -29,10 +39,12 @@ export async function startProviders({ port = 0, dataDir }: ProvidersOptions) {
   const providers = PROVIDERS.map((standIn) => standIn(studio));
   const areas = providers.flatMap((provider) => provider.areas);
   const server = await startLoopbackServer(port, [studio.area, ...areas]);
-  const paths = providers.flatMap(({ settings }) => Object.entries(settings));
+  const entries = providers.flatMap(({ settings }) => Object.entries(settings));
   return {
     url: server.url,
-    settings: Object.fromEntries(paths.map(([name, path]) => [name, server.url + path])),
+    settings: Object.fromEntries(
+      entries.map(([name, value]) => [name, value.startsWith('/') ? server.url + value : value]),
+    ),
     async close() {
       studio.close();
       await server.close();

@@ -1,12 +1,4 @@
-import {
-  Agent,
-  type Dispatcher,
-  fetch,
-  Headers,
-  ProxyAgent,
-  type RequestInit,
-  type Response,
-} from 'undici';
+import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
@@ -33,7 +25,8 @@ export function withKey(address: string, apiKey: string) {
 let connections: { proxy: string; dispatcher: Dispatcher } | undefined;
 
 /** Requests under way keep the connections that they began with when the proxy changes. */
-function googleConnections() {
+async function googleConnections() {
+  const { Agent, ProxyAgent } = await import('undici');
   const proxy = process.env.MORLAVEX_GOOGLE_API_PROXY_URL?.trim() ?? '';
   if (connections?.proxy === proxy) return connections;
   // A video is answered after many minutes. Whoever asks for it sets the limit.
@@ -64,7 +57,8 @@ export async function fetchGoogleApi(
   address: string | URL,
   options: RequestInit = {},
 ): Promise<Response> {
-  const { proxy, dispatcher } = googleConnections();
+  const { fetch, Headers } = await import('undici');
+  const { proxy, dispatcher } = await googleConnections();
   const headers = new Headers(options.headers);
   let { body, method = body ? 'POST' : 'GET' } = options;
   let target = new URL(address);

@@ -1,0 +1,65 @@
+import { drawPicture } from '../gateway/pictures.ts';
+import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import type { ProviderStandIn } from './server.ts';
+import { pictureSize } from './studio.ts';
+
+const LARGEST_COUNT = 10;
+
+/** The image interface of OpenAI, and the list of models that every good key may read. */
+export function standInForOpenAI(): ProviderStandIn {
+  function admit(call: Call) {
+    if (!call.bearer) throw new Refusal(401, "You didn't provide an API key.");
+  }
+
+  async function paint(fields: Fields, sources: Buffer[] = []) {
+    const { model, prompt, size } = fields;
+    if (!prompt) throw new Refusal(400, "Missing required parameter: 'prompt'.");
+    const count = Number(fields.n ?? 1);
+    if (!(count >= 1 && count <= LARGEST_COUNT)) throw new Refusal(400, "Invalid 'n'.");
+    const caption = { model: String(model), prompt: String(prompt) };
+    const draw = () => drawPicture(pictureSize(size), caption, sources);
+    const pictures = await Promise.all(Array.from({ length: count }, draw));
+    return { data: pictures.map((bytes) => ({ b64_json: bytes.toString('base64') })) };
+  }
+
+  async function generate(call: Call) {
+    admit(call);
+    const fields = await call.json();
+    call.notes.fields = fields;
+    return paint(fields);
+  }
+
+  async function edit(call: Call) {
+    admit(call);
+    const form = await call.multipart();
+    const entries = [...form.entries()];
+    const files = entries.flatMap(([name, value]) =>
+      value instanceof File ? [{ name, value }] : [],
+    );
+    const fields = Object.fromEntries(entries.filter(([, value]) => typeof value === 'string'));
+    call.notes.fields = fields;
+    call.notes.files = files.map(({ name, value }) => [name, value.name, value.type]);
+    if (files.length === 0) throw new Refusal(400, "Missing required parameter: 'image'.");
+    const sources = files.map(async ({ value }) => Buffer.from(await value.arrayBuffer()));
+    return paint(fields, await Promise.all(sources));
+  }
+
+  return {
+    settings: { MORLAVEX_OPENAI_API_URL: '/openai/v1' },
+    areas: [
+      {
+        routes: {
+          'POST /openai/v1/images/generations': generate,
+          'POST /openai/v1/images/edits': edit,
+          'GET /openai/v1/models': (call) => {
+            admit(call);
+            return { object: 'list', data: [] };
+          },
+        },
+        wordRefusal: ({ message, fields }) => ({
+          error: { message, type: 'invalid_request_error', param: null, code: null, ...fields },
+        }),
+      },
+    ],
+  };
+}
