@@ -379,24 +379,24 @@ test('an upload is waited for, and a file that stays in preparation ends the wai
 
 test('a video whose request breaks off is paid once, and comes to the library', async () => {
   const { call, jobs, settings, files } = createGenerationBench();
-  const { generationStatusHandler } = createGenerationService({ jobs, providers: [google] });
+  const service = createGenerationService({ jobs, providers: [google] });
   settings.GEMINI_API_KEY = apiKey;
   await misbehave(OPERATION, { status: 503 });
-  const failure = await submissions.veo().catch((error) => error);
-  expect(isPassingFailure(failure)).toBe(true);
-
-  const { providerTaskId } = events.at(-1)!;
-  const node = { workflowId: 'w', nodeId: 'n', type: 'video', status: 'running' } as const;
-  jobs.createGenerationJob({ ...node, providerId: 'google', model: 'veo-3.1', providerTaskId });
+  const node = { workflowId: 'w', nodeId: 'n', jobId: 'job' };
+  const body = { ...node, videoModel: 'veo-3.1', prompt: 'A fox', resolution: '512p', duration: 4 };
+  expect(await call(service.generateVideoHandler, { body })).toMatchObject({
+    ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
+  });
   await vi.waitFor(
     async () => {
       const request = { params: { nodeId: 'n' }, query: { workflowId: 'w' } };
-      const { body } = await call(generationStatusHandler, request);
+      const { body } = await call(service.generationStatusHandler, request);
       expect(body).toMatchObject({ status: 'success' });
     },
     { timeout: 15_000, interval: 200 },
   );
   expect(files('videos').filter((name) => name.endsWith('.mp4'))).toHaveLength(1);
+  expect(await call(service.generateVideoHandler, { body })).toMatchObject({ status: 200 });
   expect(await requests(PREDICT)).toHaveLength(1);
 });
 
