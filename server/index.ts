@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import { createApp } from './app.ts';
 import { createAppLocals } from './app-locals.ts';
-import { APPLICATION_FOLDER } from './application-folder.ts';
+import { APPLICATION_FOLDER, configFolder } from './application-folder.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
 import { warnOfMissingKeys } from './missing-keys.ts';
@@ -37,10 +37,7 @@ function buildParts() {
     libraryDir,
     generationJobs,
     generations: createGenerationService({ jobs: generationJobs }),
-    appLocals: createAppLocals({
-      libraryDir,
-      configDir: env.MORLAVEX_CONFIG_DIR || join(APPLICATION_FOLDER, 'config'),
-    }),
+    appLocals: createAppLocals({ libraryDir, configDir: configFolder() }),
     pageDir: env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined,
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,

@@ -28,6 +28,13 @@ import type {
   WorkflowSummary,
 } from './library-documents.ts';
 import type { AuthErrorAnswer } from './page-bridge.ts';
+import type {
+  KeyCheck,
+  ProviderBalance,
+  ProviderKeyStatus,
+  XaiSignInStart,
+  XaiSignInStatus,
+} from './provider-keys.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
 export const contracts = {
@@ -91,6 +98,15 @@ export interface Answers {
   'delete-media': Done;
   'trim-video': TrimmedVideo;
   'freeze-frame': FrozenFrame;
+  'validate-keys': KeyCheck;
+  'save-keys': Done;
+  'key-status': Record<string, ProviderKeyStatus>;
+  'delete-keys': Done;
+  'provider-balance': { balance: ProviderBalance };
+  'xai-sign-in-start': XaiSignInStart;
+  'xai-sign-in-status': XaiSignInStatus;
+  'xai-mode': Done & XaiSignInStatus;
+  'xai-disconnect': Done;
 }
 
 export interface Done {

@@ -52,8 +52,8 @@ test('a refused payload and a message that nobody answers are failures of their 
 });
 
 test('two handlers for one message are a mistake', () => {
-  const { register } = registryWith({ 'key-status': () => 1 });
-  expect(() => register({ 'key-status': () => 2 })).toThrow('key-status');
+  const { register } = registryWith({ 'kie-balance': () => 1 });
+  expect(() => register({ 'kie-balance': () => 2 })).toThrow('kie-balance');
 });
 
 const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';

@@ -3,6 +3,7 @@ import type { BackendAddress, Handlers } from '../../shared/ipc-contracts.ts';
 import type { FrozenFrame, StoredDocument, TrimmedVideo } from '../../shared/library-documents.ts';
 import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
+import { createKeyHandlers } from './key-handlers.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
 interface Dependencies {
@@ -26,6 +27,7 @@ export function createNonChatProxyIpcHandlers({
     ...createGenerationHandlers(backend, managedGenerations),
     'trim-video': (cut) => runTool<TrimmedVideo>('/api/trim-video', cut),
     'freeze-frame': (frame) => runTool<FrozenFrame>('/api/freeze-frame', frame),
+    ...createKeyHandlers(backend),
   };
 }
 

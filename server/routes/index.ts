@@ -5,6 +5,7 @@ import type { GenerationJobs } from '../db/generation-jobs.ts';
 import type { GenerationService } from '../services/generation/index.ts';
 import { createWorkflowNodeSanitizer } from '../services/workflow-node-sanitizer.ts';
 import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { apiKeysRoutes } from './api-keys.ts';
 import { assetRoutes } from './assets.ts';
 import { blueprintRoutes } from './blueprints.ts';
 import { freezeFrameRoutes } from './freeze-frame.ts';
@@ -14,6 +15,7 @@ import { libraryFileRoutes } from './library-files.ts';
 import { pageRoutes } from './page.ts';
 import { trimVideoRoutes } from './trim-video.ts';
 import { workflowRoutes } from './workflows.ts';
+import { xaiOAuthRoutes } from './xai-oauth.ts';
 
 export interface RouteParts {
   libraryDir: string;
@@ -38,6 +40,8 @@ export function routeTable({
   return [
     ['/library', libraryFileRoutes({ libraryDir })],
     ['/api', generationRoutes(generations, appLocals)],
+    ['/api/keys', apiKeysRoutes(appLocals)],
+    ['/api/xai/oauth', xaiOAuthRoutes(appLocals)],
     ['/api/library', libraryAssetRoutes(folders)],
     ['/api/workflows', workflowRoutes({ workflowsDir, sanitizeNodes })],
     ['/api/blueprints', blueprintRoutes({ blueprintsDir, sanitizeNodes })],

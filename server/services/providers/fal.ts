@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import type { ProviderBalance } from '../../../shared/provider-keys.ts';
 import {
   type FalResult,
   falAddress,
@@ -10,9 +11,8 @@ import {
   requireFalKey,
 } from '../fal/index.ts';
 import { createProviderGenerationMetadata } from '../generation/provider-generation.ts';
+import { askWithKey } from './ask-with-key.ts';
 import type { GenerationProvider } from './provider.ts';
-
-const KEY_CHECK_TIMEOUT_MS = 30_000;
 
 export const fal: GenerationProvider = {
   id: 'fal',
@@ -20,6 +20,7 @@ export const fal: GenerationProvider = {
   keys: ['FAL_API_KEY'],
   credential: ({ FAL_API_KEY }) => requireFalKey(FAL_API_KEY),
   checkKeys: ({ FAL_API_KEY }) => checkFalKey(FAL_API_KEY),
+  readBalance: ({ FAL_API_KEY }) => readFalBalance(FAL_API_KEY),
   images: {
     serves: isFalImageModel,
     async generate({ images, ...request }) {
@@ -75,15 +76,26 @@ function describeTask(modelId: string, { taskId, providerTaskKind, draftId }: Fa
 async function checkFalKey(key = '') {
   if (!key.trim()) throw new Failure('Missing Fal AI key');
   // The queue refuses questions that name no task, whatever the key.
-  const response = await fetch(falAddress('api', '/v1/models?limit=1'), {
+  await askWithKey(falAddress('api', '/v1/models?limit=1'), {
     headers: { Authorization: `Key ${key.trim()}` },
-    signal: AbortSignal.timeout(KEY_CHECK_TIMEOUT_MS),
+    describeRefusal: (status, reason) =>
+      status === 401 || status === 403
+        ? 'Invalid Fal AI key'
+        : (reason ?? `Fal AI validation failed: HTTP ${status}`),
   });
-  const { ok, status } = response;
-  const answer: unknown = await response.json().catch(() => undefined);
-  if (ok) return;
-  if (status === 401 || status === 403) throw new Failure('Invalid Fal AI key');
-  const { error, message } = (answer ?? {}) as { error?: { message?: unknown }; message?: unknown };
-  const text = [error, error?.message, message].find((one) => typeof one === 'string' && one);
-  throw new Failure(String(text ?? `Fal AI validation failed: HTTP ${status}`));
+}
+
+async function readFalBalance(key = ''): Promise<ProviderBalance> {
+  const answer = await askWithKey(falAddress('api', '/v1/account/billing?expand=credits'), {
+    headers: { Authorization: `Key ${key.trim()}` },
+    describeRefusal: (status, reason) =>
+      status === 403 ? 'Fal balance requires an Admin API key' : (reason ?? `HTTP ${status}`),
+  });
+  const { current_balance, currency } = (answer.credits ?? {}) as Record<string, unknown>;
+  const amount = Number(current_balance ?? Number.NaN);
+  return {
+    amount: Number.isFinite(amount) ? amount : null,
+    currency: String(currency || 'USD'),
+    scope: 'account',
+  };
 }

@@ -1,0 +1,92 @@
+import { Router } from 'express';
+import { PROVIDERS } from '../../shared/catalog/provider-definitions.ts';
+import { Failure } from '../../shared/failure.ts';
+import type { AppLocals } from '../app-locals.ts';
+import { createProviderKeys } from '../services/provider-keys.ts';
+import { GENERATION_PROVIDERS } from '../services/providers/index.ts';
+import { isSection } from '../utils/secret-json.ts';
+import { loggingFailures } from './logged-failures.ts';
+
+/** The user's own keys: checked, saved and removed, but never shown again. */
+export function apiKeysRoutes(settings: AppLocals, providers = GENERATION_PROVIDERS) {
+  const providerKeys = createProviderKeys(providers, settings);
+  const routes = Router();
+
+  routes.post('/validate', async ({ body }, response) => {
+    const { providerId, keys } = readBody(body);
+    if (!providerId || !keys) {
+      response.json({ valid: false, error: 'Missing providerId or keys' });
+      return;
+    }
+    const provider = providers.find(({ id }) => id === providerId);
+    if (provider) response.json(await providerKeys.check(provider, keys));
+    else response.status(400).json({ valid: false, error: `Unknown provider: ${providerId}` });
+  });
+
+  routes.post(
+    '/save',
+    loggingFailures(
+      '[API Keys] Save error:',
+      ({ body }, response) => {
+        const { providerId, keys, activate } = readBody(body);
+        if (!providerId || !keys) throw refusal('Missing providerId or keys');
+        providerKeys.save(providerKeys.find(providerId), keys, { activate });
+        response.json({ success: true });
+      },
+      { ownStatus: true },
+    ),
+  );
+
+  routes.get('/status', (_request, response) => {
+    response.json(providerKeys.status());
+  });
+
+  routes.post(
+    '/delete',
+    loggingFailures(
+      '[API Keys] Delete error:',
+      ({ body }, response) => {
+        const { providerId } = readBody(body);
+        if (!providerId) throw refusal('Missing providerId');
+        providerKeys.delete(providerKeys.find(providerId));
+        response.json({ success: true });
+      },
+      { ownStatus: true },
+    ),
+  );
+
+  for (const { id, keys, readBalance } of providers) {
+    if (!readBalance) continue;
+    const { name } = PROVIDERS.find((one) => one.id === id)!;
+    routes.get(
+      `/balance/${id}`,
+      loggingFailures(
+        `[API Keys] ${name} balance fetch error:`,
+        async (_request, response) => {
+          if (!keys.every((key) => settings[key])) throw refusal(`${name} API key not configured`);
+          response.json({ balance: await readBalance(settings) });
+        },
+        { ownStatus: true },
+      ),
+    );
+  }
+  return routes;
+}
+
+const refusal = (message: string) => new Failure(message, { statusCode: 400 });
+
+function readBody(body: unknown) {
+  const { providerId, keys, activate } = isSection(body) ? body : {};
+  return {
+    providerId: normalizeProviderId(providerId),
+    keys: isSection(keys) ? keys : undefined,
+    activate: activate !== false,
+  };
+}
+
+function normalizeProviderId(value: unknown) {
+  const id = String(value ?? '')
+    .trim()
+    .toLowerCase();
+  return id === 'x.ai' ? 'xai' : id;
+}

@@ -1,0 +1,56 @@
+import { Router } from 'express';
+import { Failure, messageOf } from '../../shared/failure.ts';
+import type { XaiCredentialMode, XaiSignInStatus } from '../../shared/provider-keys.ts';
+import type { AppLocals } from '../app-locals.ts';
+import {
+  disconnectXaiOAuth,
+  getXaiOAuthCredential,
+  getXaiOAuthStatus,
+  getXaiOAuthUsage,
+  setXaiAuthMode,
+  startXaiOAuthLogin,
+} from '../services/xai-oauth/index.ts';
+
+/** Signing in with an xAI account, in place of an API key. */
+export function xaiOAuthRoutes(settings: AppLocals) {
+  const routes = Router();
+  routes.post('/start', async (_request, response) => {
+    response.json(await startXaiOAuthLogin());
+  });
+  routes.get('/status', async (_request, response) => {
+    response.json(await describeAccount());
+  });
+  routes.post('/select', ({ body }, response) => {
+    setXaiAuthMode(readMode(body?.mode, settings));
+    response.json({ success: true, ...getXaiOAuthStatus() });
+  });
+  routes.post('/disconnect', (_request, response) => {
+    disconnectXaiOAuth();
+    response.json({ success: true });
+  });
+  return routes;
+}
+
+async function describeAccount(): Promise<XaiSignInStatus> {
+  const status = getXaiOAuthStatus();
+  if (!status.connected) return status;
+  try {
+    const usage = await getXaiOAuthUsage(await getXaiOAuthCredential());
+    return { ...getXaiOAuthStatus(), usage };
+  } catch (error) {
+    return { ...status, connected: false, loginStatus: 'error', error: messageOf(error) };
+  }
+}
+
+function readMode(mode: unknown, { XAI_API_KEY }: AppLocals): XaiCredentialMode {
+  const refuse = (message: string) => new Failure(message, { statusCode: 400 });
+  if (mode === 'oauth') {
+    if (getXaiOAuthStatus().connected) return mode;
+    throw refuse('Connect SuperGrok first.');
+  }
+  if (mode === 'api-key') {
+    if (XAI_API_KEY) return mode;
+    throw refuse('Add and validate an xAI API key first.');
+  }
+  throw refuse('Unknown xAI authentication mode.');
+}

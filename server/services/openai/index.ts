@@ -1,0 +1,101 @@
+import type { FormData } from 'undici';
+import { Failure } from '../../../shared/failure.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import type { ImageAdapterRequest } from '../provider-adapter.ts';
+
+export const openaiAddress = (path: string) =>
+  (process.env.MORLAVEX_OPENAI_API_URL || 'https://api.openai.com/v1').replace(/\/+$/, '') + path;
+
+const SIZES: Record<string, string> = {
+  '1:1': '1024x1024',
+  '3:2': '1536x1024',
+  '2:3': '1024x1536',
+};
+const FURTHER_SIZES: Record<string, string> = { '16:9': '1536x864', '9:16': '864x1536' };
+const QUALITIES: Record<string, string> = { '1K': 'low', '2K': 'medium', '4K': 'high' };
+
+const lookUp = (table: Record<string, string>, name: string) =>
+  Object.hasOwn(table, name) ? table[name] : undefined;
+
+/** Nothing where the model is to choose. */
+function sizeFor(modelId: string, aspectRatio = '') {
+  const ratio = aspectRatio.trim();
+  if (/^\d+x\d+$/i.test(ratio)) return ratio.toLowerCase();
+  const takesWideSizes = modelId.startsWith('gpt-image-2');
+  return lookUp(SIZES, ratio) ?? (takesWideSizes ? lookUp(FURTHER_SIZES, ratio) : undefined);
+}
+
+export interface OpenAIImageRequest
+  extends Omit<ImageAdapterRequest, 'modelId' | 'imageQuality' | 'onStatus'> {
+  modelId?: string;
+  transparentBackground?: boolean;
+}
+
+/** One picture when one was asked for, else the list of those that came. */
+export async function generateOpenAIImage({
+  prompt,
+  imageBase64Array = [],
+  aspectRatio,
+  resolution = '',
+  variations = 1,
+  modelId = 'gpt-image-2',
+  apiKey,
+  transparentBackground = false,
+}: OpenAIImageRequest): Promise<Buffer | Buffer[]> {
+  const count = [2, 4].includes(variations) ? variations : 1;
+  const quality = lookUp(QUALITIES, resolution);
+  const size = sizeFor(modelId, aspectRatio);
+  const fields = {
+    ...{ model: modelId, prompt, n: count },
+    ...(quality && { quality }),
+    ...(size && { size }),
+    ...(transparentBackground && { background: 'transparent', output_format: 'png' }),
+  };
+  const isEdit = imageBase64Array.length > 0;
+  const answer = isEdit
+    ? await submit('/images/edits', apiKey, await toForm(fields, imageBase64Array))
+    : await submit('/images/generations', apiKey, JSON.stringify(fields));
+
+  const items = Array.isArray(answer.data) ? (answer.data as { b64_json?: string }[]) : [];
+  const images = items.flatMap(({ b64_json }) =>
+    b64_json ? [Buffer.from(b64_json, 'base64')] : [],
+  );
+  const [first] = images;
+  if (first) return count === 1 ? first : images;
+  throw new Failure(`No image data returned from OpenAI ${isEdit ? 'edits' : 'generations'} API`);
+}
+
+async function toForm(fields: Record<string, string | number>, images: string[]) {
+  const { FormData } = await import('undici');
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, String(value));
+  for (const [index, image] of images.entries()) {
+    const type = /^data:(image\/[^;,]+)/.exec(image)?.[1] ?? 'image/png';
+    const bytes = Buffer.from(image.slice(image.indexOf(',') + 1), 'base64');
+    const field = images.length > 1 ? 'image[]' : 'image';
+    form.append(field, new Blob([bytes], { type }), `input_${index}.png`);
+  }
+  return form;
+}
+
+/** Each call costs money and is sent once, whatever happens to the answer. */
+async function submit(path: string, apiKey: string, body: FormData | string) {
+  const response = await fetchPatiently(openaiAddress(path), {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${apiKey}`,
+      ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
+    },
+    body,
+  });
+  const { ok, status: statusCode } = response;
+  if (ok) return (await response.json()) as { data?: unknown };
+  const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
+  const { message, code } = providerError?.error ?? {};
+  const reason = message || `OpenAI refused the request: HTTP ${statusCode}`;
+  throw new Failure(reason, { statusCode, code: code ?? undefined, providerError });
+}
+
+interface Refusal {
+  error?: { message?: string; code?: string | null };
+}

@@ -1,0 +1,128 @@
+import { rmSync } from 'node:fs';
+import { Failure } from '../../../shared/failure.ts';
+import type { XaiSignInStatus, XaiUsage } from '../../../shared/provider-keys.ts';
+import { discoverXaiEndpoints, xaiSettings } from './endpoints.ts';
+import { cancelSignIn, latestSignIn } from './sign-in.ts';
+import {
+  readTokens,
+  requestTokens,
+  tokenFile,
+  tokensFrom,
+  writeTokens,
+  type XaiTokens,
+} from './tokens.ts';
+
+export { startXaiOAuthLogin } from './sign-in.ts';
+export { setXaiAuthMode } from './tokens.ts';
+
+const USAGE_TIMEOUT_MS = 15_000;
+
+export interface XaiAccountCredential {
+  token: string;
+  accountId?: string;
+  email?: string;
+}
+
+export function getXaiOAuthStatus(): XaiSignInStatus {
+  const { refreshToken, activeMode = 'api-key', email, accountId } = readTokens();
+  const connected = refreshToken !== undefined;
+  const { status, error } = latestSignIn() ?? {};
+  return {
+    ...{ connected, activeMode },
+    ...(connected && { email, accountId }),
+    loginStatus: status ?? (connected ? 'connected' : 'idle'),
+    ...(status === 'error' && { error }),
+  };
+}
+
+let refreshing: Promise<void> | undefined;
+
+/** What a signed-in account pays with, or nothing. Fails when xAI no longer accepts the sign-in. */
+export async function getXaiOAuthCredential(): Promise<XaiAccountCredential | undefined> {
+  const tokens = readTokens();
+  if (!tokens.refreshToken) return undefined;
+  if (tokens.accessToken && (tokens.expiresAt ?? 0) > Date.now()) return toCredential(tokens);
+  refreshing ??= refresh(tokens.refreshToken).finally(() => {
+    refreshing = undefined;
+  });
+  await refreshing;
+  return toCredential(readTokens());
+}
+
+const toCredential = ({ accessToken: token, accountId, email }: XaiTokens) =>
+  token ? { token, accountId, email } : undefined;
+
+async function refresh(refreshToken: string) {
+  const client_id = xaiSettings.clientId();
+  const { token } = await discoverXaiEndpoints();
+  const form = { grant_type: 'refresh_token', client_id, refresh_token: refreshToken };
+  const answer = await requestTokens(token, form);
+  const stored = readTokens();
+  // Whoever has signed out in the meantime, or in again, stays so.
+  if (stored.refreshToken !== refreshToken) return;
+  writeTokens(tokensFrom(answer, { refreshToken, activeMode: stored.activeMode ?? 'oauth' }));
+}
+
+export type XaiCredential =
+  ({ mode: 'oauth' } & XaiAccountCredential) | { mode: 'api-key'; token: string };
+
+/** The credential that the user chose, unless the caller insists on one kind. */
+export async function resolveXaiCredential(
+  apiKey: string | undefined,
+  { apiKeyOnly = false, oauthOnly = false } = {},
+): Promise<XaiCredential | undefined> {
+  if (apiKeyOnly && oauthOnly) throw new Failure('Choose one xAI credential mode.');
+  if (oauthOnly || (!apiKeyOnly && readTokens().activeMode === 'oauth')) {
+    const account = await getXaiOAuthCredential();
+    if (account) return { mode: 'oauth', ...account };
+    if (oauthOnly) return undefined;
+  }
+  const token = apiKey?.trim();
+  return token ? { mode: 'api-key', token } : undefined;
+}
+
+/** How much of its weekly allowance the account has used; nothing when xAI doesn't say. */
+export async function getXaiOAuthUsage({
+  token,
+  accountId,
+}: Partial<XaiAccountCredential> = {}): Promise<XaiUsage | undefined> {
+  try {
+    const billing = xaiSettings.billing();
+    if (!billing || !token || !accountId) return undefined;
+    const response = await fetch(`${billing}/v1/billing?format=credits`, {
+      headers: {
+        Accept: 'application/json',
+        Authorization: `Bearer ${token}`,
+        'X-XAI-Token-Auth': 'xai-grok-cli',
+        'x-authenticateresponse': 'authenticate-response',
+        'x-userid': accountId,
+        'x-grok-client-version': '0.2.93',
+        'x-grok-client-identifier': 'morlavex',
+      },
+      signal: AbortSignal.timeout(USAGE_TIMEOUT_MS),
+    });
+    if (!response.ok) return undefined;
+    const { config = {} } = (await response.json()) as { config?: BillingConfig };
+    const used = Number(config.creditUsagePercent);
+    return {
+      weeklyUsedPercent: Number.isFinite(used) ? Math.min(100, Math.max(0, used)) : 0,
+      weeklyResetAt: config.currentPeriod?.end,
+      plan: config.subscriptionTierDisplay ?? config.subscriptionTier,
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+interface BillingConfig {
+  creditUsagePercent?: number;
+  currentPeriod?: { end?: string };
+  subscriptionTierDisplay?: string;
+  subscriptionTier?: string;
+}
+
+/** Signs out. The API key is in use afterwards. */
+export function disconnectXaiOAuth() {
+  cancelSignIn();
+  rmSync(tokenFile(), { force: true });
+}

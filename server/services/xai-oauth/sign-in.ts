@@ -1,0 +1,125 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import type { XaiLoginStatus, XaiSignInStart } from '../../../shared/provider-keys.ts';
+import { callbackPage } from './callback-page.ts';
+import { discoverXaiEndpoints, xaiSettings } from './endpoints.ts';
+import { requestTokens, tokensFrom, writeTokens } from './tokens.ts';
+
+const SIGN_IN_LIMIT_MS = 300_000;
+const SCOPE = 'openid profile email offline_access grok-cli:access api:access';
+
+interface SignIn {
+  status: XaiLoginStatus;
+  error?: string;
+  started: Promise<XaiSignInStart>;
+  /** Ends its requests and closes its listener. */
+  abort: AbortController;
+}
+
+let latest: SignIn | undefined;
+
+/** How the latest sign-in stands, until it is forgotten. */
+export const latestSignIn = (): Pick<SignIn, 'status' | 'error'> | undefined => latest;
+
+/**
+ * Begins a sign-in in the user's browser, or returns the one that waits for the user. xAI sends the
+ * browser back to a listener on this machine that is open only meanwhile.
+ */
+export function startXaiOAuthLogin(): Promise<XaiSignInStart> {
+  if (latest?.status === 'pending') return latest.started;
+  const signIn: SignIn = {
+    status: 'pending',
+    abort: new AbortController(),
+    started: Promise.resolve().then(() => begin(signIn)),
+  };
+  latest = signIn;
+  signIn.started.catch(() => {
+    signIn.abort.abort();
+    if (latest === signIn) latest = undefined;
+  });
+  return signIn.started;
+}
+
+export function cancelSignIn() {
+  if (latest) finish(latest, 'idle');
+  latest = undefined;
+}
+
+function finish(signIn: SignIn, status: XaiLoginStatus, error?: string) {
+  if (signIn.status !== 'pending') return;
+  Object.assign(signIn, { status, error });
+  signIn.abort.abort(new Failure(error ?? 'The sign-in with xAI has ended'));
+}
+
+async function begin(signIn: SignIn): Promise<XaiSignInStart> {
+  const { signal } = signIn.abort;
+  const clientId = xaiSettings.clientId();
+  const [state, verifier] = [randomToken(), randomToken()];
+  const endpoints = await discoverXaiEndpoints(signal);
+
+  const exchange = async (query: URLSearchParams) => {
+    if (query.get('state') !== state) throw new Failure('xAI OAuth state mismatch');
+    const refusal = query.get('error_description') || query.get('error');
+    if (refusal) throw new Failure(refusal);
+    const code = query.get('code');
+    if (!code) throw new Failure('xAI OAuth callback did not include a code');
+    const form = {
+      ...{ grant_type: 'authorization_code', client_id: clientId, code },
+      ...{ redirect_uri: redirectUri, code_verifier: verifier },
+    };
+    const answer = await requestTokens(endpoints.token, form, signal);
+    // The user may have given up in the meantime.
+    signal.throwIfAborted();
+    writeTokens(tokensFrom(answer, { activeMode: 'oauth' }));
+  };
+  const port = await listen(answerCallback(signIn, exchange), signal);
+  const redirectUri = `http://127.0.0.1:${port}/callback`;
+
+  const timer = setTimeout(() => finish(signIn, 'error', 'xAI login timed out'), SIGN_IN_LIMIT_MS);
+  timer.unref();
+  signal.addEventListener('abort', () => clearTimeout(timer));
+  const address = new URL(endpoints.authorization);
+  address.search = new URLSearchParams({
+    response_type: 'code',
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    scope: SCOPE,
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge_method: 'S256',
+    state,
+    nonce: randomUUID(),
+  }).toString();
+  return { authUrl: address.href, status: 'pending' };
+}
+
+const randomToken = () => randomBytes(32).toString('base64url');
+
+/** The signal closes it again. */
+async function listen(answer: RequestListener, signal: AbortSignal) {
+  const server = createServer(answer);
+  server.listen({ port: xaiSettings.callbackPort(), host: '127.0.0.1', signal });
+  await once(server, 'listening', { signal });
+  return (server.address() as AddressInfo).port;
+}
+
+function answerCallback(
+  signIn: SignIn,
+  exchange: (query: URLSearchParams) => Promise<void>,
+): RequestListener {
+  // A browser may ask twice, and a code can be exchanged only once.
+  let outcome: Promise<string | undefined> | undefined;
+  return async (request, response) => {
+    response.setHeader('Connection', 'close');
+    const url = new URL(request.url ?? '/', 'http://127.0.0.1');
+    if (url.pathname !== '/callback') return response.writeHead(404).end();
+    outcome ??= exchange(url.searchParams).then(() => undefined, messageOf);
+    const failure = await outcome;
+    response
+      .writeHead(failure === undefined ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' })
+      .end(callbackPage(failure === undefined));
+    finish(signIn, failure === undefined ? 'connected' : 'error', failure);
+  };
+}

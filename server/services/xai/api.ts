@@ -1,0 +1,54 @@
+import { Failure } from '../../../shared/failure.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
+
+export const xaiAddress = (path: string) =>
+  requireSafeAddress(process.env.MORLAVEX_XAI_API_URL || 'https://api.x.ai/v1') + path;
+
+interface Question {
+  apiKey: string;
+  /** Begins the message of a refusal: "xAI video status". */
+  label: string;
+  /** Sent with POST, once: it may cost the user money. */
+  body?: object;
+  signal?: AbortSignal;
+}
+
+export interface XaiAnswer {
+  error?: { message?: string };
+  message?: string;
+  detail?: string;
+  [field: string]: unknown;
+}
+
+export async function askXai(path: string, { apiKey, label, body, signal }: Question) {
+  const response = await fetchPatiently(xaiAddress(path), {
+    method: body ? 'POST' : 'GET',
+    headers: {
+      Accept: 'application/json',
+      Authorization: `Bearer ${apiKey}`,
+      ...(body && { 'Content-Type': 'application/json' }),
+    },
+    body: body && JSON.stringify(body),
+    signal,
+  });
+  // An error may quote the request, and its text is shown and logged.
+  const text = (await response.text()).replaceAll(apiKey, '[redacted]');
+  const { ok, status: statusCode } = response;
+  const answer = parse(text);
+  if (ok) return answer ?? {};
+  // The status tells whether a task that was accepted may still finish.
+  const fail = (reason: string) => new Failure(`${label} failed: ${reason}`, { statusCode });
+  if (!answer) throw fail(`HTTP ${statusCode}: ${text.slice(0, 300)}`);
+  throw fail(answer.error?.message || answer.message || answer.detail || `HTTP ${statusCode}`);
+}
+
+/** Nothing for a text that is no JSON. */
+function parse(text: string): XaiAnswer | undefined {
+  if (!text) return {};
+  try {
+    return (JSON.parse(text) as XaiAnswer | null) ?? {};
+  } catch {
+    return undefined;
+  }
+}

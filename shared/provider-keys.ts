@@ -1,0 +1,43 @@
+/** What the backend answers about the user's own credentials for outside services. */
+export interface ProviderKeyStatus {
+  /** All keys that the provider needs are there. */
+  hasKeys: boolean;
+  /** Only their last characters, by key name. */
+  maskedKeys?: Record<string, string>;
+}
+
+export type KeyCheck = { valid: true } | { valid: false; error: string };
+
+export interface ProviderBalance {
+  /** Null when the provider names no amount. */
+  amount: number | null;
+  currency: string;
+  /** Of the whole account, or what is left of one key's limit. */
+  scope: 'account' | 'key';
+}
+
+export type XaiCredentialMode = 'api-key' | 'oauth';
+export type XaiLoginStatus = 'idle' | 'pending' | 'connected' | 'error';
+
+export interface XaiSignInStart {
+  /** To be opened in the user's browser. */
+  authUrl: string;
+  status: 'pending';
+}
+
+export interface XaiSignInStatus {
+  connected: boolean;
+  /** The credential that generations use. */
+  activeMode: XaiCredentialMode;
+  email?: string;
+  accountId?: string;
+  loginStatus: XaiLoginStatus;
+  error?: string;
+  usage?: XaiUsage;
+}
+
+export interface XaiUsage {
+  weeklyUsedPercent: number;
+  weeklyResetAt?: string;
+  plan?: string;
+}
