@@ -4,6 +4,18 @@ import styles from './desktop-auth-screen.module.css';
 
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)');
 
+/**
+ * Without a graphics card every frame is worked out by the processor, which then has no time left
+ * for typing and clicking.
+ */
+const isDrawnByProcessor = /swiftshader|llvmpipe|softpipe|basic render/i.test(graphicsName());
+
+function graphicsName() {
+  const graphics = document.createElement('canvas').getContext('webgl2');
+  const names = graphics?.getExtension('WEBGL_debug_renderer_info');
+  return names ? String(graphics?.getParameter(names.UNMASKED_RENDERER_WEBGL)) : '';
+}
+
 export function DesktopAuthWarpBackground() {
   const [isStill, setStill] = useState(lessMotion.matches);
   useEffect(() => {
@@ -25,9 +37,9 @@ export function DesktopAuthWarpBackground() {
         swirlIterations={10}
         scale={1}
         rotation={0}
-        speed={isStill ? 0 : 0.65}
+        speed={isStill || isDrawnByProcessor ? 0 : 0.65}
         minPixelRatio={1}
-        maxPixelCount={1920 * 1080}
+        maxPixelCount={isDrawnByProcessor ? 960 * 540 : 1920 * 1080}
         width="100%"
         height="100%"
       />
