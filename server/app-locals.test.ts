@@ -43,12 +43,17 @@ test('only the names of keys are taken', () => {
   expect(environment).toEqual({ PATH: '/bin' });
 });
 
+test('a damaged section costs no other its keys', () => {
+  const { appLocals } = load('{"google": "secret", "fal": {"FAL_API_KEY": "saved"}}', {});
+  expect(appLocals.FAL_API_KEY).toBe('saved');
+});
+
 test.each(['{"google": {"GEMINI_API_KEY": "secret" oops', '{"google": "secret"}'])(
   'a damaged file is reported without its content: %s',
   (savedKeys) => {
     const { appLocals, said } = load(savedKeys, { GEMINI_API_KEY: 'environment' });
     expect(appLocals.GEMINI_API_KEY).toBe('environment');
-    expect(said).toMatch(/Failed to load config\/api-keys\.json: \w/);
+    expect(said).toMatch(/Failed to load config\/api-keys\.json: .+ is damaged/);
     expect(said).not.toContain('secret');
   },
 );

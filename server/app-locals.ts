@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
-import { DamagedFile, readJson } from './utils/files.ts';
+import { isSection, readSecretJson, type Section } from './utils/secret-json.ts';
 
 /**
  * The names under which provider keys are saved, each with the environment variables that may hold
@@ -53,25 +53,24 @@ export function createAppLocals(
 
 /** Saved keys go before those of the environment, and into it for the clients that look there. */
 function loadSavedKeys(file: string, appLocals: AppLocals, environment: NodeJS.ProcessEnv) {
-  try {
-    const providers = readJson(file);
-    if (providers === undefined) return;
-    for (const [name, key] of savedEntries(providers).flatMap(([, keys]) => savedEntries(keys))) {
-      if (!isProviderKeyName(name) || typeof key !== 'string' || !key) continue;
-      appLocals[name] = key;
-      environment[name] = key;
-    }
-    console.log('[Startup] Loaded API keys from config/api-keys.json');
-  } catch (error) {
-    // The parser's message quotes the file, and with it the keys.
-    const reason = error instanceof DamagedFile ? 'The file is not valid JSON' : messageOf(error);
+  const complain = (reason: string) =>
     console.error('[Startup] Failed to load config/api-keys.json:', reason);
+  try {
+    const sections = Object.entries(readSecretJson(file));
+    for (const [provider, section] of sections) {
+      if (!isSection(section)) complain(`The section "${provider}" is damaged`);
+      else takeKeys(section, appLocals, environment);
+    }
+    if (sections.length) console.log('[Startup] Loaded API keys from config/api-keys.json');
+  } catch (error) {
+    complain(messageOf(error));
   }
 }
 
-function savedEntries(section: unknown): [string, unknown][] {
-  if (typeof section === 'object' && section && !Array.isArray(section)) {
-    return Object.entries(section);
+function takeKeys(section: Section, appLocals: AppLocals, environment: NodeJS.ProcessEnv) {
+  for (const [name, key] of Object.entries(section)) {
+    if (!isProviderKeyName(name) || typeof key !== 'string' || !key) continue;
+    appLocals[name] = key;
+    environment[name] = key;
   }
-  throw new Error('It must hold one object of keys for each provider');
 }

@@ -1,0 +1,199 @@
+import { once } from 'node:events';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createApp } from '../server/app.ts';
+import { type AppLocals, createAppLocals } from '../server/app-locals.ts';
+import { createGenerationService } from '../server/services/generation/index.ts';
+import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+
+const KEY = 'sk-openai-secret-98765';
+const CHECK = 'GET /openai/v1/models';
+
+let sandbox: ProviderSandbox;
+let configDir: string;
+let said: string;
+const closing: (() => void)[] = [];
+
+beforeAll(async () => {
+  sandbox = await startProviderSandbox();
+});
+afterAll(() => sandbox.close());
+
+beforeEach(() => {
+  configDir = mkdtempSync(join(tmpdir(), 'keys-'));
+  said = '';
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...parts) => {
+      said += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
+    });
+  }
+});
+afterEach(() => {
+  for (const close of closing.splice(0)) close();
+  vi.restoreAllMocks();
+  rmSync(configDir, { recursive: true, force: true });
+  expect(said).not.toContain(KEY);
+});
+
+/** A backend, which can be started anew on the same configuration. */
+async function setUp() {
+  const { libraryDir, jobs } = createGenerationBench();
+  vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
+  for (const name of ['OPENAI_API_KEY', 'FAL_API_KEY', 'XAI_API_KEY']) vi.stubEnv(name, undefined);
+  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
+  let address: string;
+  let appLocals: AppLocals;
+
+  async function start() {
+    appLocals = createAppLocals({ libraryDir, configDir }, {});
+    const generations = createGenerationService({ jobs });
+    const app = createApp({ libraryDir, generationJobs: jobs, generations, appLocals });
+    const server = app.listen(0, '127.0.0.1');
+    closing.push(() => server.close());
+    await once(server, 'listening');
+    address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
+  }
+  async function call(path: string, body?: object) {
+    const response = await fetch(`${address}/${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { 'Content-Type': 'application/json' },
+      body: body && JSON.stringify(body),
+    });
+    const text = await response.text();
+    expect(text).not.toContain(KEY);
+    return { status: response.status, body: JSON.parse(text) };
+  }
+  await start();
+  return {
+    ...{ start, call },
+    settings: () => appLocals,
+    draw: () => call('generate-image', { imageModel: 'gpt-image-2', prompt: 'A fox' }),
+  };
+}
+
+const read = (name: string) => JSON.parse(readFileSync(join(configDir, name), 'utf8'));
+const openai = { providerId: ' OpenAI ', keys: { OPENAI_API_KEY: ` ${KEY} `, PATH: '/evil' } };
+
+test('a key is checked, saved, used at once, found again after a restart and deleted', async () => {
+  const others = { fal: { FAL_API_KEY: 'fal-secret' }, somebody: ['else'] };
+  writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify(others));
+  const { start, call, draw, settings } = await setUp();
+  expect(await draw()).toMatchObject({ status: 500, body: { error: /^OpenAI API key not/ } });
+
+  expect(await call('keys/validate', openai)).toEqual({ status: 200, body: { valid: true } });
+  expect(await call('keys/save', openai)).toEqual({ status: 200, body: { success: true } });
+  expect(await draw()).toMatchObject({ status: 200 });
+  expect(read('api-keys.json')).toEqual({ ...others, openai: { OPENAI_API_KEY: KEY } });
+  expect(read('api-key-validations.json').openai.fingerprint).toMatch(/^[\da-f]{64}$/);
+  for (const file of ['api-keys.json', 'api-key-validations.json']) {
+    expect(statSync(join(configDir, file)).mode & 0o777).toBe(0o600);
+  }
+
+  await start();
+  expect((await call('keys/status')).body).toMatchObject({
+    openai: { hasKeys: true, maskedKeys: { OPENAI_API_KEY: '••••8765' } },
+    google: { hasKeys: false },
+  });
+  expect(await call('keys/delete', { providerId: 'openai' })).toMatchObject({ status: 200 });
+  expect(read('api-keys.json')).toEqual(others);
+  expect(read('api-key-validations.json')).toEqual({});
+  expect(settings().OPENAI_API_KEY).toBeUndefined();
+  expect(process.env).not.toHaveProperty('OPENAI_API_KEY');
+  expect(await draw()).toMatchObject({ status: 500 });
+});
+
+const UNREACHABLE = 'OpenAI could not be reached. Check the connection and try again.';
+
+test.each([
+  [{ status: 401, message: `Incorrect key ${KEY}` }, 'Incorrect key [redacted]', false],
+  [{ status: 500, message: 'Out of order' }, 'Out of order', true],
+  [{ status: 429, nonsense: true }, 'HTTP 429', true],
+  [{ drop: true }, UNREACHABLE, true],
+])(
+  'a check that meets %o says why; the proof of a good key stays: %s, %s',
+  async (fault, error, stays) => {
+    const { call } = await setUp();
+    await call('keys/validate', openai);
+    await sandbox.misbehave(CHECK, fault);
+    expect((await call('keys/validate', openai)).body).toEqual({ valid: false, error });
+    expect(Object.hasOwn(read('api-key-validations.json'), 'openai')).toBe(stays);
+  },
+);
+
+test('a refused key leaves the proof of another one alone', async () => {
+  const { call } = await setUp();
+  await call('keys/validate', openai);
+  await sandbox.misbehave(CHECK, { status: 401 });
+  await call('keys/validate', { ...openai, keys: { OPENAI_API_KEY: 'another' } });
+  expect(read('api-key-validations.json')).toHaveProperty('openai');
+});
+
+test.each(['__proto__', 'constructor', 'toString', 'pika', 'nobody'])(
+  'nothing is kept for %s, which this version does not know',
+  async (providerId) => {
+    const { call } = await setUp();
+    const request = { providerId, keys: { polluted: 'yes' } };
+    const error = `Unknown provider: ${providerId.toLowerCase()}`;
+    for (const path of ['keys/save', 'keys/delete']) {
+      expect(await call(path, request)).toEqual({ status: 400, body: { error } });
+    }
+    const refused = { status: 400, body: { valid: false, error } };
+    expect(await call('keys/validate', request)).toEqual(refused);
+    expect(readdirSync(configDir)).toEqual([]);
+    expect({}).not.toHaveProperty('polluted');
+  },
+);
+
+test('a request that lacks something is refused', async () => {
+  const { call } = await setUp();
+  const error = 'Missing providerId or keys';
+  expect(await call('keys/save', { providerId: 'fal', keys: 'text' })).toMatchObject({
+    ...{ status: 400, body: { error } },
+  });
+  expect(await call('keys/validate', { providerId: 'fal' })).toEqual({
+    ...{ status: 200, body: { valid: false, error } },
+  });
+  expect((await call('keys/delete', {})).body.error).toBe('Missing providerId');
+});
+
+test('a damaged key file is kept beside the new one', async () => {
+  const { call } = await setUp();
+  writeFileSync(join(configDir, 'api-keys.json'), `{"fal": {"FAL_API_KEY": "${KEY}" oops`);
+  expect(await call('keys/save', openai)).toMatchObject({ status: 200 });
+  const copy = readdirSync(configDir).find((name) => name.includes('.corrupt-'))!;
+  expect(readFileSync(join(configDir, copy), 'utf8')).toContain('oops');
+  expect(statSync(join(configDir, copy)).mode & 0o777).toBe(0o600);
+  expect(read('api-keys.json')).toEqual({ openai: { OPENAI_API_KEY: KEY } });
+});
+
+test('a key file that cannot be read refuses the change', async () => {
+  const { call, settings } = await setUp();
+  mkdirSync(join(configDir, 'api-keys.json'));
+  expect(await call('keys/save', openai)).toMatchObject({ status: 500 });
+  expect(settings().OPENAI_API_KEY).toBeUndefined();
+});
+
+test('fal tells what is left to spend', async () => {
+  const { call } = await setUp();
+  const error = 'Fal AI API key not configured';
+  expect(await call('keys/balance/fal')).toEqual({ status: 400, body: { error } });
+  await call('keys/save', { providerId: 'fal', keys: { FAL_API_KEY: KEY } });
+  const balance = { amount: 24.5, currency: 'USD', scope: 'account' };
+  expect((await call('keys/balance/fal')).body).toEqual({ balance });
+  await sandbox.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
+  expect(await call('keys/balance/fal')).toEqual({
+    ...{ status: 403, body: { error: 'Fal balance requires an Admin API key' } },
+  });
+});

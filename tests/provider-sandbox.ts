@@ -1,0 +1,36 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startProviders } from '../sandbox/providers/server.ts';
+
+export interface SeenRequest {
+  /** As its server declares it. */
+  route: string;
+  // biome-ignore lint/suspicious/noExplicitAny: each route notes what it finds worth knowing
+  notes: Record<string, any>;
+}
+
+export type ProviderSandbox = Awaited<ReturnType<typeof startProviderSandbox>>;
+
+/** The stand-ins of all media services, and what tests ask of them. */
+export async function startProviderSandbox() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'providers-'));
+  const { url, settings, close } = await startProviders({ dataDir });
+  return {
+    settings,
+    async requests(route: string) {
+      const all = (await (await fetch(`${url}/sandbox/requests`)).json()) as SeenRequest[];
+      return all.filter((request) => request.route === route);
+    },
+    /** `sandbox/http/faults.ts` lists the faults. */
+    async misbehave(route: string, fault: object) {
+      const body = JSON.stringify({ route, ...fault });
+      const { ok } = await fetch(`${url}/sandbox/faults`, { method: 'POST', body });
+      if (!ok) throw new Error(`The sandbox has no such fault: ${body}`);
+    },
+    async close() {
+      await close();
+      rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
