@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import {
   mkdirSync,
   mkdtempSync,
@@ -8,14 +7,12 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createApp } from '../server/app.ts';
 import { type AppLocals, createAppLocals } from '../server/app-locals.ts';
-import { createGenerationService } from '../server/services/generation/index.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { startBackend } from './backend.ts';
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 const KEY = 'sk-openai-secret-98765';
@@ -24,7 +21,6 @@ const CHECK = 'GET /openai/v1/models';
 let sandbox: ProviderSandbox;
 let configDir: string;
 let said: string;
-const closing: (() => void)[] = [];
 
 beforeAll(async () => {
   sandbox = await startProviderSandbox();
@@ -41,7 +37,6 @@ beforeEach(() => {
   }
 });
 afterEach(() => {
-  for (const close of closing.splice(0)) close();
   vi.restoreAllMocks();
   rmSync(configDir, { recursive: true, force: true });
   expect(said).not.toContain(KEY);
@@ -53,32 +48,22 @@ async function setUp() {
   vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
   for (const name of ['OPENAI_API_KEY', 'FAL_API_KEY', 'XAI_API_KEY']) vi.stubEnv(name, undefined);
   for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
-  let address: string;
-  let appLocals: AppLocals;
+  let settings: AppLocals;
+  let send: Awaited<ReturnType<typeof startBackend>>;
 
   async function start() {
-    appLocals = createAppLocals({ libraryDir, configDir }, {});
-    const generations = createGenerationService({ jobs });
-    const app = createApp({ libraryDir, generationJobs: jobs, generations, appLocals });
-    const server = app.listen(0, '127.0.0.1');
-    closing.push(() => server.close());
-    await once(server, 'listening');
-    address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
+    settings = createAppLocals({ libraryDir, configDir }, {});
+    send = await startBackend(jobs, settings);
   }
   async function call(path: string, body?: object) {
-    const response = await fetch(`${address}/${path}`, {
-      method: body ? 'POST' : 'GET',
-      headers: { 'Content-Type': 'application/json' },
-      body: body && JSON.stringify(body),
-    });
-    const text = await response.text();
-    expect(text).not.toContain(KEY);
-    return { status: response.status, body: JSON.parse(text) };
+    const answer = await send(path, body);
+    expect(JSON.stringify(answer)).not.toContain(KEY);
+    return answer;
   }
   await start();
   return {
     ...{ start, call },
-    settings: () => appLocals,
+    settings: () => settings,
     draw: () => call('generate-image', { imageModel: 'gpt-image-2', prompt: 'A fox' }),
   };
 }
