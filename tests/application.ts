@@ -64,6 +64,8 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
   try {
     browser = await connect(portFile, process);
     const window = await findWindow(browser);
+    // Spares the machine the drawing of what moves for its own sake.
+    await window.emulateMedia({ reducedMotion: 'reduce' });
     return {
       window,
       process,
@@ -106,11 +108,16 @@ async function findWindow(browser: Browser) {
   }
 }
 
-/** Signs in with any address: the sandbox knows everybody. */
-export async function signUp(window: Page, email = 'ada@example.com', password = 'lovelace') {
+/** Makes an account with any address: the sandbox takes everybody. */
+export async function submitSignUp(window: Page, email = 'ada@example.com', password = 'lovelace') {
   await window.getByRole('button', { name: /create an account/i }).click();
   await window.getByLabel('Email').fill(email);
   await window.getByLabel('Password').fill(password);
   await window.getByRole('button', { name: 'Create account', exact: true }).click();
+}
+
+/** Makes an account and waits for its canvas. */
+export async function signUp(window: Page, email?: string) {
+  await submitSignUp(window, email);
   await window.getByTestId('canvas').waitFor();
 }

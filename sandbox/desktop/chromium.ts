@@ -199,8 +199,6 @@ function commonArguments(profile: string) {
     ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
-    // The application's own command line counts for its browser as well.
-    ...process.argv.slice(2).filter((argument) => argument.startsWith('--')),
   ];
 }
 

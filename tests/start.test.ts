@@ -1,0 +1,119 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+  startShell,
+  submitSignUp,
+} from './application.ts';
+
+let profile: Profile;
+let application: Application;
+
+beforeEach(async () => {
+  profile = await createProfile();
+});
+afterEach(async () => {
+  await application.stop('SIGKILL');
+  await profile.remove();
+});
+
+const isReady = () => application.window.getByText('Ready', { exact: true }).waitFor();
+
+test('a newcomer signs in, and the backend comes back when it is killed', async () => {
+  application = await startApplication(profile);
+  await signUp(application.window);
+  await isReady();
+
+  const [first] = backendsOf(application);
+  process.kill(first as number, 'SIGKILL');
+  await expect.poll(() => backendsOf(application), { timeout: 10_000 }).not.toContain(first);
+  await expect.poll(() => backendsOf(application), { timeout: 10_000 }).toHaveLength(1);
+  await isReady();
+});
+
+test('nothing stays behind when the shell is killed, and the next start needs no sign-in', async () => {
+  application = await startApplication(profile);
+  await signUp(application.window);
+  await isReady();
+  const children = childrenOf(application.process.pid);
+  expect(children.length).toBeGreaterThan(1);
+  await application.stop('SIGKILL');
+  await expect.poll(() => children.filter(isAlive), { timeout: 10_000 }).toEqual([]);
+
+  application = await startApplication(profile);
+  await application.window.getByTestId('canvas').waitFor();
+});
+
+test('a second start hands its sign-in link to the window that is open', async () => {
+  application = await startApplication(profile);
+  await application.window.getByRole('button', { name: 'Continue with Google' }).waitFor();
+  const token = await customTokenFor('grace@example.com');
+  const second = startShell(profile, `morlavex-dev://auth?customToken=${token}`);
+  await new Promise((done) => second.once('exit', done));
+  expect(second.exitCode).toBe(0);
+  await application.window.getByTestId('account-button').getByText('grace').waitFor();
+  expect(application.log()).not.toContain(token);
+});
+
+test('an account service that is down says so, and signing in works once it is back', async () => {
+  application = await startApplication(profile);
+  const fault = { route: 'POST /auth/firebase/session', status: 500, times: 1 };
+  await fetch(`${profile.cloud.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify(fault),
+    headers: { 'Content-Type': 'application/json' },
+  });
+  const { window } = application;
+  await submitSignUp(window);
+  await window.getByText('We could not load your').waitFor();
+  await window.getByRole('button', { name: 'Try again' }).click();
+  await window.getByTestId('canvas').waitFor();
+});
+
+test('a foreign database is set aside, and the backend starts with a new one', async () => {
+  mkdirSync(profile.libraryDir);
+  writeFileSync(join(profile.libraryDir, 'app.db'), 'Milk, bread, lanterns. '.repeat(500));
+  application = await startApplication(profile);
+  await signUp(application.window);
+  await isReady();
+  const aside = readdirSync(profile.libraryDir).filter((name) =>
+    name.startsWith('app.db.corrupt-'),
+  );
+  expect(aside).toHaveLength(1);
+});
+
+async function customTokenFor(email: string) {
+  const answer = await fetch(
+    `${profile.cloud.url}/login?source=desktop&provider=google&returnScheme=morlavex-dev`,
+    { method: 'POST', body: new URLSearchParams({ email }), redirect: 'manual' },
+  );
+  const text = answer.headers.get('location') ?? (await answer.text());
+  return decodeURIComponent(/customToken=([^"&\s<]+)/.exec(text)?.[1] ?? '');
+}
+
+const childrenOf = (pid: number | undefined) =>
+  execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line))
+    .filter((match) => match?.[2] === String(pid))
+    .map((match) => ({ pid: Number(match?.[1]), command: match?.[3] ?? '' }));
+
+const backendsOf = ({ process: { pid } }: Application) =>
+  childrenOf(pid)
+    .filter(({ command }) => command.includes('server/index'))
+    .map((child) => child.pid);
+
+function isAlive({ pid }: { pid: number }) {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
