@@ -10,6 +10,7 @@ import { linkContracts } from './contracts/links.ts';
 import { mediaToolContracts } from './contracts/media-tools.ts';
 import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
+import type { CanvasDraft } from './draft.ts';
 import { Failure } from './failure.ts';
 import type { GenerationAnswer, GenerationStatus } from './generation-answers.ts';
 import type {
@@ -79,6 +80,7 @@ export interface Answers {
   'microphone-access': { granted: boolean; status: string; message?: string };
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;
+  'read-draft': CanvasDraft[];
   'save-workflow': WorkflowSaveResult;
   'get-workflow': WorkflowDocument;
   'recent-workflows': WorkflowSummary[];

@@ -10,6 +10,7 @@ import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
 import { createWorkflowBlueprintIpcHandlers } from '../server/ipc/workflow-blueprint-handlers.ts';
+import { createDraftStore } from '../server/services/draft-store.ts';
 import { createMediaSources } from '../server/services/media-source.ts';
 import { createWorkflowNodeSanitizer } from '../server/services/workflow-node-sanitizer.ts';
 import { mediaFoldersOf } from '../server/utils/library-dir.ts';
@@ -75,6 +76,7 @@ export function registerIpcHandlers({
   registry.register(
     createWorkflowBlueprintIpcHandlers({
       libraryDir,
+      drafts: createDraftStore(join(userDataFolder, 'drafts')),
       sanitizeNodes: createWorkflowNodeSanitizer(mediaFoldersOf(libraryDir)),
       getActiveAccount: account.getActiveAccount,
     }),

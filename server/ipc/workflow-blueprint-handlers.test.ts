@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
+import { createDraftStore } from '../services/draft-store.ts';
 import { rememberWorkflowAccount } from '../services/workflow-store.ts';
 import { createLibraryFolders } from '../utils/library-dir.ts';
 import { createMessageRegistry } from './message-registry.ts';
@@ -22,6 +23,7 @@ beforeEach(() => {
   registry.register(
     createWorkflowBlueprintIpcHandlers({
       libraryDir,
+      drafts: createDraftStore(join(libraryDir, 'drafts')),
       sanitizeNodes: (nodes) => nodes,
       getActiveAccount: () => active,
     }),
@@ -38,6 +40,17 @@ async function ask(name: string, payload?: object) {
   const answer = await registry.request(name, payload);
   return answer.ok ? answer.value : `${answer.code} ${answer.message}`;
 }
+
+test('what was typed after a save was sent outlives it', async () => {
+  await ask('append-draft', { version: 1, draft: { title: 'A' } });
+  await ask('append-draft', { version: 2, draft: { title: 'Ab' } });
+  await ask('save-workflow', { title: 'A', draftVersion: 1 });
+  const [project] = (await ask('recent-workflows')) as { id: string }[];
+  expect(await ask('read-draft', { workflowId: project?.id })).toEqual([{ title: 'Ab' }]);
+  expect(await ask('read-draft')).toEqual([]);
+  active = undefined;
+  expect(await ask('read-draft')).toContain('AUTH_REQUIRED');
+});
 
 test('a project is saved, listed, shared with an account of this device and deleted', async () => {
   for (const id of ['ben', 'anna']) rememberWorkflowAccount(join(libraryDir, 'workflows'), { id });

@@ -9,6 +9,7 @@ import {
   listBlueprints,
   updateBlueprintById,
 } from '../services/blueprint-store.ts';
+import type { DraftStore } from '../services/draft-store.ts';
 import { deleteWorkflowWorkspace } from '../services/workflow-docs.ts';
 import {
   deleteWorkflowById,
@@ -24,6 +25,7 @@ import {
 
 interface Dependencies {
   libraryDir: string;
+  drafts: DraftStore;
   sanitizeNodes: SanitizeNodes;
   getActiveAccount: () => ProjectAccount | undefined;
 }
@@ -31,6 +33,7 @@ interface Dependencies {
 /** Projects, for the account that is signed in, and blueprints, for everybody on this device. */
 export function createWorkflowBlueprintIpcHandlers({
   libraryDir,
+  drafts,
   sanitizeNodes,
   getActiveAccount,
 }: Dependencies): Handlers {
@@ -44,8 +47,28 @@ export function createWorkflowBlueprintIpcHandlers({
   }
 
   return {
-    'save-workflow': (workflow) =>
-      saveWorkflow(workflowsDir, workflow, sanitizeNodes, activeAccount()),
+    'save-workflow'({ draftVersion, ...workflow }) {
+      const account = activeAccount();
+      const result = saveWorkflow(workflowsDir, workflow, sanitizeNodes, account);
+      if (typeof draftVersion === 'number') {
+        const workflowId = typeof workflow.id === 'string' ? workflow.id : undefined;
+        const savedAs = { accountId: account.id, workflowId: result.id };
+        drafts.settle({ accountId: account.id, workflowId }, savedAs, draftVersion);
+      }
+      return result;
+    },
+
+    'append-draft'({ workflowId, version, draft }) {
+      drafts.append({ accountId: activeAccount().id, workflowId }, version, draft);
+      return { success: true };
+    },
+
+    'read-draft': ({ workflowId }) => drafts.read({ accountId: activeAccount().id, workflowId }),
+
+    'discard-draft'({ workflowId }) {
+      drafts.discard({ accountId: activeAccount().id, workflowId });
+      return { success: true };
+    },
 
     'get-workflow': ({ workflowId }) =>
       getWorkflowById(workflowsDir, workflowId, activeAccount()) ?? notFound('Workflow'),
@@ -71,6 +94,7 @@ export function createWorkflowBlueprintIpcHandlers({
     async 'delete-workflow'({ workflowId }) {
       const { found } = deleteWorkflowById(workflowsDir, workflowId, activeAccount());
       if (!found) notFound('Workflow');
+      drafts.discard({ accountId: activeAccount().id, workflowId });
       await deleteWorkflowWorkspace(libraryDir, workflowId).catch((error) => {
         console.warn('[Library] Documents of a deleted project stay behind:', messageOf(error));
       });

@@ -3,7 +3,12 @@ import { anyObject, fields, filledText } from './kinds.ts';
 
 const oneWorkflow = fields({ workflowId: filledText });
 
+const ownCanvas = { workflowId: filledText.optional() };
+
 export const projectContracts = {
+  'append-draft': fields({ ...ownCanvas, version: z.int(), draft: anyObject }),
+  'read-draft': fields(ownCanvas),
+  'discard-draft': fields(ownCanvas),
   'save-workflow': anyObject,
   'get-workflow': oneWorkflow,
   'get-public-workflow': oneWorkflow,

@@ -1,20 +1,25 @@
+import { useEffect } from 'react';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
-import { Mark } from '../ui/mark.tsx';
+import { project } from '../workflow/index.ts';
+import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
+import { TopBar } from '../workspace/top-bar/TopBar.tsx';
 import styles from './App.module.css';
-import { AccountMenu } from './account-menu.tsx';
-import { BackendStatus } from './backend-status.tsx';
+import { CanvasSurface } from './surface/CanvasSurface.tsx';
 
 /** The canvas and everything around it, for the account that is signed in. */
 export default function App({ session }: { session: DesktopAuth }) {
+  const { user } = session.session ?? {};
+  const accountId = user?.firebaseUid || user?.id;
+  useEffect(project.watch, []);
+  useEffect(() => {
+    project.switchAccount(accountId);
+  }, [accountId]);
+
   return (
     <main className={styles.canvas} data-testid="canvas">
-      <div className={styles.mark}>
-        <Mark />
-      </div>
-      <header className={styles.bar}>
-        {window.morlavex && <BackendStatus />}
-        <AccountMenu session={session} />
-      </header>
+      <CanvasSurface />
+      <TopBar session={session} />
+      <SaveTrouble />
     </main>
   );
 }

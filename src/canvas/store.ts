@@ -145,6 +145,12 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       setState({ ...fresh(document), generation, ...saved }, true);
     },
 
+    /** Puts back changes that were never saved: they are as unsaved as before. */
+    restore(document: CanvasDocument) {
+      const { version } = getState();
+      setState({ ...document, version: version + 1 });
+    },
+
     /** The project that a save of this canvas made or changed. */
     saved(saved: { workflowId: string; revision: number; version: number }) {
       const { workflowId, revision, version: savedVersion } = saved;

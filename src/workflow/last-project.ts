@@ -1,0 +1,46 @@
+const KEY = 'morlavex.session.memory.v1';
+
+interface SessionMemory {
+  lastWorkflowId: string | null;
+  lastWorkflowIdByAccount: Record<string, string>;
+}
+
+function read(): SessionMemory {
+  try {
+    const stored = JSON.parse(localStorage.getItem(KEY) ?? '{}');
+    return {
+      lastWorkflowId: typeof stored.lastWorkflowId === 'string' ? stored.lastWorkflowId : null,
+      lastWorkflowIdByAccount: { ...stored.lastWorkflowIdByAccount },
+    };
+  } catch {
+    return { lastWorkflowId: null, lastWorkflowIdByAccount: {} };
+  }
+}
+
+function change(edit: (memory: SessionMemory) => void) {
+  const memory = read();
+  edit(memory);
+  try {
+    localStorage.setItem(KEY, JSON.stringify(memory));
+  } catch {
+    // Without storage the next start opens the newest project instead.
+  }
+}
+
+/** Which project was open last, for each account, so that the next start opens it again. */
+export function getLastWorkflowId(accountId?: string) {
+  const { lastWorkflowId, lastWorkflowIdByAccount } = read();
+  return accountId ? (lastWorkflowIdByAccount[accountId] ?? null) : lastWorkflowId;
+}
+
+export const setLastWorkflowId = (workflowId: string, accountId?: string) =>
+  change((memory) => {
+    if (accountId) memory.lastWorkflowIdByAccount[accountId] = workflowId;
+    else memory.lastWorkflowId = workflowId;
+  });
+
+export const clearLastWorkflowId = (accountId?: string) =>
+  change((memory) => {
+    if (accountId) delete memory.lastWorkflowIdByAccount[accountId];
+    else memory.lastWorkflowId = null;
+  });

@@ -1,0 +1,40 @@
+import { Button } from '../ui/button.tsx';
+import { project, useProject } from '../workflow/index.ts';
+import styles from './save-trouble.module.css';
+
+/** Says that the canvas could not be saved, and offers the ways out. */
+export function SaveTrouble() {
+  const trouble = useProject((state) => state.trouble);
+  if (!trouble) return null;
+  const isConflict = trouble.kind === 'changed-elsewhere';
+  return (
+    <div className={styles.notice} role="alert" data-testid="save-trouble">
+      <p>
+        <strong>
+          {isConflict ? 'This project was changed elsewhere.' : 'Your canvas could not be saved.'}
+        </strong>
+        {isConflict
+          ? 'Keep your version as a copy, or take the other one.'
+          : `${trouble.message} Your changes are kept on this computer.`}
+      </p>
+      {isConflict ? (
+        <>
+          <Button testId="save-trouble-reload" onClick={() => project.resolveConflict('reload')}>
+            Take the other
+          </Button>
+          <Button
+            testId="save-trouble-copy"
+            look="primary"
+            onClick={() => project.resolveConflict('copy')}
+          >
+            Save as copy
+          </Button>
+        </>
+      ) : (
+        <Button testId="save-trouble-retry" look="primary" onClick={() => project.save()}>
+          Try again
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,85 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useRef, useState, type WheelEvent } from 'react';
+import type { WorkflowSummary } from '../../../shared/library-documents.ts';
+import { callShell } from '../../backend/shell.ts';
+import { MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
+import { project } from '../../workflow/index.ts';
+import { ProjectRow } from './ProjectRow.tsx';
+import styles from './projects-menu.module.css';
+
+const PAGE = 6;
+
+interface ProjectsMenuProps {
+  close(): void;
+  onNew(): void;
+}
+
+/** The newest projects of the account, more of them as one scrolls. */
+export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
+  const [projects, setProjects] = useState<readonly WorkflowSummary[]>([]);
+  const [isLoading, setLoading] = useState(true);
+  const hasMore = useRef(true);
+
+  const loadPage = async (offset: number) => {
+    setLoading(true);
+    try {
+      const page = await callShell('recent-workflows', { limit: PAGE, offset });
+      hasMore.current = page.length === PAGE;
+      setProjects((known) => [...known.slice(0, offset), ...page]);
+    } catch (error) {
+      console.error('Failed to load recent workflows:', error);
+    } finally {
+      setLoading(false);
+    }
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening of the menu
+  useEffect(() => {
+    loadPage(0);
+  }, []);
+
+  const loadMore = ({ deltaY, currentTarget: list }: WheelEvent) => {
+    const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight <= 1;
+    if (deltaY > 0 && isAtEnd && hasMore.current && !isLoading) loadPage(projects.length);
+  };
+  const remove = async (id: string) => {
+    try {
+      await project.remove(id);
+      setProjects((known) => known.filter((other) => other.id !== id));
+    } catch (error) {
+      console.error('Failed to delete workflow:', error);
+    }
+  };
+
+  return (
+    <>
+      <MenuItem
+        testId="projects-new"
+        icon={<Plus size={16} />}
+        onClick={() => {
+          close();
+          onNew();
+        }}
+      >
+        New Project
+      </MenuItem>
+      <MenuDivider />
+      <h2 className={styles.heading}>Recent Projects</h2>
+      <div className={styles.list} onWheel={loadMore} data-testid="projects-list">
+        {projects.length === 0 && (
+          <p className={styles.empty}>{isLoading ? 'Loading...' : 'No recent projects'}</p>
+        )}
+        {projects.map((summary) => (
+          <ProjectRow
+            key={summary.id}
+            summary={summary}
+            onOpen={() => {
+              close();
+              if (summary.id) project.open(summary.id);
+            }}
+            onDelete={() => summary.id && remove(summary.id)}
+          />
+        ))}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { AccountMenu } from '../../canvas/account-menu.tsx';
+import { BackendStatus } from '../../canvas/backend-status.tsx';
+import { canvas } from '../../canvas/store.ts';
+import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
+import { Mark } from '../../ui/mark.tsx';
+import { MenuButton } from '../../ui/menu-button.tsx';
+import { project } from '../../workflow/index.ts';
+import { CanvasTitle } from './CanvasTitle.tsx';
+import { ProjectsMenu } from './ProjectsMenu.tsx';
+import { SettingsMenu } from './SettingsMenu.tsx';
+import styles from './top-bar.module.css';
+import { UnsavedChangesDialog } from './UnsavedChangesDialog.tsx';
+import { ZoomMenu } from './ZoomMenu.tsx';
+
+/** Projects and title on the left, the view and the account on the right; between them the canvas. */
+export function TopBar({ session }: { session: DesktopAuth }) {
+  const [isAsking, setAsking] = useState(false);
+  const startNew = () => {
+    if (canvas.hasUnsavedChanges()) setAsking(true);
+    else project.startNew();
+  };
+  return (
+    <header className={styles.bar} data-testid="topbar">
+      <div className={styles.left}>
+        <MenuButton
+          testId="topbar-projects"
+          label="Recent projects"
+          className={styles.logo}
+          face={<Mark size={22} />}
+          width={240}
+        >
+          {(close) => <ProjectsMenu close={close} onNew={startNew} />}
+        </MenuButton>
+        <CanvasTitle />
+      </div>
+      <div className={styles.right} data-canvas-overlay>
+        {window.morlavex && <BackendStatus />}
+        <AccountMenu session={session} />
+        <ZoomMenu />
+        <SettingsMenu onNew={startNew} />
+      </div>
+      {isAsking && <UnsavedChangesDialog onDone={() => setAsking(false)} />}
+    </header>
+  );
+}

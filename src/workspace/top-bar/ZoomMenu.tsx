@@ -1,0 +1,41 @@
+import { zoomViewport } from '../../canvas/model/viewport.ts';
+import { canvas, useCanvas } from '../../canvas/store.ts';
+import { setViewport } from '../../canvas/surface/surface-element.ts';
+import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
+import styles from './top-bar.module.css';
+
+const PRESETS = [50, 75, 100, 125, 150];
+
+export function ZoomMenu() {
+  const percent = useCanvas(({ viewport }) => Math.round(viewport.zoom * 100));
+  const zoomTo = (preset: number) => {
+    const centre = { x: window.innerWidth / 2, y: window.innerHeight / 2 };
+    setViewport(zoomViewport(canvas.getState().viewport, preset / 100, centre));
+  };
+  return (
+    <MenuButton
+      testId="topbar-zoom"
+      label="Zoom presets"
+      className={styles.zoom}
+      face={`${percent}%`}
+      align="right"
+      width={88}
+    >
+      {(close) =>
+        PRESETS.map((preset) => (
+          <MenuItem
+            key={preset}
+            testId={`topbar-zoom-${preset}`}
+            aria-current={preset === percent}
+            onClick={() => {
+              zoomTo(preset);
+              close();
+            }}
+          >
+            {preset}%
+          </MenuItem>
+        ))
+      }
+    </MenuButton>
+  );
+}
