@@ -26,9 +26,13 @@ test.each([
   {
     type: 'image',
     model: 'kie-gpt-image-2',
-    refusal: 'Morlavex does not work with Kie models yet.',
+    refusal: 'This version of Morlavex cannot run Kie models.',
   },
-  { type: 'image', model: 'nano-banana-2', refusal: 'Morlavex does not work with Kie models yet.' },
+  {
+    type: 'image',
+    model: 'nano-banana-2',
+    refusal: 'This version of Morlavex cannot run Kie models.',
+  },
 ] as const)('$type model "$model": $refusal', ({ type, model, refusal }) => {
   expect(refuseModel(type, model, providers)).toBe(refusal);
 });

@@ -57,7 +57,7 @@ export function refuseModel(
   const providerId = getProviderId(id);
   if (providerId === 'unknown') return undefined;
   const provider = providers.find((one) => one.id === providerId);
-  if (!provider) return `Morlavex does not work with ${getProviderLabel(id)} models yet.`;
+  if (!provider) return `This version of Morlavex cannot run ${getProviderLabel(id)} models.`;
   const branches = type === 'image' ? [provider.images] : (provider.videos ?? []);
   const isForeign = id.startsWith(`${providerId}-`) && !branches.some((one) => one?.serves(id));
   return isForeign ? `Unsupported ${provider.label} ${type} model: ${model}` : undefined;
