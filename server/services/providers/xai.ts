@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { fitGrokVideoInputs } from '../grok-video-inputs.ts';
 import {
   generateXAIImage,
   generateXAIVideo,
@@ -48,9 +49,9 @@ export const xai: GenerationProvider = {
     {
       serves: (modelId) => VIDEO_MODELS.includes(modelId),
       async generate(request) {
+        const fitted = await fitGrokVideoInputs(request);
         const { videoUrl, taskId } = await generateXAIVideo({
-          ...request,
-          imageBase64: request.firstFrame,
+          ...{ ...request, ...fitted, imageBase64: fitted.firstFrame },
           motionReferenceUrl: request.sourceVideo,
           duration: request.duration ?? DEFAULT_SECONDS,
           mode: modeOf(request),
@@ -76,6 +77,6 @@ export const xai: GenerationProvider = {
 
 function modeOf({ videoMode, referenceImages, firstFrame }: VideoRequest): XaiVideoMode {
   if (videoMode === 'video-edit') return 'edit-video';
-  if (referenceImages?.length) return 'reference-to-video';
+  if (referenceImages.length) return 'reference-to-video';
   return firstFrame ? 'image-to-video' : 'text-to-video';
 }

@@ -4,8 +4,10 @@ import type { OnProviderStatus, ProviderTaskRecord } from '../provider-adapter.t
 import { askXai, type XaiAnswer } from './api.ts';
 import { toXaiVideoRequest, type XaiVideoInputs } from './video-request.ts';
 
-const POLL_INTERVAL_MS = 5000;
+/** Ordering, waiting and the caller's download together end before a request's 25 minutes. */
+const ORDER_TIMEOUT_MS = 300_000;
 const LONGEST_WAIT_MS = 600_000;
+const POLL_INTERVAL_MS = 5000;
 const READ_TIMEOUT_MS = 60_000;
 
 interface XaiVideoRequest extends XaiVideoInputs {
@@ -23,6 +25,7 @@ export async function generateXAIVideo({ apiKey, onStatus, ...inputs }: XaiVideo
   });
   const { request_id: taskId, status } = await askXai(path, {
     ...{ apiKey, body, label: 'xAI video create' },
+    signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
   if (typeof taskId !== 'string' || !taskId) {
     throw new Failure('xAI video API did not return request_id');
