@@ -5,28 +5,29 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startProviders } from '../sandbox/providers/server.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 let home: string;
-let providers: Awaited<ReturnType<typeof startProviders>>;
+let sandbox: ProviderSandbox;
 let backend: ChildProcess;
 
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'generation-restart-'));
-  providers = await startProviders({ dataDir: home });
+  sandbox = await startProviderSandbox();
 });
 afterEach(async () => {
   backend.kill('SIGKILL');
-  await providers.close();
+  await sandbox.close();
   rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
 async function startBackend() {
+  const key = 'a-key-for-the-sandbox';
   backend = spawn(process.execPath, [join(import.meta.dirname, '../server/index.ts')], {
     env: {
-      ...providers.settings,
+      ...sandbox.settings,
       ...{ PATH: process.env.PATH, HOME: home, PORT: '0', LIBRARY_DIR: join(home, 'library') },
-      ...{ MORLAVEX_CONFIG_DIR: home, FAL_API_KEY: 'a-key-for-the-sandbox' },
+      ...{ MORLAVEX_CONFIG_DIR: home, FAL_API_KEY: key, GEMINI_API_KEY: key, XAI_API_KEY: key },
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -46,27 +47,41 @@ async function statusWhen(
   }
 }
 
-test('a picture is paid for once, even if the backend is killed while it is being made', async () => {
-  const killed = await startBackend();
-  const request = { workflowId: 'flow', nodeId: 'node', jobId: 'job', prompt: 'a fox' };
-  const generate = (address: string) =>
-    fetch(`${address}/api/generate-image`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ ...request, imageModel: 'fal-nano-banana-pro' }),
-    });
-  const broken = generate(killed).catch(() => 'broken');
-  await statusWhen(killed, ({ providerTaskId }) => Boolean(providerTaskId));
-  backend.kill('SIGKILL');
-  expect(await broken).toBe('broken');
+const FAL = 'POST /fal/queue/*endpoint';
 
-  const address = await startBackend();
-  expect([200, 202]).toContain((await generate(address)).status);
-  const { resultUrl } = await statusWhen(address, ({ status }) => status === 'success');
-  expect((await fetch(address + resultUrl)).headers.get('content-type')).toMatch(/^image\//);
+test.each([
+  ['image', 'fal-nano-banana-pro', FAL],
+  ['video', 'fal-wan-3', FAL],
+  ['video', 'veo-3.1-lite', 'POST /gemini/v1beta/models/:method'],
+  ['video', 'gemini-omni', 'POST /gemini/v1beta/interactions'],
+  ['video', 'grok-imagine-video-1.5', 'POST /xai/v1/videos/generations'],
+])(
+  'one %s by %s is paid for once, even if the backend is killed while it is being made',
+  async (type, model, submission) => {
+    const killed = await startBackend();
+    const request = {
+      ...{ workflowId: 'flow', nodeId: 'node', jobId: 'job', prompt: 'a fox' },
+      ...{ [`${type}Model`]: model, resolution: '480p', duration: 3 },
+    };
+    const generate = (address: string) =>
+      fetch(`${address}/api/generate-${type}`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(request),
+      });
+    // Omni's task is known only when its video is ready.
+    await sandbox.misbehave('GET /gemini/v1beta/files/:name', { delayMs: 2000 });
+    const broken = generate(killed).catch(() => 'broken');
+    await statusWhen(killed, ({ providerTaskId }) => Boolean(providerTaskId));
+    backend.kill('SIGKILL');
+    expect(await broken).toBe('broken');
 
-  const seen = (await (await fetch(`${providers.url}/sandbox/requests`)).json()) as {
-    route: string;
-  }[];
-  expect(seen.filter(({ route }) => route.startsWith('POST /fal/queue'))).toHaveLength(1);
-});
+    const address = await startBackend();
+    expect([200, 202]).toContain((await generate(address)).status);
+    const { resultUrl } = await statusWhen(address, ({ status }) => status === 'success');
+    const result = await fetch(address + resultUrl);
+    expect(result.headers.get('content-type')).toMatch(new RegExp(`^${type}/`));
+    expect(await sandbox.requests(submission)).toHaveLength(1);
+  },
+  60_000,
+);
