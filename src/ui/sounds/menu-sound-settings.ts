@@ -1,0 +1,72 @@
+import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
+
+const STORAGE_KEY = 'morlavex-menu-sounds';
+
+export interface MenuSoundSettings {
+  menuOpen: string;
+  menuItem: string;
+  /** Whole percent. */
+  menuOpenVolume: number;
+  menuItemVolume: number;
+  nodeOpenSoundEnabled: boolean;
+  /** Sounds of entries never overlap, and one that is not loaded yet is left out. */
+  simplifyMenuSounds: boolean;
+}
+
+const defaults: MenuSoundSettings = {
+  menuOpen: 'mouse-click',
+  menuItem: 'cuelume-tick',
+  menuOpenVolume: 6,
+  menuItemVolume: 15,
+  nodeOpenSoundEnabled: true,
+  simplifyMenuSounds: true,
+};
+
+const soundFor = (target: MenuSoundTarget, id: unknown) =>
+  isKnownSound(target, id) ? id : defaults[target];
+
+function volumeFor(target: MenuSoundTarget, value: unknown) {
+  const isNumeric = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
+  const volume = isNumeric ? Number(value) : Number.NaN;
+  return Number.isFinite(volume)
+    ? Math.min(100, Math.max(0, Math.round(volume)))
+    : defaults[`${target}Volume`];
+}
+
+function normalize(stored: unknown): MenuSoundSettings {
+  const fields = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>;
+  return {
+    menuOpen: soundFor('menuOpen', fields.menuOpen),
+    menuItem: soundFor('menuItem', fields.menuItem),
+    menuOpenVolume: volumeFor('menuOpen', fields.menuOpenVolume),
+    menuItemVolume: volumeFor('menuItem', fields.menuItemVolume),
+    // Its older name is still read.
+    nodeOpenSoundEnabled: Boolean(fields.nodeOpenSoundEnabled ?? fields.menuOpenEnabled ?? true),
+    simplifyMenuSounds: fields.simplifyMenuSounds !== false,
+  };
+}
+
+export function readMenuSoundSettings(): MenuSoundSettings {
+  try {
+    return normalize(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}'));
+  } catch {
+    return { ...defaults };
+  }
+}
+
+function change(changes: Partial<MenuSoundSettings>) {
+  const detail = { ...readMenuSoundSettings(), ...changes };
+  localStorage.setItem(STORAGE_KEY, JSON.stringify(detail));
+  window.dispatchEvent(new CustomEvent('menu-sound-settings-changed', { detail }));
+}
+
+export const chooseMenuSound = (target: MenuSoundTarget, id: string) =>
+  change({ [target]: soundFor(target, id) });
+
+export const setMenuSoundVolume = (target: MenuSoundTarget, volume: unknown) =>
+  change({ [`${target}Volume`]: volumeFor(target, volume) });
+
+export const setMenuSoundFlag = (
+  field: 'nodeOpenSoundEnabled' | 'simplifyMenuSounds',
+  isOn: boolean,
+) => change({ [field]: isOn });

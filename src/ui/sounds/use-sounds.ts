@@ -1,0 +1,61 @@
+import { useEffect } from 'react';
+import { isAppAudioMuted } from './audio-mode.ts';
+import { findSound, type MenuSoundTarget, type SoundEntry, soundFiles } from './catalog.ts';
+import { readMenuSoundSettings } from './menu-sound-settings.ts';
+import { playBlip, playFile, resumeAudio, warmUp } from './playback.ts';
+import { playUiCue } from './ui-cues.ts';
+
+let stopLastHover = () => {};
+
+/** For a menu or a panel that opens. */
+export function playClickSound() {
+  if (isAppAudioMuted()) return;
+  const { menuOpen, menuOpenVolume } = readMenuSoundSettings();
+  playEntry(findSound('menuOpen', menuOpen), menuOpenVolume / 100);
+}
+
+/** For the menu entry or button under the pointer. */
+export function playHoverSound() {
+  if (isAppAudioMuted()) return;
+  const { menuItem, menuItemVolume, simplifyMenuSounds } = readMenuSoundSettings();
+  const entry = findSound('menuItem', menuItem);
+  if (entry.kind !== 'file' || !simplifyMenuSounds) return playEntry(entry, menuItemVolume / 100);
+  stopLastHover();
+  stopLastHover = playFile(entry.src, menuItemVolume / 100, { skipCold: true });
+}
+
+export function stopHoverSound() {
+  stopLastHover();
+  stopLastHover = () => {};
+}
+
+export function previewMenuSound(target: MenuSoundTarget, id: string, volume: number) {
+  if (isAppAudioMuted()) return;
+  playEntry(findSound(target, id), Math.min(1, Math.max(0, volume / 100)));
+}
+
+function playEntry(entry: SoundEntry, volume: number) {
+  if (entry.kind === 'cuelume') playUiCue(entry.cuelumeSound);
+  else if (entry.kind === 'file') playFile(entry.src, volume);
+  else playBlip(entry.kind === 'default-open' ? 'open' : 'item', volume);
+}
+
+const sounds = { playClickSound, playHoverSound, stopHoverSound, previewMenuSound };
+
+/** The sounds of the interface, loaded ahead of their first use. */
+export function useSounds() {
+  useEffect(() => {
+    const listening = new AbortController();
+    const wake = () => {
+      listening.abort();
+      resumeAudio();
+      warmUp(soundFiles);
+    };
+    warmUp(soundFiles);
+    for (const event of ['pointerdown', 'keydown']) {
+      window.addEventListener(event, wake, { capture: true, signal: listening.signal });
+    }
+    return () => listening.abort();
+  }, []);
+  return sounds;
+}
