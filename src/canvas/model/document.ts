@@ -6,10 +6,12 @@ import type {
   WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import {
+  assignDuplicateCodes,
   assignIndependentCodes,
   type CalloutState,
   fillCalloutCodes,
   INITIAL_CALLOUTS,
+  parseCalloutCode,
 } from './callouts.ts';
 import { arrangeNodes, dropSmallGroups } from './groups.ts';
 import { indexNodes } from './node-index.ts';
@@ -34,6 +36,8 @@ export const EMPTY_DOCUMENT: CanvasDocument = {
 /** Everything that can happen to a canvas. A drag, a paste and a finished picture all come as these. */
 export type CanvasChange =
   | { kind: 'add'; nodes: readonly WorkflowNode[] }
+  /** Copies still carry their originals' callout codes: 3 becomes 3A. */
+  | { kind: 'add-copies'; nodes: readonly WorkflowNode[] }
   | { kind: 'patch'; id: string; patch: NodePatch }
   | { kind: 'move'; ids: readonly string[]; dx: number; dy: number }
   | { kind: 'remove'; ids: readonly string[] }
@@ -54,6 +58,8 @@ function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocu
   switch (change.kind) {
     case 'add':
       return addNodes(document, change.nodes);
+    case 'add-copies':
+      return addCopies(document, change.nodes);
     case 'patch':
       return withNodes(
         document,
@@ -145,6 +151,14 @@ function addNodes(document: CanvasDocument, added: readonly WorkflowNode[]): Can
     nodes: [...document.nodes, ...added.map((node) => index.get(node.id) ?? node)],
     callouts: state,
   };
+}
+
+function addCopies(document: CanvasDocument, copies: readonly WorkflowNode[]): CanvasDocument {
+  const codes = copies.map(({ calloutCode = '' }) => calloutCode);
+  const { nodes, state } = codes.every(parseCalloutCode)
+    ? assignDuplicateCodes(document.callouts, copies, codes)
+    : assignIndependentCodes(document.callouts, copies);
+  return { ...document, nodes: [...document.nodes, ...nodes], callouts: state };
 }
 
 /** Nothing may go on naming a node that is gone: a dangling input would count against its child. */
