@@ -15,15 +15,16 @@ export async function startBackend(jobs: GenerationJobs, appLocals: AppLocals) {
     server.close();
   });
   await once(server, 'listening');
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-  return async function call(path: string, body?: object) {
-    const response = await fetch(`${address}/${path}`, {
+  async function call(path: string, body?: object) {
+    const response = await fetch(`${url}/api/${path}`, {
       method: body ? 'POST' : 'GET',
       headers: { 'Content-Type': 'application/json' },
       body: body && JSON.stringify(body),
     });
     // biome-ignore lint/suspicious/noExplicitAny: each test knows what its route answers
     return { status: response.status, body: (await response.json()) as any };
-  };
+  }
+  return { url, call };
 }

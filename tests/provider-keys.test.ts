@@ -11,6 +11,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type AppLocals, createAppLocals } from '../server/app-locals.ts';
+import { createBackendCalls } from '../server/ipc/backend-calls.ts';
+import { createKeyHandlers } from '../server/ipc/key-handlers.ts';
+import { createMessageRegistry } from '../server/ipc/message-registry.ts';
+import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { startBackend } from './backend.ts';
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
@@ -49,14 +53,14 @@ async function setUp() {
   for (const name of ['OPENAI_API_KEY', 'FAL_API_KEY', 'XAI_API_KEY']) vi.stubEnv(name, undefined);
   for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
   let settings: AppLocals;
-  let send: Awaited<ReturnType<typeof startBackend>>;
+  let backend: Awaited<ReturnType<typeof startBackend>>;
 
   async function start() {
     settings = createAppLocals({ libraryDir, configDir }, {});
-    send = await startBackend(jobs, settings);
+    backend = await startBackend(jobs, settings);
   }
   async function call(path: string, body?: object) {
-    const answer = await send(path, body);
+    const answer = await backend.call(path, body);
     expect(JSON.stringify(answer)).not.toContain(KEY);
     return answer;
   }
@@ -64,6 +68,7 @@ async function setUp() {
   return {
     ...{ start, call },
     settings: () => settings,
+    url: () => backend.url,
     draw: () => call('generate-image', { imageModel: 'gpt-image-2', prompt: 'A fox' }),
   };
 }
@@ -180,5 +185,35 @@ test('fal tells what is left to spend', async () => {
   await sandbox.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
   expect(await call('keys/balance/fal')).toEqual({
     ...{ status: 403, body: { error: 'Fal balance requires an Admin API key' } },
+  });
+});
+
+test('the window does all of it by messages', async () => {
+  const { url } = await setUp();
+  const address = async () => ({ baseUrl: url(), windowToken: '' });
+  const { register, request } = createMessageRegistry({
+    ...{ telemetry: createMessageTelemetry(), onAuthRejected: () => {} },
+  });
+  register(createKeyHandlers(createBackendCalls(address)));
+  const fal = { providerId: 'fal', keys: { FAL_API_KEY: KEY } };
+  const disconnected = expect.objectContaining({ connected: false });
+  for (const [name, payload, value] of [
+    ['validate-keys', fal, { valid: true }],
+    ['save-keys', fal, { success: true }],
+    [
+      'key-status',
+      {},
+      expect.objectContaining({ fal: expect.objectContaining({ hasKeys: true }) }),
+    ],
+    ['provider-balance', fal, { balance: expect.objectContaining({ amount: 24.5 }) }],
+    ['delete-keys', fal, { success: true }],
+    ['xai-sign-in-start', {}, expect.objectContaining({ status: 'pending' })],
+    ['xai-disconnect', {}, { success: true }],
+    ['xai-sign-in-status', {}, disconnected],
+  ] as const) {
+    expect([name, await request(name, payload)]).toEqual([name, { ok: true, value }]);
+  }
+  expect(await request('xai-mode', { mode: 'oauth' })).toMatchObject({
+    ...{ ok: false, message: 'Connect SuperGrok first.', statusCode: 400 },
   });
 });

@@ -59,7 +59,7 @@ async function setUp() {
 test('an account signs in, pays for a picture and signs out', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  const call = await setUp();
+  const { call } = await setUp();
   const nobody = { connected: false, activeMode: 'api-key', loginStatus: 'idle' };
   expect((await call('xai/oauth/status')).body).toEqual(nobody);
   expect(await call('xai/oauth/select', { mode: 'oauth' })).toEqual({
@@ -109,7 +109,7 @@ test('an account signs in, pays for a picture and signs out', async () => {
 });
 
 test('a callback that nobody asked for ends the sign-in, another address does not', async () => {
-  const call = await setUp();
+  const { call } = await setUp();
   const status = async () => (await call('xai/oauth/status')).body;
   const { authUrl } = await startXaiOAuthLogin();
   const callback = new URL(authUrl).searchParams.get('redirect_uri')!;
@@ -166,7 +166,7 @@ test('a refresh that ends after the sign-out stores nothing', async () => {
 });
 
 test('a refused refresh is told without the token', async () => {
-  const call = await setUp();
+  const { call } = await setUp();
   await signIn();
   letAccessExpire();
   const { refreshToken } = stored();

@@ -1,7 +1,6 @@
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { pictureSize } from './studio.ts';
 
 const LARGEST_COUNT = 10;
 
@@ -17,7 +16,9 @@ export function standInForOpenAI(): ProviderStandIn {
     const count = Number(fields.n ?? 1);
     if (!(count >= 1 && count <= LARGEST_COUNT)) throw new Refusal(400, "Invalid 'n'.");
     const caption = { model: String(model), prompt: String(prompt) };
-    const draw = () => drawPicture(pictureSize(size), caption, sources);
+    const [width, height] = String(size).split('x').map(Number);
+    const chosen = width && height ? { width, height } : { width: 1024, height: 1024 };
+    const draw = () => drawPicture(chosen, caption, sources);
     const pictures = await Promise.all(Array.from({ length: count }, draw));
     return { data: pictures.map((bytes) => ({ b64_json: bytes.toString('base64') })) };
   }
