@@ -1,11 +1,8 @@
 import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { normalizeAssetCategory } from '../../shared/asset-categories.ts';
 import { Failure } from '../../shared/failure.ts';
-import type {
-  AssetCategory,
-  LibraryAsset,
-  StoredDocument,
-} from '../../shared/library-documents.ts';
+import type { LibraryAsset, StoredDocument } from '../../shared/library-documents.ts';
 import { byUpdate } from '../utils/document-folder.ts';
 import { isInside } from '../utils/file-inside.ts';
 import { DamagedFile, readJson, unlessMissing, withFolderLock, writeJson } from '../utils/files.ts';
@@ -13,19 +10,6 @@ import { DamagedFile, readJson, unlessMissing, withFolderLock, writeJson } from 
 interface AssetFolder {
   libraryAssetsDir: string;
 }
-
-const CATEGORIES = new Map<unknown, AssetCategory>([
-  ['Character', 'Character'],
-  ['Background', 'Background'],
-  ['Product', 'Product'],
-  ['Style', 'Style'],
-  ['Sound', 'Sound'],
-  // Names of earlier versions.
-  ['Scene', 'Background'],
-  ['Sound Effect', 'Sound'],
-]);
-
-export const normalizeAssetCategory = (category: unknown) => CATEGORIES.get(category) ?? 'Product';
 
 /** The entry as every reader may trust it, whichever version wrote it. */
 export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {

@@ -21,3 +21,14 @@ export function getResultAspectRatio(node: WorkflowNode) {
 }
 
 export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
+
+/** The ratio of a picture as nodes keep it, such as "16/9". */
+export function formatAspectRatio(width: number, height: number) {
+  const [w, h] = [Math.round(width), Math.round(height)];
+  if (!(w > 0 && h > 0 && Number.isFinite(w * h))) return undefined;
+  const shared = greatestCommonDivisor(w, h);
+  return `${w / shared}/${h / shared}`;
+}
+
+const greatestCommonDivisor = (a: number, b: number): number =>
+  b === 0 ? a : greatestCommonDivisor(b, a % b);

@@ -1,0 +1,18 @@
+import type { AssetCategory } from './library-documents.ts';
+
+export const ASSET_CATEGORIES = [
+  'Character',
+  'Background',
+  'Product',
+  'Style',
+  'Sound',
+] as const satisfies readonly AssetCategory[];
+
+const categories = new Map<unknown, AssetCategory>([
+  ...ASSET_CATEGORIES.map((category) => [category, category] as const),
+  // Names of earlier versions.
+  ['Scene', 'Background'],
+  ['Sound Effect', 'Sound'],
+]);
+
+export const normalizeAssetCategory = (category: unknown) => categories.get(category) ?? 'Product';

@@ -1,0 +1,8 @@
+/** Lower-case words of letters and digits, for comparing what people type with names. */
+export const normalizeSearchText = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim();
+
+export const compactSearchText = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '');
