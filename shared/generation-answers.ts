@@ -26,4 +26,6 @@ export interface GenerationStatus extends GenerationFields {
   errorMessage?: string;
   createdAt?: string;
   updatedAt?: string;
+  /** Every run that brought something, newest first; `resultUrls` may hold the results of all. */
+  history?: Pick<GenerationFields, 'resultUrls' | 'generationStartedAt'>[];
 }

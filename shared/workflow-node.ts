@@ -144,6 +144,8 @@ interface NodeResults {
 export interface ImageVariation {
   status: 'generating' | 'success' | 'failed';
   url?: string;
+  /** Stopped by the person: nothing that comes later fills it. */
+  cancelled?: boolean;
 }
 
 export type CarouselSettings = ImageSettings & {
@@ -198,6 +200,8 @@ export interface GenerationInput {
   parentNodeType: NodeType;
   role: string;
   sourceKind: string;
+  /** Which of the parent's pictures it was. */
+  sourceOutputIndex?: number;
   sourceUrl?: string;
   sourceTimeSeconds?: number;
 }
@@ -208,6 +212,8 @@ interface NodeProgress {
   generationErrorDetails?: { providerId?: string; [field: string]: unknown };
   /** Milliseconds since the epoch. */
   generationStartTime?: number;
+  /** When the last run ended for this node. What a run from before then brings is no news. */
+  generationSettledAt?: number;
   /** False once the request is on its way. */
   generationCancelable?: boolean;
   generationRecoveryLabel?: string;

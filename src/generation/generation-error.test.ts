@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { presentGenerationError, summarizeGenerationError } from './generation-error.ts';
+
+test.each([
+  {
+    what: 'a provider that is out of credit',
+    given: {
+      message: 'Managed model request failed',
+      providerId: 'Pika API',
+      code: 'insufficient_balance',
+    },
+    shown: {
+      message: 'Pika rejected this request (insufficient_balance).',
+      action: 'Add credit in Pika provider settings, then retry.',
+      providerLabel: 'Pika',
+    },
+  },
+  {
+    what: 'a provider without a reason',
+    given: { message: 'The generation service is temporarily unavailable', providerId: 'fal' },
+    shown: {
+      message: 'Fal could not complete this generation.',
+      action: expect.stringContaining('in the Fal dashboard'),
+    },
+  },
+  {
+    what: 'a refused key of an outside provider',
+    given: { message: 'nope', providerId: 'fal', statusCode: 401 },
+    shown: {
+      message: 'Fal rejected this request. Check your Fal account access for this model.',
+      detail: 'Fal · 401',
+    },
+  },
+  {
+    what: 'a refused key, with the reason in the provider error',
+    given: {
+      message: 'nope',
+      providerId: 'kie',
+      statusCode: 403,
+      providerError: { error: { message: 'This model is not in your plan.', code: 'Plan' } },
+    },
+    shown: { message: 'This model is not in your plan.', providerMessage: undefined, code: 'plan' },
+  },
+  {
+    what: 'a busy provider, which is not the managed service',
+    given: { message: 'Too many requests', providerId: 'google', statusCode: 429 },
+    shown: { message: 'Provider request limit reached. Try again shortly.' },
+  },
+  {
+    what: 'a text with a secret in it',
+    given: { message: 'Authorization: Bearer abcdefghijkl was refused', providerId: 'runware' },
+    shown: { message: 'Runware could not complete this generation.' },
+  },
+  {
+    what: 'an input picture that Veo refuses',
+    given: { message: 'INVALID_ARGUMENT', modelId: 'Veo-3.1-fast' },
+    shown: {
+      message:
+        'Google Veo rejected the input image after preprocessing. Try Auto, or retry with a simpler JPEG/PNG.',
+    },
+  },
+  {
+    what: 'a sentence that says what to do already',
+    given: { message: 'Too big. Try again with less.', code: 'rate_limited' },
+    shown: { message: 'Too big. Try again with less.', action: undefined },
+  },
+  {
+    what: 'a code deep in the provider error',
+    given: {
+      message: 'Stopped',
+      providerId: 'pika',
+      providerError: { providerError: { error: { code: 'INTERNAL' } } },
+    },
+    shown: { code: 'internal', action: 'Retry shortly. If it keeps failing, switch provider.' },
+  },
+])('$what', ({ given, shown }) => {
+  expect(presentGenerationError(given)).toMatchObject(shown);
+});
+
+test('a badge is the first sentence, unless that is long', () => {
+  const long = `${'very '.repeat(12)}long. Retry.`;
+  expect(summarizeGenerationError('No credit. Add some.')).toBe('No credit.');
+  expect(summarizeGenerationError(long)).toBe('Generation failed');
+  expect(summarizeGenerationError(long, 'google vertex')).toBe('Vertex generation failed');
+  expect(summarizeGenerationError('')).toBe('Task failed');
+});

@@ -1,0 +1,196 @@
+import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+
+const PROVIDER_LABELS: Record<string, string> = {
+  pika: 'Pika',
+  fal: 'Fal',
+  kie: 'Kie',
+  runware: 'Runware',
+  openrouter: 'OpenRouter',
+  google: 'Google',
+  'google-vertex': 'Vertex',
+  xai: 'xAI',
+  [MORLAVEX_PROVIDER_ID]: 'Morlavex',
+};
+
+/** Providers by the names under which the backend reports them. */
+const REPORTED_NAMES: Record<string, string> = {
+  'pika api': 'pika',
+  'fal.ai': 'fal',
+  'kie.ai': 'kie',
+  'google vertex': 'google-vertex',
+  'google veo': 'google',
+  'google gemini': 'google',
+  'google gemini omni': 'google',
+};
+
+const OUTSIDE_PROVIDERS = ['pika', 'fal', 'kie', 'runware', 'openrouter', 'xai'];
+
+const RETRY_OR_SWITCH = 'Retry the same request. If it fails again, switch provider.';
+const WAIT_OR_SWITCH = 'Wait a moment, then retry. If it keeps failing, switch provider.';
+const ACTIONS: Record<string, string> = {
+  invalid_input: 'Check the prompt, duration, resolution, and connected references, then retry.',
+  content_moderation: 'Change the prompt or references and try again.',
+  insufficient_balance: 'Add credit in Pika provider settings, then retry.',
+  membership_required: 'This Pika model needs an upgraded Pika account.',
+  rate_limited: 'Wait a moment, then retry.',
+  cycle_limit_exceeded: 'Wait until the current Pika billing cycle resets, then retry.',
+  provider_timeout: RETRY_OR_SWITCH,
+  timed_out: RETRY_OR_SWITCH,
+  provider_unavailable: WAIT_OR_SWITCH,
+  admission_suspended: WAIT_OR_SWITCH,
+  provider_error: 'Retry, or run the same request on Fal, Kie, or Runware.',
+  internal: 'Retry shortly. If it keeps failing, switch provider.',
+};
+
+const unavailable =
+  /managed model service is temporarily unavailable|managed model request failed|the generation service is temporarily unavailable/i;
+const refusedKey = /(?:managed model|provider) authorization failed/i;
+const refusedImage = /unable to process input image|invalid_argument/i;
+const explainedImage = /pika|could not generate|could not read/i;
+const tellsWhatToDo = /try again|retry|re-attach|switch to|check the|add credit|provider settings/i;
+
+export interface GenerationErrorSource {
+  message?: string;
+  statusCode?: number;
+  code?: unknown;
+  providerId?: string;
+  modelId?: string;
+  modelName?: string;
+  providerError?: unknown;
+}
+
+export interface PresentedGenerationError {
+  /** The sentence that the node shows. */
+  message: string;
+  badge: string;
+  detail?: string;
+  /** What may help, unless the sentence says it already. */
+  action?: string;
+  providerLabel?: string;
+  /** The provider's own words, when they add something. */
+  providerMessage?: string;
+  code?: string;
+}
+
+/** A failed generation in words for the person who asked for it. */
+export function presentGenerationError({
+  message: received = '',
+  statusCode = 0,
+  providerId,
+  modelId = '',
+  modelName,
+  ...source
+}: GenerationErrorSource): PresentedGenerationError {
+  const provider = normalizeProviderId(providerId);
+  const label = provider && labelOf(provider);
+  const isOutside = provider !== undefined && OUTSIDE_PROVIDERS.includes(provider);
+  const code = readCode(source.code) ?? readCode(source.providerError);
+  const providerMessage = readProviderMessage(source.providerError);
+  const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
+
+  let message = sanitizeUntrustedErrorMessage(received, {
+    statusCode,
+    fallback: couldNot ?? 'Generation failed',
+    managed: provider === undefined || provider === MORLAVEX_PROVIDER_ID,
+  });
+  const wasUnavailable = unavailable.test(received);
+  if (couldNot && unavailable.test(message)) message = couldNot;
+  if (isOutside && (statusCode === 401 || statusCode === 403) && refusedKey.test(message)) {
+    message =
+      providerMessage ??
+      `${label} rejected this request. Check your ${label} account access for this model.`;
+  }
+  const codeAction = code && ACTIONS[code];
+  if (codeAction && wasUnavailable) {
+    message = label ? `${label} rejected this request (${code}).` : `Generation failed (${code}).`;
+  }
+  if (refusedImage.test(received) && !explainedImage.test(message)) {
+    message = refusedImageSentence(modelId.toLowerCase()) ?? message;
+  }
+
+  const action =
+    codeAction ??
+    (isOutside && wasUnavailable
+      ? `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`
+      : undefined);
+  return {
+    message,
+    badge: summarizeGenerationError(message, providerId),
+    detail: detailLine({ providerId, modelName, statusCode, code }),
+    action: tellsWhatToDo.test(message) ? undefined : action,
+    providerLabel: label,
+    providerMessage:
+      providerMessage && !message.toLowerCase().includes(providerMessage.toLowerCase())
+        ? providerMessage
+        : undefined,
+    code,
+  };
+}
+
+/** The failure in a few words: its first sentence, unless that is long. */
+export function summarizeGenerationError(message: string | undefined, providerId?: string) {
+  const text = message?.trim();
+  if (!text) return 'Task failed';
+  const [sentence = text] = text.split(/(?<=\.)\s/, 1);
+  if (sentence.length <= 56) return sentence;
+  const provider = normalizeProviderId(providerId);
+  return provider ? `${labelOf(provider)} generation failed` : 'Generation failed';
+}
+
+function refusedImageSentence(modelId: string) {
+  const model = modelId.startsWith('kie-veo3')
+    ? 'Kie Veo rejected the input image after upload.'
+    : /^(?:vertex-)?veo-3\.1/.test(modelId)
+      ? 'Google Veo rejected the input image after preprocessing.'
+      : undefined;
+  return model && `${model} Try Auto, or retry with a simpler JPEG/PNG.`;
+}
+
+const detailLine = ({
+  providerId,
+  modelName,
+  statusCode,
+  code,
+}: Pick<GenerationErrorSource, 'providerId' | 'modelName' | 'statusCode'> & { code?: string }) => {
+  const provider = normalizeProviderId(providerId);
+  const parts = [provider && labelOf(provider), modelName, statusCode, code];
+  return parts.filter(Boolean).join(' · ') || undefined;
+};
+
+function normalizeProviderId(text: string | undefined) {
+  const name = text?.trim().toLowerCase();
+  if (!name || Object.hasOwn(PROVIDER_LABELS, name)) return name || undefined;
+  if (Object.hasOwn(REPORTED_NAMES, name)) return REPORTED_NAMES[name];
+  const labelled = Object.entries(PROVIDER_LABELS).find(
+    ([, label]) => label.toLowerCase() === name,
+  );
+  return labelled?.[0] ?? name;
+}
+
+const labelOf = (provider: string) => PROVIDER_LABELS[provider] ?? provider;
+
+type Fields = Record<string, unknown>;
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};
+const textOf = (value: unknown) =>
+  typeof value === 'string' && value.trim() ? value.trim() : undefined;
+
+function readCode(source: unknown) {
+  const outer = fieldsOf(source);
+  const inner = outer.providerError === undefined ? outer : fieldsOf(outer.providerError);
+  const code =
+    textOf(source) ??
+    textOf(outer.code) ??
+    textOf(fieldsOf(inner.error).code) ??
+    textOf(inner.code);
+  return code?.toLowerCase();
+}
+
+function readProviderMessage(providerError: unknown) {
+  const outer = fieldsOf(providerError);
+  const said = textOf(fieldsOf(outer.error).message) ?? textOf(outer.message);
+  if (!said) return undefined;
+  const safe = sanitizeUntrustedErrorMessage(said, { fallback: '' });
+  return safe && !unavailable.test(safe) ? safe : undefined;
+}
