@@ -52,9 +52,11 @@ export function getNodeModelId(
   return (node.type === 'Image' && node.imageModel) || node.model;
 }
 
+export const MINIMAX_H3_MAX_RESOLUTIONS = ['480P', '768P'];
+
 export function getModelResolutions(model: CatalogModel | undefined, modelId: string) {
   return modelId.toLowerCase().includes('minimax-h3-max')
-    ? ['480P', '768P']
+    ? MINIMAX_H3_MAX_RESOLUTIONS
     : (model?.resolutions ?? []);
 }
 

@@ -54,8 +54,10 @@ function nearest(
 
 /** The picture height that a label such as "1080p", "2K" or "512" stands for. */
 function resolutionHeight(label: string) {
-  const match = /^(\d+(?:\.\d+)?)(k|p)?$/i.exec(label.trim());
+  const match = /^(\d+)([kp])?$/i.exec(label.trim());
   if (!match) return undefined;
   const size = Number(match[1]);
-  return match[2]?.toLowerCase() === 'k' ? size * 1024 : size;
+  return match[2]?.toLowerCase() === 'k' ? HEIGHTS_OF_K[size] : size;
 }
+
+const HEIGHTS_OF_K: Readonly<Record<number, number>> = { 1: 1024, 2: 1440, 3: 1800, 4: 2160 };

@@ -1,0 +1,34 @@
+import { create } from 'zustand';
+import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+
+const ENABLED = 'apiProviders_enabledModels';
+const KNOWN = 'apiProviders_knownModels';
+
+function readIds(key: string): string[] | undefined {
+  try {
+    const stored = JSON.parse(localStorage.getItem(key) ?? 'null');
+    if (Array.isArray(stored)) return stored.filter((id) => typeof id === 'string');
+  } catch {
+    // Unreadable counts as missing.
+  }
+  return undefined;
+}
+
+/**
+ * The models that the person has not switched off. One that came with an update starts switched on;
+ * one that was there before stays as it was left.
+ */
+export function readEnabledModelIds(): ReadonlySet<string> {
+  const enabled = readIds(ENABLED);
+  if (!enabled) return new Set(ALL_MODEL_IDS);
+  const known = new Set([...enabled, ...(readIds(KNOWN) ?? [])]);
+  return new Set([...enabled, ...ALL_MODEL_IDS.filter((id) => !known.has(id))]);
+}
+
+export function writeEnabledModelIds(ids: ReadonlySet<string>) {
+  localStorage.setItem(ENABLED, JSON.stringify([...ids]));
+  localStorage.setItem(KNOWN, JSON.stringify(ALL_MODEL_IDS));
+  useEnabledModelIds.setState(ids, true);
+}
+
+export const useEnabledModelIds = create(readEnabledModelIds);

@@ -1,0 +1,59 @@
+/**
+ * Earlier versions kept provider keys in the page's storage. They are read once, to be moved into
+ * the backend's store, and leave this place one by one as they arrive there.
+ */
+const KEYS = 'apiKeys_encrypted';
+const SALT = 'apiKeys_encryptionSalt';
+const VECTOR_BYTES = 12;
+
+export type LegacyProviderKeys = Record<string, Record<string, string>>;
+
+async function openKey() {
+  // The stored text is both the password and the salt.
+  const secret = new TextEncoder().encode(localStorage.getItem(SALT) ?? '');
+  const material = await crypto.subtle.importKey('raw', secret, 'PBKDF2', false, ['deriveKey']);
+  return crypto.subtle.deriveKey(
+    { name: 'PBKDF2', hash: 'SHA-256', salt: secret, iterations: 100_000 },
+    material,
+    { name: 'AES-GCM', length: 256 },
+    false,
+    ['encrypt', 'decrypt'],
+  );
+}
+
+/** Nothing when there is no copy, or none that can be read. */
+export async function readLegacyProviderKeys(): Promise<LegacyProviderKeys> {
+  const stored = localStorage.getItem(KEYS);
+  if (!stored) return {};
+  try {
+    const bytes = Uint8Array.from(atob(stored), (letter) => letter.charCodeAt(0));
+    const text = await crypto.subtle.decrypt(
+      { name: 'AES-GCM', iv: bytes.slice(0, VECTOR_BYTES) },
+      await openKey(),
+      bytes.slice(VECTOR_BYTES),
+    );
+    return JSON.parse(new TextDecoder().decode(text));
+  } catch (error) {
+    console.error('[Encryption] Decryption failed:', error);
+    return {};
+  }
+}
+
+/** Forgets one provider's keys, and the whole copy with the last of them. */
+export async function removeLegacyProviderKeys(providerId: string) {
+  const { [providerId]: _removed, ...left } = await readLegacyProviderKeys();
+  if (Object.keys(left).length === 0) {
+    deleteLegacyProviderKeys();
+    return;
+  }
+  const iv = crypto.getRandomValues(new Uint8Array(VECTOR_BYTES));
+  const text = new TextEncoder().encode(JSON.stringify(left));
+  const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await openKey(), text);
+  const letters = [...iv, ...new Uint8Array(sealed)].map((byte) => String.fromCharCode(byte));
+  localStorage.setItem(KEYS, btoa(letters.join('')));
+}
+
+export function deleteLegacyProviderKeys() {
+  localStorage.removeItem(KEYS);
+  localStorage.removeItem(SALT);
+}
