@@ -186,6 +186,7 @@ test('fal tells what is left to spend', async () => {
   expect(await call('keys/balance/fal')).toEqual({
     ...{ status: 403, body: { error: 'Fal balance requires an Admin API key' } },
   });
+  expect(await call('keys/balance/openai')).toMatchObject({ status: 404 });
 });
 
 test('the window does all of it by messages', async () => {

@@ -21,14 +21,14 @@ export function standInForXai(studio: Studio): ProviderStandIn {
     call.notes.fields = { ...fields, [image ? 'image' : 'images']: sources.length };
     const caption = { model: String(fields.model), prompt: String(fields.prompt) };
     const size = pictureSize(fields.aspect_ratio, fields.resolution);
-    const draw = () => drawPicture(size, caption, sources);
+    const draw = async () => toJpeg(await drawPicture(size, caption, sources));
     const pictures = await Promise.all(Array.from({ length: Number(fields.n ?? 1) }, draw));
     const asData = fields.response_format === 'b64_json';
     return {
       data: pictures.map((bytes) =>
         asData
           ? { b64_json: bytes.toString('base64') }
-          : { url: addressOf(call, studio.keep(bytes, 'image/png')) },
+          : { url: addressOf(call, studio.keep(bytes, 'image/jpeg')) },
       ),
     };
   }
@@ -81,6 +81,11 @@ export function standInForXai(studio: Studio): ProviderStandIn {
       },
     ],
   };
+}
+
+async function toJpeg(picture: Buffer) {
+  const { default: sharp } = await import('sharp');
+  return sharp(picture).jpeg().toBuffer();
 }
 
 function readMedia(url: unknown) {

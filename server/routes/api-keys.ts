@@ -1,5 +1,4 @@
 import { Router } from 'express';
-import { PROVIDERS } from '../../shared/catalog/provider-definitions.ts';
 import { Failure } from '../../shared/failure.ts';
 import type { AppLocals } from '../app-locals.ts';
 import { createProviderKeys } from '../services/provider-keys.ts';
@@ -8,8 +7,8 @@ import { isSection } from '../utils/secret-json.ts';
 import { loggingFailures } from './logged-failures.ts';
 
 /** The user's own keys: checked, saved and removed, but never shown again. */
-export function apiKeysRoutes(settings: AppLocals, providers = GENERATION_PROVIDERS) {
-  const providerKeys = createProviderKeys(providers, settings);
+export function apiKeysRoutes(settings: AppLocals) {
+  const providerKeys = createProviderKeys(GENERATION_PROVIDERS, settings);
   const routes = Router();
 
   routes.post('/validate', async ({ body }, response) => {
@@ -18,7 +17,7 @@ export function apiKeysRoutes(settings: AppLocals, providers = GENERATION_PROVID
       response.json({ valid: false, error: 'Missing providerId or keys' });
       return;
     }
-    const provider = providers.find(({ id }) => id === providerId);
+    const provider = GENERATION_PROVIDERS.find(({ id }) => id === providerId);
     if (provider) response.json(await providerKeys.check(provider, keys));
     else response.status(400).json({ valid: false, error: `Unknown provider: ${providerId}` });
   });
@@ -55,21 +54,16 @@ export function apiKeysRoutes(settings: AppLocals, providers = GENERATION_PROVID
     ),
   );
 
-  for (const { id, keys, readBalance } of providers) {
-    if (!readBalance) continue;
-    const { name } = PROVIDERS.find((one) => one.id === id)!;
-    routes.get(
-      `/balance/${id}`,
-      loggingFailures(
-        `[API Keys] ${name} balance fetch error:`,
-        async (_request, response) => {
-          if (!keys.every((key) => settings[key])) throw refusal(`${name} API key not configured`);
-          response.json({ balance: await readBalance(settings) });
-        },
-        { ownStatus: true },
-      ),
-    );
-  }
+  routes.get(
+    '/balance/:providerId',
+    loggingFailures<{ providerId: string }>(
+      '[API Keys] Balance fetch error:',
+      async ({ params: { providerId } }, response) => {
+        response.json({ balance: await providerKeys.readBalance(providerId) });
+      },
+      { ownStatus: true },
+    ),
+  );
   return routes;
 }
 

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { PROVIDERS } from '../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { KeyCheck, ProviderKeyStatus } from '../../shared/provider-keys.ts';
 import { configFolder } from '../application-folder.ts';
-import { changeSecretJson, isSection } from '../utils/secret-json.ts';
+import { changeSecretJson, isSection, type Section } from '../utils/secret-json.ts';
 import { createKeyRemover, describeForLog } from './generation/failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './providers/provider.ts';
@@ -28,7 +29,7 @@ export function createProviderKeys(
       Object.fromEntries(providers.map(({ id, keys }) => [id, describeKeys(keys, settings)])),
 
     /** Asks the provider, and remembers what it said. */
-    async check(provider: GenerationProvider, sent: object): Promise<KeyCheck> {
+    async check(provider: GenerationProvider, sent: Section): Promise<KeyCheck> {
       const keys = pickKeys(provider, sent);
       try {
         await provider.checkKeys(keys);
@@ -37,14 +38,31 @@ export function createProviderKeys(
       } catch (error) {
         if (isRefusal(error)) forgetValidation(provider.id, keys);
         const { fromText } = createKeyRemover({ ...settings, ...keys });
-        const reason = fromText(isUnreachable(error) ? unreachable(provider) : messageOf(error));
+        const reason = fromText(reasonOf(error, provider));
         console.error(`[API Keys] Validation failed for ${provider.id}:`, reason);
         console.error('[API Keys] Stack:', fromText(describeForLog(error)));
         return { valid: false, error: reason || 'Validation failed' };
       }
     },
 
-    save(provider: GenerationProvider, sent: object, { activate = true } = {}) {
+    async readBalance(providerId: string) {
+      const provider = providers.find(({ id }) => id === providerId);
+      if (!provider?.readBalance) {
+        throw new Failure(`${providerId} tells no balance`, { statusCode: 404 });
+      }
+      if (!describeKeys(provider.keys, settings).hasKeys) {
+        const { name } = PROVIDERS.find(({ id }) => id === providerId)!;
+        throw new Failure(`${name} API key not configured`, { statusCode: 400 });
+      }
+      try {
+        return await provider.readBalance(settings);
+      } catch (error) {
+        const reason = createKeyRemover(settings).fromText(reasonOf(error, provider));
+        throw new Failure(reason, { statusCode: (error as Failure).statusCode ?? 500 });
+      }
+    },
+
+    save(provider: GenerationProvider, sent: Section, { activate = true } = {}) {
       const keys = pickKeys(provider, sent);
       changeSecretJson(keyFile, (content) => {
         const earlier = Object.hasOwn(content, provider.id) ? content[provider.id] : undefined;
@@ -72,10 +90,13 @@ export function createProviderKeys(
 }
 
 /** Nothing but the provider's own keys may reach the file and the environment. */
-function pickKeys({ keys }: GenerationProvider, sent: object): ProviderKeys {
-  const given = keys.map((name) => [name, Object.hasOwn(sent, name) && sent[name as never]]);
-  const texts = given.filter(([, value]) => typeof value === 'string') as [string, string][];
-  return Object.fromEntries(texts.map(([name, value]) => [name, value.trim()]));
+function pickKeys({ keys }: GenerationProvider, sent: Section) {
+  const picked: ProviderKeys = {};
+  for (const name of keys) {
+    const key = Object.hasOwn(sent, name) ? sent[name] : undefined;
+    if (typeof key === 'string') picked[name] = key.trim();
+  }
+  return picked;
 }
 
 function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys) {
@@ -92,12 +113,13 @@ function isRefusal(error: unknown) {
   return statusCode >= 400 && statusCode < 500 && ![408, 429].includes(statusCode);
 }
 
-const isUnreachable = (error: unknown) =>
-  error instanceof Error &&
-  (error.name === 'TimeoutError' || (error.name === 'TypeError' && error.cause !== undefined));
-
-const unreachable = ({ label }: GenerationProvider) =>
-  `${label} could not be reached. Check the connection and try again.`;
+function reasonOf(error: unknown, { label }: GenerationProvider) {
+  const { name, cause } = error as Error;
+  const isUnreachable = name === 'TimeoutError' || (name === 'TypeError' && cause !== undefined);
+  return isUnreachable
+    ? `${label} could not be reached. Check the connection and try again.`
+    : messageOf(error);
+}
 
 function forgetValidation(providerId: string, keys: ProviderKeys) {
   try {
