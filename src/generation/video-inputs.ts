@@ -1,0 +1,222 @@
+import { Failure } from '../../shared/failure.ts';
+import {
+  findVideoModel,
+  getVideoReferenceAudioLimit,
+  getVideoReferenceImageLimit,
+  getVideoReferenceTotalLimit,
+  getVideoReferenceVideoLimit,
+} from '../../shared/providers.ts';
+import {
+  type GenerationInput,
+  isAudioNodeType,
+  isVideoNode,
+  type NodeProviderGeneration,
+  type VideoMode,
+  type WorkflowNode,
+} from '../../shared/workflow-node.ts';
+import { getResultAspectRatio, parseAspectRatio } from '../canvas/model/aspect-ratio.ts';
+import { getInputUrl } from '../canvas/model/connected-inputs.ts';
+import { parentsOf } from '../canvas/model/connections.ts';
+import type { NodeIndex } from '../canvas/model/node-index.ts';
+import { getNodeDisplayUrl } from '../canvas/model/node-media.ts';
+import {
+  describeSource,
+  getParentInputSource,
+  getVideoResultSource,
+  type InputSource,
+} from './input-sources.ts';
+import { type ResolvedVideoMode, resolveVideoMode } from './video-mode.ts';
+
+/** What the inputs of a video node put into its request. */
+export interface VideoInputs {
+  videoMode: VideoMode | 'extend';
+  imageBase64?: string;
+  lastFrameBase64?: string;
+  referenceImages?: string[];
+  referenceVideos?: string[];
+  referenceAudios?: string[];
+  motionReferenceUrl?: string;
+  motionReferenceProviderGeneration?: NodeProviderGeneration;
+  /** Of the clip that is extended; otherwise the node's own setting holds. */
+  orientation?: '16:9' | '9:16';
+  /** A model that extends by itself takes the shape of the clip. */
+  extendsNatively: boolean;
+  /** The clip whose last frame has to be taken first: it is where the new one starts. */
+  lastFrameNeededOf?: WorkflowNode;
+  generationInputs: GenerationInput[];
+}
+
+const LEAST_CANDIDATES = 8;
+const MOTION_CONTROL_MODELS = ['kie-kling-3.0-motion-control', 'fal-kling-3-motion-control'];
+
+export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInputs {
+  const modelId = node.videoModel || node.model;
+  const most = Math.max(LEAST_CANDIDATES, getVideoReferenceTotalLimit(modelId));
+  const usable = parentsOf(node, nodes)
+    .filter(({ type }) => type !== 'Text')
+    .slice(0, most)
+    .filter((parent) => hasOutput(parent, node));
+  const mode = resolveVideoMode({ connectedNodes: usable, videoMode: node.videoMode });
+  const extendsNatively =
+    mode === 'extend' && findVideoModel(modelId)?.supportsVideoExtend === true;
+
+  const controlsMotion = MOTION_CONTROL_MODELS.includes(modelId.trim().toLowerCase());
+  if (controlsMotion && mode !== 'reference') {
+    throw new Failure(
+      'Kling 3 motion control requires both a connected source video and a character image.',
+    );
+  }
+  const sent = sentMode(mode, controlsMotion, extendsNatively);
+  if (sent === 'reference') {
+    return { videoMode: sent, extendsNatively, ...getReferences(usable, modelId) };
+  }
+
+  const start = controlsMotion
+    ? getCharacter(usable)
+    : mode === 'extend'
+      ? getExtension(usable, extendsNatively)
+      : mode === 'video-edit' || mode === 'draft-enhance'
+        ? { generationInputs: [] }
+        : getFrames(node, usable, mode);
+
+  const motion = getMotionReference(usable, mode, controlsMotion, extendsNatively);
+  return {
+    videoMode: sent,
+    extendsNatively,
+    ...start,
+    ...motion,
+    generationInputs: [...start.generationInputs, ...motion.generationInputs],
+  };
+}
+
+type Contribution = Partial<VideoInputs> & Pick<VideoInputs, 'generationInputs'>;
+
+const hasOutput = (parent: WorkflowNode, child: WorkflowNode) =>
+  isVideoNode(parent) || isAudioNodeType(parent.type)
+    ? Boolean(getInputUrl(parent))
+    : Boolean(getParentInputSource(parent, child)?.sourceUrl);
+
+function sentMode(mode: ResolvedVideoMode, controlsMotion: boolean, extendsNatively: boolean) {
+  if (controlsMotion) return 'motion-control';
+  if (mode === 'extend') return extendsNatively ? 'extend' : 'standard';
+  return mode === 'image-to-video' || mode === 'text-to-video' ? 'standard' : mode;
+}
+
+const withRole = (role: string, source: InputSource | undefined): GenerationInput[] =>
+  source ? [{ ...source, role }] : [];
+
+function getReferences(usable: readonly WorkflowNode[], modelId: string): Contribution {
+  const sounds = usable.filter(({ type }) => isAudioNodeType(type));
+  const clips = usable.filter((node) => isVideoNode(node) && node.resultUrl);
+  const pictures = usable.filter((node) => !isVideoNode(node) && !isAudioNodeType(node.type));
+  if (sounds.length > 0 && clips.length + pictures.length === 0) {
+    throw new Failure('Audio references require at least one connected image or video.');
+  }
+  const total = getVideoReferenceTotalLimit(modelId);
+  const limits = [
+    [pictures.length, getVideoReferenceImageLimit(modelId), 'reference images'],
+    [clips.length, getVideoReferenceVideoLimit(modelId), 'reference videos'],
+    [sounds.length, getVideoReferenceAudioLimit(modelId), 'reference audios'],
+    [clips.length + pictures.length + sounds.length, total || Infinity, 'total references'],
+  ] as const;
+  for (const [count, limit, what] of limits) {
+    if (count > limit) {
+      throw new Failure(`${modelId || 'Selected model'} supports at most ${limit} ${what}.`);
+    }
+  }
+
+  const images = pictures.flatMap((node) => getParentInputSource(node) ?? []);
+  const videos = clips.flatMap((node) => getVideoResultSource(node) ?? []);
+  const audios = sounds.map((node) =>
+    describeSource(node, { sourceKind: 'result-url', sourceUrl: node.resultUrl }),
+  );
+  return {
+    referenceImages: urlsOf(images),
+    referenceVideos: urlsOf(videos),
+    referenceAudios: urlsOf(audios),
+    generationInputs: [
+      ...images.flatMap((source) => withRole('reference-image', source)),
+      ...videos.flatMap((source) => withRole('reference-video', source)),
+      ...audios.flatMap((source) => withRole('reference-audio', source)),
+    ],
+  };
+}
+
+const urlsOf = (sources: readonly InputSource[]) =>
+  sources.flatMap(({ sourceUrl }) => sourceUrl ?? []);
+
+/** Motion control moves the first picture as the clip does. */
+function getCharacter(usable: readonly WorkflowNode[]): Contribution {
+  const character = usable.find((node) => !isVideoNode(node) && getNodeDisplayUrl(node));
+  const source = getParentInputSource(character);
+  return { imageBase64: source?.sourceUrl, generationInputs: withRole('image', source) };
+}
+
+function getExtension(usable: readonly WorkflowNode[], extendsNatively: boolean): Contribution {
+  const clip = usable.find(isVideoNode);
+  if (!clip) {
+    throw new Failure('Cannot extend video: the connected source has no generated video.');
+  }
+  const orientation = orientationOf(clip);
+  if (extendsNatively) return { orientation, generationInputs: [] };
+  const source = getParentInputSource(clip);
+  if (!source) return { orientation, lastFrameNeededOf: clip, generationInputs: [] };
+  return {
+    orientation,
+    imageBase64: source.sourceUrl,
+    generationInputs: withRole('image', source),
+  };
+}
+
+function orientationOf(clip: WorkflowNode) {
+  const ratio = getResultAspectRatio(clip) ?? parseAspectRatio(clip.aspectRatio);
+  if (!ratio) return undefined;
+  return ratio >= 1 ? '16:9' : '9:16';
+}
+
+function getFrames(
+  node: WorkflowNode,
+  usable: readonly WorkflowNode[],
+  mode: ResolvedVideoMode,
+): Contribution {
+  const pictures = usable.filter((parent) => getParentInputSource(parent, node)?.sourceUrl);
+  if (mode !== 'frame-to-frame' || pictures.length < 2) {
+    const source = pictures[0] && getParentInputSource(pictures[0], node);
+    return { imageBase64: source?.sourceUrl, generationInputs: withRole('image', source) };
+  }
+  const chosen = (order: 'start' | 'end') => {
+    const frames = node.frameInputs ?? [];
+    const nodeId = frames.length >= 2 && frames.find((frame) => frame.order === order)?.nodeId;
+    return pictures.find(({ id }) => id === nodeId);
+  };
+  const first = chosen('start') ?? pictures.find((one) => one !== chosen('end'));
+  const last = chosen('end') ?? pictures.find((one) => one !== first);
+  const start = getParentInputSource(first, node);
+  const end = getParentInputSource(last, node);
+  return {
+    imageBase64: start?.sourceUrl,
+    lastFrameBase64: end?.sourceUrl,
+    generationInputs: [...withRole('start-frame', start), ...withRole('end-frame', end)],
+  };
+}
+
+/** The clip that the request works on, rather than starts from. */
+function getMotionReference(
+  usable: readonly WorkflowNode[],
+  mode: ResolvedVideoMode,
+  controlsMotion: boolean,
+  extendsNatively: boolean,
+): Contribution {
+  const clip = usable.find((node) => isVideoNode(node) && node.resultUrl);
+  const worksOnClip =
+    controlsMotion || extendsNatively || mode === 'video-edit' || mode === 'draft-enhance';
+  if (!clip || !worksOnClip) return { generationInputs: [] };
+  return {
+    motionReferenceUrl: clip.resultUrl,
+    motionReferenceProviderGeneration: clip.providerGeneration,
+    generationInputs: withRole(
+      controlsMotion ? 'motion-reference' : 'video-source',
+      getVideoResultSource(clip),
+    ),
+  };
+}
