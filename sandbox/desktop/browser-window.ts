@@ -32,6 +32,8 @@ const knownPreferences = [
   'additionalArguments',
 ];
 
+const CLOSE_PATIENCE_MS = 2000;
+
 let focused: BrowserWindow | null = null;
 
 export class BrowserWindow extends StrictEmitter {
@@ -147,7 +149,12 @@ export class BrowserWindow extends StrictEmitter {
       this.once('closed', () => done(true));
       this.webContents.onceStaying(() => done(false));
     });
-    this.change(async () => (await this.webContents.session).send('Page.close'));
+    this.change(async () => {
+      // A crashed or busy page never answers.
+      const impatience = setTimeout(() => this.destroy(), CLOSE_PATIENCE_MS);
+      closed.finally(() => clearTimeout(impatience));
+      (await this.webContents.session).send('Page.close').catch(() => {});
+    });
     return closed;
   }
 

@@ -27,6 +27,7 @@ interface Watcher {
   onClosed(targetId: string): void;
 }
 
+const isHeadless = process.env.MORLAVEX_SANDBOX_HEADLESS === '1';
 const PROFILE_RELEASE_MS = 5000;
 
 /** Command-line switches that the application set before it was ready. */
@@ -49,7 +50,10 @@ export async function openAppWindow(
 ) {
   const target = new Promise<PageTarget>((take) => awaited.push({ url: new URL(url).href, take }));
   const ownArguments = [`--app=${url}`, `--window-size=${size.width},${size.height}`];
-  if (running) {
+  if (running && isHeadless) {
+    const { browser } = await running;
+    await browser.send('Target.createTarget', { url, newWindow: true, ...size });
+  } else if (running) {
     // The running browser takes over the command line of a second one with the same profile.
     const { program, profile } = await running;
     spawn(program, [...rootArguments(), `--user-data-dir=${profile}`, ...ownArguments], {
@@ -195,7 +199,7 @@ function commonArguments(profile: string) {
     '--use-mock-keychain',
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',
-    ...(process.env.MORLAVEX_SANDBOX_HEADLESS === '1' ? ['--headless=new'] : []),
+    ...(isHeadless ? ['--headless=new'] : []),
     ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),

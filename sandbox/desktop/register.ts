@@ -1,4 +1,8 @@
-import { registerHooks } from 'node:module';
+import { enableCompileCache, registerHooks } from 'node:module';
+import { join } from 'node:path';
+
+// Half of the time until the first window goes into compiling the shell's modules.
+enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/desktop'));
 
 const standIn = new URL('./electron.ts', import.meta.url).href;
 

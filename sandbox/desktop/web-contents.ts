@@ -95,7 +95,7 @@ export class WebContents extends StrictEmitter {
 
   async executeJavaScript(code: string, userGesture = false) {
     const session = await this.attached.promise;
-    await this.loading.promise;
+    await this.loading.promise.catch(() => {});
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: code,
       awaitPromise: true,
@@ -127,7 +127,7 @@ export class WebContents extends StrictEmitter {
   /** Runs a function of page-script.js with plain JSON values. */
   async callInPage(run: (...args: never[]) => unknown, ...args: unknown[]) {
     const session = await this.attached.promise;
-    await this.loading.promise;
+    await this.loading.promise.catch(() => {});
     // The clipboard answers only a page that has the focus, the platform's own answers always.
     const focus = (enabled: boolean) =>
       session.send('Emulation.setFocusEmulationEnabled', { enabled });
