@@ -113,7 +113,9 @@ test('a callback that nobody asked for ends the sign-in, another address does no
   const status = async () => (await call('xai/oauth/status')).body;
   const { authUrl } = await startXaiOAuthLogin();
   const callback = new URL(authUrl).searchParams.get('redirect_uri')!;
-  expect((await fetch(new URL('/favicon.ico', callback))).status).toBe(404);
+  for (const path of ['favicon.ico', '/']) {
+    expect((await fetch(callback.replace('callback', path))).status).toBe(404);
+  }
   expect(await status()).toMatchObject({ loginStatus: 'pending' });
   const page = await fetch(`${callback}?state=guessed&code=stolen`);
   expect([page.status, await page.text()]).toEqual([400, expect.stringContaining('try again')]);

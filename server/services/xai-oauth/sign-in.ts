@@ -113,9 +113,9 @@ function answerCallback(
   let outcome: Promise<string | undefined> | undefined;
   return async (request, response) => {
     response.setHeader('Connection', 'close');
-    const url = new URL(request.url ?? '/', 'http://127.0.0.1');
-    if (url.pathname !== '/callback') return response.writeHead(404).end();
-    outcome ??= exchange(url.searchParams).then(() => undefined, messageOf);
+    const [path, query] = (request.url ?? '').split('?');
+    if (path !== '/callback') return response.writeHead(404).end();
+    outcome ??= exchange(new URLSearchParams(query)).then(() => undefined, messageOf);
     const failure = await outcome;
     response
       .writeHead(failure === undefined ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' })
