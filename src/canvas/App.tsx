@@ -4,7 +4,9 @@ import { project } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
 import styles from './App.module.css';
+import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
+import { AwayNotice } from './view/AwayNotice.tsx';
 
 /** The canvas and everything around it, for the account that is signed in. */
 export default function App({ session }: { session: DesktopAuth }) {
@@ -20,6 +22,8 @@ export default function App({ session }: { session: DesktopAuth }) {
       <CanvasSurface />
       <TopBar session={session} />
       <SaveTrouble />
+      <AwayNotice />
+      <CanvasContextMenu />
     </main>
   );
 }

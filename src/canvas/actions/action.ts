@@ -4,6 +4,8 @@ import type { ScreenPoint } from '../model/points.ts';
 export interface ActionContext {
   nodeIds: readonly string[];
   point?: ScreenPoint;
+  /** The side of the connector from which it was called. */
+  side?: 'left' | 'right';
 }
 
 /**
@@ -13,8 +15,11 @@ export interface ActionContext {
 export interface CanvasAction {
   id: string;
   label: string;
-  /** As `KeyboardEvent.key` with "Mod" for Command or Control, such as "Mod+Shift+Z". */
-  shortcut?: string;
+  /**
+   * As `KeyboardEvent.key` with "Mod" for Command or Control, such as "Mod+Shift+Z"; menus show the
+   * first. Without a modifier the key counts whatever else is held.
+   */
+  shortcuts?: readonly string[];
   isAvailable?(context: ActionContext): boolean;
   run(context: ActionContext): void;
 }

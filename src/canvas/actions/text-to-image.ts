@@ -2,6 +2,9 @@ import { createConnectedNode } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
+const DISTANCE = 440;
+
+/** The text stays selected: it is what one goes on with. */
 export const textToImage: CanvasAction = {
   id: 'text-to-image',
   label: 'Text to Image',
@@ -10,10 +13,11 @@ export const textToImage: CanvasAction = {
     if (!source) return;
     const { viewport } = canvas.getState();
     const { node } = createConnectedNode('Image', source, { side: 'right' }, viewport);
+    const image = { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt };
     canvas.edit([
       { kind: 'patch', id: source.id, patch: { textMode: 'editing' } },
-      { kind: 'add', nodes: [node] },
+      { kind: 'add', nodes: [image] },
     ]);
-    canvas.select([node.id]);
+    canvas.select([source.id]);
   },
 };

@@ -27,14 +27,24 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
   const started = performance.now();
   const connection = { nodeId, side, memberIds: nodeIds, bounds };
   closeMenu();
-  useGestures.setState({ connection: { ...connection, end: screenPointOf(event) } });
+  let end = screenPointOf(event);
+  const show = () =>
+    useGestures.setState({
+      connection: { ...connection, end, hoveredNodeId: nodeUnder(end, nodeIds) },
+    });
+  // The view may move under a pointer that rests at an edge.
+  const unsubscribe = canvas.subscribe(({ viewport }, before) => {
+    if (viewport !== before.viewport) show();
+  });
+  show();
 
   followPointer(event, {
-    move: (end) =>
-      useGestures.setState({
-        connection: { ...connection, end, hoveredNodeId: nodeUnder(end, nodeIds) },
-      }),
+    move(point) {
+      end = point;
+      show();
+    },
     end(point, cancelled) {
+      unsubscribe();
       useGestures.setState({ connection: undefined });
       if (cancelled) return;
       const hovered = nodeUnder(point, nodeIds);
@@ -62,13 +72,13 @@ function connect(nodeIds: readonly string[], side: 'left' | 'right', hovered: st
 }
 
 function offerNewNode(nodeIds: readonly string[], side: 'left' | 'right', point?: ScreenPoint) {
-  if (nodeIds.length === 1) return openMenu({ kind: 'connector', nodeIds, side, point });
+  if (nodeIds.length === 1) return openMenu({ kind: 'node-connector', nodeIds, side, point });
   if (side === 'left' || !point) return;
   const index = indexNodes(canvas.getState().nodes);
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);
   openMenu({
-    kind: 'connector',
+    kind: 'node-connector',
     nodeIds: [first, ...nodeIds.filter((id) => id !== first)],
     side,
     point,

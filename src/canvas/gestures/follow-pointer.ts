@@ -14,6 +14,13 @@ interface PointerStart {
   clientY: number;
 }
 
+const followed = new Set<() => void>();
+
+/** Ends whatever pointers are doing, as if the system had taken them away. */
+export const cancelPointers = () => {
+  for (const cancel of [...followed]) cancel();
+};
+
 /** Follows a pressed pointer until it is released, also outside the window. */
 export function followPointer(start: PointerStart, follower: PointerFollower) {
   let point = screenPointOf(start);
@@ -31,19 +38,25 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
   };
   const onEnd = (event: PointerEvent) => {
     if (!isOurs(event)) return;
+    if (event.type === 'pointercancel') return cancel();
     stop();
     point = screenPointOf(event);
-    const cancelled = event.type === 'pointercancel';
-    if (!cancelled) follower.move?.(point);
-    follower.end?.(point, cancelled);
+    follower.move?.(point);
+    follower.end?.(point, false);
+  };
+  const cancel = () => {
+    stop();
+    follower.end?.(point, true);
   };
   const stop = () => {
+    followed.delete(cancel);
     cancelAnimationFrame(frame);
     window.removeEventListener('pointermove', onMove);
     window.removeEventListener('pointerup', onEnd);
     window.removeEventListener('pointercancel', onEnd);
   };
 
+  followed.add(cancel);
   window.addEventListener('pointermove', onMove);
   window.addEventListener('pointerup', onEnd);
   window.addEventListener('pointercancel', onEnd);

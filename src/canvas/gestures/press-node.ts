@@ -1,4 +1,5 @@
 import { canvas } from '../store.ts';
+import { isTouchSelecting } from '../touch-mode.ts';
 import { startMovingNodes } from './move-nodes.ts';
 
 /** A press on a card: with Shift or Meta it picks nodes one by one, else it selects and drags. */
@@ -7,7 +8,7 @@ export function pressNode(event: PointerEvent, id: string) {
   const { selectedNodeIds } = canvas.getState();
   const isSelected = selectedNodeIds.includes(id);
   event.stopPropagation();
-  if (event.shiftKey || event.metaKey) {
+  if (event.shiftKey || event.metaKey || isTouchSelecting()) {
     canvas.select(
       isSelected ? selectedNodeIds.filter((other) => other !== id) : [...selectedNodeIds, id],
       'individual',

@@ -3,16 +3,10 @@ import type { ScreenPoint } from '../model/points.ts';
 
 /** The menu that is open on the canvas, and what it was opened for. */
 export type CanvasMenu =
-  | { kind: 'canvas'; point: ScreenPoint }
-  | { kind: 'node'; nodeId: string; point: ScreenPoint }
+  | { kind: 'global' | 'add-nodes'; point: ScreenPoint }
+  | { kind: 'node-options' | 'selection-options'; nodeIds: readonly string[]; point: ScreenPoint }
   | {
-      kind: 'selection';
-      nodeIds: readonly string[];
-      scope: 'selection' | 'group';
-      point: ScreenPoint;
-    }
-  | {
-      kind: 'connector';
+      kind: 'node-connector';
       /** The node whose connector it is; with several, all of them feed what is created. */
       nodeIds: readonly string[];
       side: 'left' | 'right';
@@ -20,7 +14,17 @@ export type CanvasMenu =
       point?: ScreenPoint;
     };
 
-export const useOpenMenu = create<{ menu?: CanvasMenu }>(() => ({}));
+interface OpenMenu {
+  menu?: CanvasMenu;
+  /** Each menu that opens is one of its own, also when it takes another one's place. */
+  count: number;
+}
 
-export const openMenu = (menu: CanvasMenu) => useOpenMenu.setState({ menu });
-export const closeMenu = () => useOpenMenu.setState({ menu: undefined });
+export const useOpenMenu = create<OpenMenu>(() => ({ count: 0 }));
+
+export const openMenu = (menu: CanvasMenu) =>
+  useOpenMenu.setState(({ count }) => ({ menu, count: count + 1 }));
+
+export const closeMenu = () => {
+  if (useOpenMenu.getState().menu) useOpenMenu.setState({ menu: undefined });
+};

@@ -1,10 +1,16 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
+import { listenForShortcuts } from '../actions/shortcuts.ts';
+import { soundCanvas } from '../canvas-sounds.ts';
 import { ConnectionEdges } from '../edges/ConnectionEdges.tsx';
+import { followAtEdges } from '../gestures/edge-auto-pan.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { startPanning } from '../gestures/pan-canvas.ts';
+import { attachCanvasPinchZoom } from '../gestures/pinch.ts';
 import { startSelecting } from '../gestures/select-box.ts';
 import { handleWheel } from '../gestures/wheel.ts';
+import { handleContextMenu, handleDoubleClick, openCanvasMenu } from '../menus/open-menu.ts';
 import { canvas } from '../store.ts';
+import { isTouchPanning, useTouchMode } from '../touch-mode.ts';
 import { DotGrid } from './DotGrid.tsx';
 import { NodeLayer } from './NodeLayer.tsx';
 import { SelectionRectangle } from './SelectionRectangle.tsx';
@@ -18,28 +24,41 @@ export function CanvasSurface() {
   const isPanning = useGestures((gestures) => gestures.isPanning);
   const isMovingNodes = useGestures((gestures) => gestures.isMovingNodes);
   const isConnecting = useGestures((gestures) => gestures.connection !== undefined);
+  const isTouchMode = useTouchMode(({ isOn }) => isOn);
 
   useEffect(() => {
-    const element = surface.current;
+    const element = surface.current as HTMLElement;
     setSurfaceElement(element);
     // React's own wheel listener is passive: the page would zoom along with the canvas.
-    element?.addEventListener('wheel', handleWheel, { passive: false });
+    element.addEventListener('wheel', handleWheel, { passive: false });
+    const stops = [
+      attachCanvasPinchZoom(element),
+      followAtEdges(),
+      listenForShortcuts(),
+      soundCanvas(),
+    ];
     return () => {
       setSurfaceElement(null);
-      element?.removeEventListener('wheel', handleWheel);
+      element.removeEventListener('wheel', handleWheel);
+      for (const stop of stops) stop();
     };
   }, []);
 
   return (
     <div
       ref={surface}
+      role="application"
+      aria-label="Canvas"
       id="canvas-background"
       data-testid="canvas-background"
       className={styles.surface}
       data-canvas-panning={isPanning || undefined}
       data-canvas-node-dragging={isMovingNodes || undefined}
       data-canvas-connecting={isConnecting || undefined}
+      data-touch-mode={isTouchMode || undefined}
       onPointerDown={pressBackground}
+      onDoubleClick={handleDoubleClick}
+      onContextMenu={handleContextMenu}
     >
       <DotGrid />
       <div className={styles.sheen} />
@@ -52,9 +71,13 @@ export function CanvasSurface() {
   );
 }
 
-function pressBackground(event: PointerEvent) {
-  if (event.target !== event.currentTarget) return;
+function pressBackground({ target, currentTarget, nativeEvent }: PointerEvent) {
+  if (target !== currentTarget) return;
   canvas.selectConnection(undefined);
-  if (event.button === 0) startSelecting(event.nativeEvent);
-  else startPanning(event.nativeEvent);
+  if (nativeEvent.button !== 0) {
+    startPanning(nativeEvent, nativeEvent.button === 2 ? openCanvasMenu : undefined);
+  } else if (isTouchPanning()) {
+    canvas.select([]);
+    startPanning(nativeEvent);
+  } else startSelecting(nativeEvent);
 }

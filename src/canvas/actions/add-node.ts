@@ -1,0 +1,41 @@
+import type { NodeType } from '../../../shared/workflow-node.ts';
+import { connectNodes } from '../model/connecting.ts';
+import type { CanvasChange } from '../model/document.ts';
+import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
+import { canvas } from '../store.ts';
+import type { ActionContext, CanvasAction } from './action.ts';
+
+/** Adds a node where the pointer is; called from a connector it is connected at once. */
+export const addNode = (type: NodeType): CanvasAction => ({
+  id: `add-${type.toLowerCase().replace(' ', '-')}`,
+  label: type,
+  isAvailable: (context) => planNode(type, context) !== undefined,
+  run(context) {
+    const plan = planNode(type, context);
+    if (!plan) return;
+    canvas.edit(plan.changes);
+    canvas.select([plan.id]);
+  },
+});
+
+/** Nothing when the rules forbid the connection that was asked for. */
+function planNode(
+  type: NodeType,
+  { nodeIds, side, point }: ActionContext,
+): { id: string; changes: CanvasChange[] } | undefined {
+  const { nodes, viewport } = canvas.getState();
+  if (!side) {
+    const node = createNodeAt(type, point ?? { x: 0, y: 0 }, viewport);
+    return { id: node.id, changes: [{ kind: 'add', nodes: [node] }] };
+  }
+  const source = canvas.getNode(nodeIds[0] ?? '');
+  if (!source) return undefined;
+  const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
+  const node = { ...created, parentIds: [] };
+  const connections =
+    side === 'right'
+      ? connectNodes(nodeIds, node.id, [...nodes, node])
+      : connectNodes([node.id], source.id, [...nodes, node]);
+  if (connections.length === 0) return undefined;
+  return { id: node.id, changes: [{ kind: 'add', nodes: [node] }, ...connections] };
+}

@@ -1,0 +1,16 @@
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+export const selectAll: CanvasAction = {
+  id: 'select-all',
+  label: 'Select All',
+  shortcuts: ['Mod+A'],
+  run: () => canvas.select(canvas.getState().nodes.map(({ id }) => id)),
+};
+
+export const clearSelection: CanvasAction = {
+  id: 'clear-selection',
+  label: 'Clear Selection',
+  shortcuts: ['Escape'],
+  run: () => canvas.select([]),
+};

@@ -1,0 +1,81 @@
+import { clamp } from '../model/clamp.ts';
+import type { Box, ScreenPoint } from '../model/points.ts';
+import { panViewport } from '../model/viewport.ts';
+import { pushViewport, screenPointOf, visibleArea } from '../surface/surface-element.ts';
+import { type Gestures, useGestures } from './gesture-store.ts';
+
+/** How far from an edge the view begins to follow, and how fast it moves at the edge, per frame. */
+const ZONE = 56;
+const TOP_SPEED = 18;
+const FRAME = 1000 / 60;
+
+/** Towards the edge that the pointer is near, faster the nearer it is. */
+export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
+  const pull = (position: number, start: number, end: number) => {
+    const zone = Math.min(ZONE, (end - start) / 4);
+    const before = clamp((start + zone - position) / zone, 0, 1);
+    const after = clamp((position - end + zone) / zone, 0, 1);
+    return TOP_SPEED * (before ** 2 - after ** 2);
+  };
+  return { x: pull(x, area.left, area.right), y: pull(y, area.top, area.bottom) };
+}
+
+/** Gains speed gently; a pause of the page counts as one short step. */
+export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: number): ScreenPoint {
+  const t = Math.min(1, elapsed / 60);
+  const share = t * t * (3 - 2 * t);
+  return {
+    x: current.x + (target.x - current.x) * share,
+    y: current.y + (target.y - current.y) * share,
+  };
+}
+
+const isDragging = ({ isMovingNodes, selectionBox, connection }: Gestures) =>
+  Boolean(isMovingNodes || selectionBox || connection);
+
+/** Whatever is dragged to an edge of the window takes the view along. */
+export function followAtEdges() {
+  let pointer: ScreenPoint | undefined;
+  let velocity: ScreenPoint = { x: 0, y: 0 };
+  let area: Box | undefined;
+  let last = 0;
+  let frame = 0;
+
+  const record = (event: PointerEvent) => {
+    pointer = screenPointOf(event);
+  };
+  const step = (now: number) => {
+    frame = requestAnimationFrame(step);
+    const elapsed = Math.min(32, now - last);
+    last = now;
+    if (!pointer || !area) return;
+    velocity = approach(velocity, edgeVelocity(pointer, area), elapsed);
+    const [dx, dy] = [(velocity.x * elapsed) / FRAME, (velocity.y * elapsed) / FRAME];
+    if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return;
+    pushViewport((viewport) => panViewport(viewport, dx, dy));
+  };
+  const start = () => {
+    velocity = { x: 0, y: 0 };
+    area = visibleArea();
+    last = performance.now();
+    frame = requestAnimationFrame(step);
+    document.documentElement.dataset.canvasInteraction = '';
+  };
+  const stop = () => {
+    cancelAnimationFrame(frame);
+    frame = 0;
+    delete document.documentElement.dataset.canvasInteraction;
+  };
+
+  window.addEventListener('pointermove', record, { passive: true });
+  const unsubscribe = useGestures.subscribe((gestures) => {
+    if (isDragging(gestures) === Boolean(frame)) return;
+    if (frame) stop();
+    else start();
+  });
+  return () => {
+    stop();
+    unsubscribe();
+    window.removeEventListener('pointermove', record);
+  };
+}

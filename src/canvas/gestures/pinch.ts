@@ -1,0 +1,59 @@
+import type { Viewport } from '../../../shared/workflow-node.ts';
+import { clamp } from '../model/clamp.ts';
+import type { ScreenPoint } from '../model/points.ts';
+import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../model/viewport.ts';
+import { pushViewport, screenPointOf, surfaceSize } from '../surface/surface-element.ts';
+import { useTouchMode } from '../touch-mode.ts';
+import { cancelPointers } from './follow-pointer.ts';
+
+export interface Pinch {
+  centre: ScreenPoint;
+  distance: number;
+}
+
+export const pinchOf = (a: ScreenPoint, b: ScreenPoint): Pinch => ({
+  centre: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 },
+  distance: Math.hypot(a.x - b.x, a.y - b.y),
+});
+
+/** The canvas goes where the fingers go, and grows about the middle of the window. */
+export function applyPinch(viewport: Viewport, before: Pinch, now: Pinch, anchor: ScreenPoint) {
+  if (!before.distance || !now.distance) return viewport;
+  const moved = panViewport(
+    viewport,
+    now.centre.x - before.centre.x,
+    now.centre.y - before.centre.y,
+  );
+  const zoom = clamp((viewport.zoom * now.distance) / before.distance, LEAST_ZOOM, MOST_ZOOM);
+  return zoomViewport(moved, zoom, anchor);
+}
+
+/** Two fingers move and zoom the canvas while touch mode is on. */
+export function attachCanvasPinchZoom(element: HTMLElement) {
+  const listening = new AbortController();
+  let last: Pinch | undefined;
+
+  const follow = (event: TouchEvent) => {
+    const [first, second] = event.touches;
+    if (!useTouchMode.getState().isOn || event.touches.length !== 2 || !first || !second) {
+      last = undefined;
+      return;
+    }
+    event.preventDefault();
+    const now = pinchOf(screenPointOf(first), screenPointOf(second));
+    // What the first finger began is not what was meant.
+    if (!last) cancelPointers();
+    else {
+      const before = last;
+      const { width, height } = surfaceSize();
+      pushViewport((viewport) =>
+        applyPinch(viewport, before, now, { x: width / 2, y: height / 2 }),
+      );
+    }
+    last = now;
+  };
+  for (const event of ['touchstart', 'touchmove', 'touchend', 'touchcancel'] as const) {
+    element.addEventListener(event, follow, { passive: false, signal: listening.signal });
+  }
+  return () => listening.abort();
+}

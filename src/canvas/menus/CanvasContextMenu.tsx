@@ -1,0 +1,205 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { playClickSound, stopHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { useLingering } from '../../ui/use-lingering.ts';
+import { shortcutText } from '../actions/shortcuts.ts';
+import { handleWheel } from '../gestures/wheel.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { getNodeBox } from '../model/node-size.ts';
+import { type ScreenPoint, toScreen } from '../model/points.ts';
+import type { Size } from '../model/viewport.ts';
+import { canvas } from '../store.ts';
+import { ContextMenuItem } from './ContextMenuItem.tsx';
+import { MenuPanel } from './MenuPanel.tsx';
+import styles from './menu.module.css';
+import { type ActionEntry, contentOf, contextOf, type Submenu } from './menu-entries.ts';
+import { type CanvasMenu, closeMenu, useOpenMenu } from './menu-store.ts';
+import { placeContextMenu, placeFlyout } from './place-menu.ts';
+import { useMenuKeys } from './use-menu-keys.ts';
+
+/** The one menu of the canvas, for whatever was clicked. */
+export function CanvasContextMenu() {
+  const { menu, count } = useOpenMenu();
+  const { shown, isLeaving } = useLingering(menu);
+  if (!shown) return null;
+  return (
+    <div className={styles.menus} data-leaving={isLeaving || undefined} inert={isLeaving}>
+      <Menu key={count} menu={shown} />
+    </div>
+  );
+}
+
+/** Time to reach a flyout once the pointer has left its entry. */
+const FLYOUT_HIDE_MS = 200;
+const FLYOUT_FOCUS_MS = 50;
+
+interface OpenSubmenu {
+  opener: HTMLElement;
+  submenu: Submenu;
+}
+
+function Menu({ menu }: { menu: CanvasMenu }) {
+  const [{ title, width, entries }] = useState(() => contentOf(menu));
+  const [open, setOpen] = useState<OpenSubmenu>();
+  const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const place = useCallback(
+    (size: Size, window: Size) => placeContextMenu(pointOf(menu), size, window),
+    [menu],
+  );
+
+  const keepFlyout = () => clearTimeout(hide.current);
+  const leaveFlyout = () => {
+    clearTimeout(hide.current);
+    hide.current = setTimeout(() => setOpen(undefined), FLYOUT_HIDE_MS);
+  };
+  const openFlyout = (submenu: Submenu, opener: HTMLElement) => {
+    keepFlyout();
+    setOpen({ submenu, opener });
+  };
+
+  useMenuKeys(
+    useCallback(
+      (opener) => {
+        const submenu = entries.find(
+          (entry) => entry !== 'separator' && 'entries' in entry && entry.id === opener.id,
+        ) as Submenu | undefined;
+        if (!submenu) return;
+        setOpen({ submenu, opener });
+        const focusFirst = () =>
+          document.querySelector<HTMLElement>(`#${submenu.id}-menu [role="menuitem"]`)?.focus();
+        setTimeout(focusFirst, FLYOUT_FOCUS_MS);
+      },
+      [entries],
+    ),
+    useCallback(() => {
+      setOpen(undefined);
+      return open?.opener;
+    }, [open]),
+  );
+
+  useEffect(() => {
+    if (menu.kind === 'global') playClickSound();
+    return () => {
+      clearTimeout(hide.current);
+      stopHoverSound();
+    };
+  }, [menu]);
+  useEffect(closeFromOutside, []);
+
+  const drawAction = (entry: ActionEntry, isInFlyout = false) => {
+    const context = contextOf(menu);
+    const { action, label = action.label, icon, isDangerous } = entry;
+    return (
+      <ContextMenuItem
+        key={action.id}
+        label={label}
+        icon={icon}
+        shortcut={shortcutText(action)}
+        isDangerous={isDangerous}
+        isDisabled={action.isAvailable?.(context) === false}
+        speed={isInFlyout ? 'fast' : 'slow'}
+        onClick={() => {
+          closeMenu();
+          action.run(context);
+        }}
+      />
+    );
+  };
+
+  return (
+    <>
+      <MenuPanel
+        label={title ?? 'Canvas menu'}
+        width={width}
+        testId={`context-menu-${menu.kind}`}
+        place={place}
+        takesFocus
+      >
+        {title && <p className={styles.title}>{title}</p>}
+        {entries.map((entry, index) => {
+          if (entry === 'separator') {
+            // biome-ignore lint/suspicious/noArrayIndexKey: the entries of an open menu stay as they are
+            return <hr key={index} className={styles.separator} aria-hidden />;
+          }
+          if ('action' in entry) return drawAction(entry);
+          return (
+            <ContextMenuItem
+              key={entry.id}
+              label={entry.label}
+              icon={entry.icon}
+              submenu={{ id: entry.id, isOpen: open?.submenu === entry }}
+              onEnter={(opener) => openFlyout(entry, opener)}
+              onLeave={leaveFlyout}
+            />
+          );
+        })}
+      </MenuPanel>
+      {open && (
+        <Flyout {...open} onPointerEnter={keepFlyout} onPointerLeave={leaveFlyout}>
+          {open.submenu.entries.map((entry) => drawAction(entry, true))}
+        </Flyout>
+      )}
+    </>
+  );
+}
+
+interface FlyoutProps extends OpenSubmenu {
+  onPointerEnter(): void;
+  onPointerLeave(): void;
+  children: React.ReactNode;
+}
+
+function Flyout({ opener, submenu, ...rest }: FlyoutProps) {
+  const place = useCallback(
+    (size: Size, window: Size) => {
+      const { top, height } = opener.getBoundingClientRect();
+      const menu = opener.closest('[role="menu"]')?.getBoundingClientRect();
+      return placeFlyout(menu ?? { left: 0, right: 0 }, top + height / 2, size, window);
+    },
+    [opener],
+  );
+  return (
+    <MenuPanel
+      id={`${submenu.id}-menu`}
+      label={submenu.label}
+      width={submenu.width}
+      place={place}
+      isFlyout
+      {...rest}
+    />
+  );
+}
+
+/** Right at the connector, beside its button, unless a connection was dropped somewhere. */
+const CONNECTOR_DISTANCE = 28;
+
+function pointOf(menu: CanvasMenu): ScreenPoint {
+  if (menu.kind !== 'node-connector' || menu.point) return menu.point as ScreenPoint;
+  const { nodes, viewport } = canvas.getState();
+  const node = canvas.getNode(menu.nodeIds[0] ?? '');
+  if (!node) return { x: 0, y: 0 };
+  const { left, right, top, bottom } = getNodeBox(node, indexNodes(nodes));
+  const x = menu.side === 'right' ? right + CONNECTOR_DISTANCE : left - CONNECTOR_DISTANCE;
+  return toScreen({ x, y: (top + bottom) / 2 }, viewport);
+}
+
+/** A press beside the menu closes it, and so does the wheel, which moves the canvas right away. */
+function closeFromOutside() {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const isInside = ({ target }: Event) =>
+    target instanceof Element && target.closest('[role="menu"]') !== null;
+  const onPress = (event: Event) => {
+    if (!isInside(event)) closeMenu();
+  };
+  const onWheel = (event: WheelEvent) => {
+    const menu = (event.target as Element).closest('[role="menu"]');
+    if (menu && menu.scrollHeight > menu.clientHeight && !event.ctrlKey && !event.metaKey) return;
+    closeMenu();
+    event.preventDefault();
+    event.stopPropagation();
+    handleWheel(event);
+  };
+  document.addEventListener('pointerdown', onPress, { capture: true, signal });
+  document.addEventListener('wheel', onWheel, { capture: true, passive: false, signal });
+  return () => listening.abort();
+}

@@ -1,0 +1,74 @@
+import { ChevronRight, type LucideIcon } from 'lucide-react';
+import { type MouseEvent, type PointerEvent, useState } from 'react';
+import type { ScrambleSpeed } from '../../ui/scramble.ts';
+import { ScrambleText } from '../../ui/scramble-text.tsx';
+import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import styles from './menu.module.css';
+
+interface ContextMenuItemProps {
+  label: string;
+  icon: LucideIcon;
+  shortcut?: string;
+  isDangerous?: boolean;
+  isDisabled?: boolean;
+  /** The submenu that it opens, and whether that is open. */
+  submenu?: { id: string; isOpen: boolean };
+  speed?: ScrambleSpeed;
+  onClick?(): void;
+  onEnter?(item: HTMLElement): void;
+  onLeave?(): void;
+}
+
+const slug = (label: string) =>
+  label
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+
+/** One entry. The pointer takes the focus along, so that mouse and keys light up the same one. */
+export function ContextMenuItem(props: ContextMenuItemProps) {
+  const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
+  const [isActive, setActive] = useState(false);
+  const { playHoverSound } = useSounds();
+
+  const enter = (event: PointerEvent<HTMLElement>) => {
+    if (isDisabled) return;
+    event.currentTarget.focus({ preventScroll: true });
+    // The entry under a menu that has just opened stays silent.
+    if (event.currentTarget.closest('[data-pointer-moved]')) playHoverSound();
+    props.onEnter?.(event.currentTarget);
+  };
+  const leave = (event: MouseEvent<HTMLElement>) => {
+    event.currentTarget.closest<HTMLElement>('[role="menu"]')?.focus({ preventScroll: true });
+    props.onLeave?.();
+  };
+
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      id={submenu?.id}
+      tabIndex={-1}
+      className={styles.item}
+      data-testid={`context-menu-item-${slug(label)}`}
+      data-danger={isDangerous || undefined}
+      aria-label={label}
+      aria-disabled={isDisabled || undefined}
+      aria-haspopup={submenu && 'menu'}
+      aria-expanded={submenu?.isOpen}
+      aria-controls={submenu?.isOpen ? `${submenu.id}-menu` : undefined}
+      onClick={isDisabled ? undefined : props.onClick}
+      onFocus={() => setActive(true)}
+      onBlur={() => setActive(false)}
+      onPointerEnter={enter}
+      onPointerLeave={isDisabled ? undefined : leave}
+    >
+      <Icon size={15} aria-hidden />
+      <span className={styles.label}>
+        <ScrambleText text={label} hovered={isActive} speed={props.speed} />
+      </span>
+      {shortcut && <kbd>{shortcut}</kbd>}
+      {submenu && <ChevronRight size={14} aria-hidden />}
+    </button>
+  );
+}

@@ -1,0 +1,63 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import type { Size } from '../model/viewport.ts';
+import styles from './menu.module.css';
+import type { Placement } from './place-menu.ts';
+
+interface MenuPanelProps {
+  id?: string;
+  label: string;
+  width: number;
+  testId?: string;
+  isFlyout?: boolean;
+  /** Takes the keys as soon as it is there. */
+  takesFocus?: boolean;
+  place(menu: Size, window: Size): Placement;
+  onPointerEnter?(): void;
+  onPointerLeave?(): void;
+  children: ReactNode;
+}
+
+/** A sheet of glass with entries on it, which stays inside the window. */
+export function MenuPanel(props: MenuPanelProps) {
+  const { id, label, width, testId, isFlyout, takesFocus, place, children } = props;
+  const panel = useRef<HTMLDivElement>(null);
+  const [placement, setPlacement] = useState<Placement>();
+
+  useLayoutEffect(() => {
+    const update = () => {
+      const { offsetWidth = 0, offsetHeight = 0, scrollHeight = 0 } = panel.current ?? {};
+      const size = { width: offsetWidth, height: Math.max(offsetHeight, scrollHeight) };
+      setPlacement(place(size, { width: innerWidth, height: innerHeight }));
+    };
+    update();
+    window.addEventListener('resize', update);
+    return () => window.removeEventListener('resize', update);
+  }, [place]);
+
+  const isPlaced = placement !== undefined;
+  useLayoutEffect(() => {
+    if (isPlaced && takesFocus) panel.current?.focus({ preventScroll: true });
+  }, [isPlaced, takesFocus]);
+
+  return (
+    <div
+      ref={panel}
+      id={id}
+      role="menu"
+      tabIndex={-1}
+      aria-label={label}
+      className={styles.panel}
+      style={{ width, left: placement?.left ?? 0, top: placement?.top ?? 0 }}
+      data-testid={testId}
+      data-origin={placement?.origin}
+      data-context-menu-flyout={isFlyout || undefined}
+      onPointerMove={({ currentTarget, movementX, movementY }) => {
+        if (movementX || movementY) currentTarget.dataset.pointerMoved = '';
+      }}
+      onPointerEnter={props.onPointerEnter}
+      onPointerLeave={props.onPointerLeave}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import type { MouseEvent } from 'react';
+import { isTextEntryTarget } from '../actions/shortcuts.ts';
+import type { ScreenPoint } from '../model/points.ts';
+import { canvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { openMenu } from './menu-store.ts';
+
+/** Which nodes a right click on one of them is for. */
+export function nodesMeantBy(id: string) {
+  const { nodes, selectedNodeIds } = canvas.getState();
+  const isSelected = selectedNodeIds.includes(id);
+  const groupId = canvas.getNode(id)?.groupId;
+  const members = groupId
+    ? nodes.filter((node) => node.groupId === groupId).map((node) => node.id)
+    : [];
+  if (members.length > 1 && !(isSelected && selectedNodeIds.length === 1)) return members;
+  return isSelected ? selectedNodeIds : [id];
+}
+
+export function openNodeMenu(id: string, point: ScreenPoint) {
+  const nodeIds = nodesMeantBy(id);
+  if (nodeIds !== canvas.getState().selectedNodeIds) canvas.select(nodeIds);
+  openMenu({ kind: nodeIds.length > 1 ? 'selection-options' : 'node-options', nodeIds, point });
+}
+
+export const openCanvasMenu = (point: ScreenPoint) => openMenu({ kind: 'global', point });
+
+/** The one menu that a right click anywhere on the canvas opens, and the menu key as well. */
+export function handleContextMenu(event: MouseEvent) {
+  const target = event.target as Element;
+  if (isTextEntryTarget(target)) return;
+  event.preventDefault();
+  const id = target.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
+  if (id) openNodeMenu(id, screenPointOf(event));
+  // The right button also pans: there the release decides.
+  else if (target === event.currentTarget && event.button !== 2) {
+    openCanvasMenu(screenPointOf(event));
+  }
+}
+
+export function handleDoubleClick(event: MouseEvent) {
+  if (event.target !== event.currentTarget) return;
+  openMenu({ kind: 'add-nodes', point: screenPointOf(event) });
+}

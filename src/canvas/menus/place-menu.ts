@@ -1,0 +1,47 @@
+import { clamp } from '../model/clamp.ts';
+import type { ScreenPoint } from '../model/points.ts';
+import type { Size } from '../model/viewport.ts';
+
+const MARGIN = 8;
+const GAP = 8;
+
+export interface Placement {
+  left: number;
+  top: number;
+  /** The corner from which the menu comes. */
+  origin: `${'top' | 'bottom'}-${'left' | 'right'}`;
+}
+
+const keepInside = (start: number, length: number, available: number) =>
+  clamp(start, MARGIN, Math.max(MARGIN, available - length - MARGIN));
+
+/** Where it was called, on the side of the pointer that has room. */
+export function placeContextMenu({ x, y }: ScreenPoint, menu: Size, window: Size): Placement {
+  const flipsLeft = x + menu.width + MARGIN > window.width;
+  const flipsUp = y + menu.height + MARGIN > window.height;
+  return {
+    left: keepInside(flipsLeft ? x - menu.width - GAP : x, menu.width, window.width),
+    top: keepInside(flipsUp ? y - menu.height - GAP : y, menu.height, window.height),
+    origin: `${flipsUp ? 'bottom' : 'top'}-${flipsLeft ? 'right' : 'left'}`,
+  };
+}
+
+/** Beside the menu it belongs to, its middle level with the entry that opened it. */
+export function placeFlyout(
+  parent: { left: number; right: number },
+  middle: number,
+  flyout: Size,
+  window: Size,
+): Placement {
+  const right = parent.right + GAP;
+  const flipsLeft = right + flyout.width + MARGIN > window.width;
+  return {
+    left: keepInside(
+      flipsLeft ? parent.left - flyout.width - GAP : right,
+      flyout.width,
+      window.width,
+    ),
+    top: keepInside(middle - flyout.height / 2, flyout.height, window.height),
+    origin: flipsLeft ? 'top-right' : 'top-left',
+  };
+}

@@ -1,0 +1,45 @@
+import { indexNodes } from '../model/node-index.ts';
+import { getNodesBounds } from '../model/node-size.ts';
+import { fitInView } from '../model/viewport.ts';
+import { type Connection, canvas } from '../store.ts';
+import { contentBounds, visibleArea } from '../surface/surface-element.ts';
+import { flyTo } from './fly-to.ts';
+
+const NODE_HIGHLIGHT_MS = 1800;
+const CONNECTION_HIGHLIGHT_MS = 2000;
+
+/** Brings everything on the canvas into the part of the window that no panel covers. */
+export function fitWorkflow() {
+  const bounds = contentBounds();
+  flyTo(bounds ? fitInView(bounds, visibleArea()) : { x: 0, y: 0, zoom: 1 });
+}
+
+function showNodes(ids: readonly string[]) {
+  const { nodes } = canvas.getState();
+  const shown = nodes.filter(({ id }) => ids.includes(id));
+  flyTo(fitInView(getNodesBounds(shown, indexNodes(nodes)), visibleArea()));
+}
+
+let highlight: ReturnType<typeof setTimeout> | undefined;
+
+/** Takes the view to a node, which lights up for a moment. */
+export function focusCanvasNode(id: string) {
+  if (!canvas.getNode(id)) return;
+  showNodes([id]);
+  canvas.selectConnection(undefined);
+  canvas.highlight(id);
+  clearTimeout(highlight);
+  highlight = setTimeout(() => canvas.highlight(undefined), NODE_HIGHLIGHT_MS);
+}
+
+/** Takes the view to a connection, or to the one end of it that is left. */
+export function focusCanvasConnection({ parentId, childId }: Connection) {
+  if (!canvas.getNode(parentId)) return focusCanvasNode(childId);
+  if (!canvas.getNode(childId)) return focusCanvasNode(parentId);
+  const connection = { parentId, childId };
+  showNodes([parentId, childId]);
+  canvas.selectConnection(connection);
+  setTimeout(() => {
+    if (canvas.getState().selectedConnection === connection) canvas.selectConnection(undefined);
+  }, CONNECTION_HIGHLIGHT_MS);
+}

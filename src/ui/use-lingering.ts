@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react';
+
+/** What is shown, and for a moment after it is gone what was: time to fade. */
+export function useLingering<Value>(value: Value | undefined, ms = 150) {
+  const [last, setLast] = useState(value);
+  if (value !== undefined && value !== last) setLast(value);
+  useEffect(() => {
+    if (value !== undefined) return;
+    const timer = setTimeout(() => setLast(undefined), ms);
+    return () => clearTimeout(timer);
+  }, [value, ms]);
+  return { shown: value ?? last, isLeaving: value === undefined };
+}
