@@ -42,6 +42,18 @@ test('undo takes back what the person did, never a result that arrived since', (
   expect(canvas.getNode('a')).toMatchObject({ prompt: 'a fox', resultUrl: '/fox.png' });
 });
 
+test('what is put right by itself is no change of the project and no step', () => {
+  const canvas = canvasWith(node('a', { resolution: '9K' }));
+  canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'a fox' } });
+  const { version } = canvas.getState();
+  canvas.saved({ workflowId: 'w', revision: 1, version });
+  canvas.mend({ kind: 'patch', id: 'a', patch: { resolution: '1K' } });
+  expect(canvas.getNode('a')?.resolution).toBe('1K');
+  expect(canvas.hasUnsavedChanges()).toBe(false);
+  canvas.undo();
+  expect(canvas.getNode('a')).toMatchObject({ prompt: '', resolution: '9K' });
+});
+
 test('edits with one mark are one step, and nothing is recorded when nothing changed', () => {
   const canvas = canvasWith(node('a'));
   for (const prompt of ['a', 'a f', 'a fox']) {

@@ -86,7 +86,12 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       projectFields.map((field) => [field, state[field]]),
     ) as never as CanvasDocument;
 
-  function commit(before: CanvasState, after: CanvasDocument, history: History) {
+  function commit(
+    before: CanvasState,
+    after: CanvasDocument,
+    history: History,
+    version = before.version + 1,
+  ) {
     const isSame = projectFields.every((field) => before[field] === after[field]);
     if (isSame) return;
     const index = indexNodes(after.nodes);
@@ -94,7 +99,7 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     setState({
       ...after,
       history,
-      version: before.version + 1,
+      version,
       ...(selected.length !== before.selectedNodeIds.length && { selectedNodeIds: selected }),
     });
   }
@@ -117,6 +122,16 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       const state = getState();
       const list = [changes].flat() as CanvasChange[];
       commit(state, applyChanges(documentOf(state), list), amendHistory(state.history, list));
+    },
+
+    /**
+     * Puts right what would be put right again at the next opening, such as a setting that its model
+     * no longer has. It is saved along with the next change, and is none by itself.
+     */
+    mend(changes: CanvasChange | readonly CanvasChange[]) {
+      const state = getState();
+      const after = applyChanges(documentOf(state), [changes].flat() as CanvasChange[]);
+      commit(state, after, state.history, state.version);
     },
 
     /** Ends a step: the next edit is one of its own, whatever its mark. */

@@ -117,7 +117,7 @@ export function presentGenerationError({
   return {
     message,
     badge: summarizeGenerationError(message, providerId),
-    detail: detailLine({ providerId, modelName, statusCode, code }),
+    detail: formatGenerationErrorContext({ providerId, modelName, statusCode, code }),
     action: tellsWhatToDo.test(message) ? undefined : action,
     providerLabel: label,
     providerMessage:
@@ -147,7 +147,8 @@ function refusedImageSentence(modelId: string) {
   return model && `${model} Try Auto, or retry with a simpler JPEG/PNG.`;
 }
 
-const detailLine = ({
+/** Who failed, with what, in one line. */
+export const formatGenerationErrorContext = ({
   providerId,
   modelName,
   statusCode,
