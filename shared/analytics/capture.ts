@@ -1,0 +1,112 @@
+import { distinctIdOf, uuidv7 } from './identity.ts';
+import { toText } from './redact.ts';
+import { sanitizeProperties } from './sanitize.ts';
+import { posthogHost, posthogKey } from './settings.ts';
+
+/** Who and what an event is about. Every field also travels as a property, if it may. */
+export interface EventContext {
+  surface?: string;
+  userId?: string;
+  distinctId?: string;
+  [field: string]: unknown;
+}
+
+export type SendResult =
+  { skipped: true } | { ok: true; sdk: true } | { ok: boolean; status?: number };
+
+/** The analytics service's browser SDK, once a page has loaded it. */
+export interface BrowserSdk {
+  capture(event: string, properties: object): unknown;
+  identify(userId: string, person: object): unknown;
+}
+
+const LIBRARY = { $lib: 'morlavex', $lib_version: '2.0.0' };
+const LONGEST_NAME = 64;
+const EVENT_NAME = /^[a-z\d][\w.:$-]*$/i;
+
+/** The time as events carry it: UTC, in whole seconds. */
+export const utcNow = (date = new Date()) => `${date.toISOString().slice(0, 19)}Z`;
+
+export function findBrowserSdk() {
+  const { posthog } = globalThis as { posthog?: Partial<BrowserSdk> };
+  return typeof posthog?.capture === 'function' ? (posthog as BrowserSdk) : undefined;
+}
+
+/** Sends one product event. Like every function here it never fails, and nobody waits for it. */
+export async function capturePosthogEvent(
+  event: string,
+  properties: Record<string, unknown> = {},
+  extra: EventContext = {},
+): Promise<SendResult> {
+  const name = toText(event).slice(0, LONGEST_NAME);
+  const isIdentify = name === '$identify';
+  if (!posthogKey() || !(isIdentify || EVENT_NAME.test(name))) return { skipped: true };
+
+  const surface = toText(extra.surface || properties.surface || 'desktop');
+  const distinctId = distinctIdOf(extra.userId || extra.distinctId, surface);
+  const described = {
+    ...contextOf(surface, extra),
+    ...sanitizeProperties(properties),
+    distinct_id: distinctId,
+    ...(isIdentify && properties.$set !== undefined && { $set: properties.$set }),
+  };
+  try {
+    const sdk = findBrowserSdk();
+    if (sdk) {
+      sdk.capture(name, described);
+      return { ok: true, sdk: true };
+    }
+  } catch {
+    // It goes over HTTP instead.
+  }
+  return post('/batch/', name, distinctId, described);
+}
+
+/** Sends one event about the work of a language model. */
+export async function captureAiEvent(
+  event: string,
+  properties: Record<string, unknown> = {},
+  extra: EventContext = {},
+): Promise<SendResult> {
+  const name = toText(event).slice(0, LONGEST_NAME);
+  if (!posthogKey() || !name.startsWith('$ai_')) return { skipped: true };
+
+  const surface = toText(extra.surface || 'agent');
+  const { feature, model, provider } = extra;
+  return post('/i/v0/ai/batch/', name, distinctIdOf(extra.userId || extra.distinctId, surface), {
+    ...contextOf(surface, extra),
+    ...sanitizeProperties({ feature, model, provider }),
+    ...properties,
+    $ai_span_id: properties.$ai_span_id || uuidv7(),
+  });
+}
+
+const contextOf = (surface: string, extra: EventContext) => ({
+  app: 'morlavex',
+  surface,
+  ...LIBRARY,
+  ...sanitizeProperties(extra),
+});
+
+async function post(
+  path: string,
+  event: string,
+  distinct_id: string,
+  properties: object,
+): Promise<SendResult> {
+  try {
+    const response = await fetch(`${posthogHost()}${path}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({
+        api_key: posthogKey(),
+        batch: [{ event, distinct_id, timestamp: utcNow(), properties }],
+      }),
+    });
+    // An answer that nobody reads would hold its connection.
+    response.body?.cancel().catch(() => {});
+    return { ok: response.ok, status: response.status };
+  } catch {
+    return { ok: false };
+  }
+}

@@ -1,0 +1,25 @@
+/**
+ * What the application tells the analytics service about its use. Nothing is sent without a token;
+ * nobody waits for a send, and none of them fails or logs.
+ */
+export {
+  observeAgentGeneration,
+  observeAgentSpan,
+  observeAgentTrace,
+  trackAgentFeedback,
+} from './analytics/agent-events.ts';
+export { captureAiEvent, capturePosthogEvent, utcNow } from './analytics/capture.ts';
+export { classifyGenerationError } from './analytics/classify-error.ts';
+export { uuidv7 } from './analytics/identity.ts';
+export {
+  identifyProductUser,
+  trackAgentRun,
+  trackGeneration,
+  trackNodeCreated,
+  trackOnboarding,
+  trackProductEvent,
+} from './analytics/product-events.ts';
+export { redactSensitiveText } from './analytics/redact.ts';
+export { sanitizeAiContent, sanitizeProperties } from './analytics/sanitize.ts';
+export { configureAnalytics, posthogHost, posthogKey } from './analytics/settings.ts';
+export { allowlistedGatewayMetadata } from './gateway-metadata.ts';
