@@ -1,4 +1,11 @@
-import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import styles from './menu-button.module.css';
 
 interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'content'> {
@@ -7,6 +14,7 @@ interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'c
   face: ReactNode;
   align?: 'left' | 'right';
   width: number;
+  popup?: 'menu' | 'listbox' | 'dialog';
   /** Rendered while the menu is open; `close` puts it away. */
   children: (close: () => void) => ReactNode;
 }
@@ -18,6 +26,7 @@ export function MenuButton({
   face,
   align = 'left',
   width,
+  popup = 'dialog',
   className = '',
   children,
   ...rest
@@ -35,12 +44,14 @@ export function MenuButton({
         style={{ anchorName: anchor }}
         aria-label={label}
         aria-expanded={isOpen}
+        aria-haspopup={popup}
         title={label}
         data-testid={testId}
         popoverTarget={id}
       >
         {face}
       </button>
+      {/* biome-ignore lint/a11y: each of its roles may be named and take keys. */}
       <div
         ref={menu}
         id={id}
@@ -49,12 +60,29 @@ export function MenuButton({
         style={{ positionAnchor: anchor, width }}
         data-align={align}
         data-testid={`${testId}-menu`}
+        role={popup}
+        aria-label={label}
         onToggle={(event) => setOpen(event.newState === 'open')}
+        onKeyDown={moveFocus}
       >
         {isOpen && children(() => menu.current?.hidePopover())}
       </div>
     </>
   );
+}
+
+/** Keys inside a menu belong to it. Switches beside an entry are reached by Tab. */
+function moveFocus(event: KeyboardEvent<HTMLElement>) {
+  event.stopPropagation();
+  const isDown = event.key === 'ArrowDown';
+  if ((!isDown && event.key !== 'ArrowUp') || event.target instanceof HTMLInputElement) return;
+  event.preventDefault();
+  const entries = [
+    ...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled:not([aria-pressed])'),
+  ];
+  const now = entries.indexOf(document.activeElement as HTMLElement);
+  const next = isDown ? now + 1 : Math.max(now, 0) - 1;
+  entries.at(next % entries.length)?.focus();
 }
 
 interface MenuItemProps extends ComponentProps<'button'> {

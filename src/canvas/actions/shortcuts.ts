@@ -31,7 +31,9 @@ export const shortcutText = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
     .replace('Shift+', '⇧')
     .replace(/^Delete$/, 'Del');
 
-const isModalOpen = () => document.querySelector('[aria-modal="true"], dialog:modal') !== null;
+/** What lies over the canvas takes the keys, Escape above all. */
+const isModalOpen = () =>
+  document.querySelector('[aria-modal="true"], dialog:modal, :popover-open') !== null;
 
 /** Wherever somebody writes, the keys belong to the text. */
 export const isTextEntryTarget = (target: EventTarget | null) =>
