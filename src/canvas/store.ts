@@ -93,7 +93,11 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     version = before.version + 1,
   ) {
     const isSame = projectFields.every((field) => before[field] === after[field]);
-    if (isSame) return;
+    if (isSame) {
+      // The picture of a node that was deleted meanwhile: undo brings it back with the node.
+      if (history !== before.history) setState({ history });
+      return;
+    }
     const index = indexNodes(after.nodes);
     const selected = before.selectedNodeIds.filter((id) => index.has(id));
     setState({

@@ -1,0 +1,73 @@
+import { findImageModel } from '../../shared/providers.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { parentsOf } from '../canvas/model/connections.ts';
+import type { NodeIndex } from '../canvas/model/node-index.ts';
+import { getModelExtraCapabilities } from './model-capabilities.ts';
+
+const OPENAI_SIZES: Record<string, Record<string, string>> = {
+  'gpt-image-2': {
+    '1:1': '1024x1024',
+    '3:2': '1536x1024',
+    '2:3': '1024x1536',
+    '16:9': '1536x864',
+    '9:16': '864x1536',
+  },
+  'gpt-image-1.5': { '1:1': '1024x1024', '3:2': '1536x1024', '2:3': '1024x1536' },
+};
+
+/** The shape as the model wants to be told: some know only a few sizes in points. */
+export function toImageSizeParameter(aspectRatio: string | undefined, modelId = '') {
+  if (!aspectRatio || aspectRatio === 'Auto') return 'auto';
+  const sizes = OPENAI_SIZES[modelId];
+  return sizes ? (sizes[aspectRatio] ?? 'auto') : aspectRatio;
+}
+
+/** How many pictures one press of Generate makes. */
+export function countVariations(node: WorkflowNode, inputCount: number) {
+  const editsOneAtATime = findImageModel(node.imageModel)?.id === 'grok-imagine-image-2.0';
+  if (editsOneAtATime && inputCount > 0) return 1;
+  return node.variationCount === 2 || node.variationCount === 4 ? node.variationCount : 1;
+}
+
+/** The part of the request that all variations share. */
+export function buildImageRequest(
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  { prompt, images }: { prompt: string; images: readonly string[] },
+) {
+  const imageModel = node.imageModel || node.model;
+  return {
+    nodeId: node.id,
+    prompt,
+    imageModel,
+    aspectRatio: toImageSizeParameter(node.aspectRatio, imageModel),
+    resolution: node.resolution,
+    imageQuality: node.imageQuality ?? findImageModel(imageModel)?.qualities?.[0],
+    transparentBackground: node.transparentBackground,
+    imageBase64: images.length > 0 ? images : undefined,
+    webSearch: node.webSearch,
+    thinkingLevel: node.thinkingLevel,
+    previousInteractionId: findPreviousInteraction(node, nodes),
+    klingReferenceMode: node.klingReferenceMode,
+    klingFaceIntensity: node.klingFaceIntensity,
+    klingSubjectIntensity: node.klingSubjectIntensity,
+  };
+}
+
+/** A model that remembers what it made goes on from the parent's picture. */
+function findPreviousInteraction(node: WorkflowNode, nodes: NodeIndex) {
+  const modelId = normalize(node.imageModel || node.model);
+  if (!getModelExtraCapabilities(modelId).statefulInteraction) return undefined;
+  return parentsOf(node, nodes)
+    .filter(({ type }) => type === 'Image')
+    .map(({ providerGeneration }) => providerGeneration)
+    .find(
+      (made) =>
+        made?.providerId === 'google' &&
+        normalize(made.modelId) === modelId &&
+        made.interactionId?.trim(),
+    )
+    ?.interactionId?.trim();
+}
+
+const normalize = (text: string) => text.trim().toLowerCase();

@@ -1,0 +1,16 @@
+import { create } from 'zustand';
+import type { GenerationStatus } from '../../shared/generation-answers.ts';
+
+/** What the backend last said about each generation that is under way. */
+const useStatuses = create<Record<string, GenerationStatus | undefined>>(() => ({}));
+
+export const useLiveStatus = (nodeId: string) => useStatuses((statuses) => statuses[nodeId]);
+
+export const setLiveStatus = (nodeId: string, status: GenerationStatus | undefined) =>
+  useStatuses.setState({ [nodeId]: status });
+
+/** Forgets the nodes that wait for nothing any more. */
+export function keepLiveStatuses(nodeIds: ReadonlySet<string>) {
+  const kept = Object.entries(useStatuses.getState()).filter(([id]) => nodeIds.has(id));
+  useStatuses.setState(Object.fromEntries(kept), true);
+}

@@ -1,0 +1,65 @@
+import type { Failure } from '../../shared/failure.ts';
+import { messageOf } from '../../shared/failure.ts';
+import { findImageModel, findVideoModel } from '../../shared/providers.ts';
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { presentGenerationError } from './generation-error.ts';
+
+interface FailedRun {
+  failedAt?: string;
+  instanceId: string;
+  workflowId?: string;
+  runId?: string;
+  jobId?: string;
+  /** As the backend names them, for a model that the catalog doesn't know. */
+  provider?: string;
+  model?: string;
+}
+
+/** How a node shows that its generation failed. */
+export function describeFailure(
+  node: WorkflowNode,
+  thrown: unknown,
+  { provider, model, failedAt, ...run }: FailedRun,
+): NodePatch {
+  const modelId =
+    (node.type === 'Video' ? node.videoModel : node.imageModel) || node.model || model;
+  const entry = node.type === 'Video' ? findVideoModel(modelId) : findImageModel(modelId);
+  const { statusCode, code, providerError, payload } = (thrown ?? {}) as Failure;
+  const providerId = entry?.provider ?? provider;
+  const presented = presentGenerationError({
+    message: innermostMessage(messageOf(thrown)) || 'Generation failed',
+    statusCode,
+    code,
+    providerId,
+    modelId,
+    modelName: entry?.name,
+    providerError: providerError ?? (payload as Failure | undefined)?.providerError,
+  });
+  const { message, action, providerMessage } = presented;
+  return {
+    status: 'error',
+    errorMessage: message,
+    generationErrorDetails: {
+      failedAt: failedAt ?? new Date().toISOString(),
+      ...run,
+      providerId,
+      modelId,
+      statusCode,
+      code: code ?? presented.code,
+      action,
+      providerMessage,
+    },
+  };
+}
+
+/** Some services answer a JSON text within a JSON text. */
+function innermostMessage(text: string): string {
+  if (!text.startsWith('{')) return text;
+  try {
+    const { error, message } = JSON.parse(text);
+    const inner = typeof error === 'string' ? error : (error?.message ?? message);
+    return typeof inner === 'string' ? innermostMessage(inner) : text;
+  } catch {
+    return text;
+  }
+}
