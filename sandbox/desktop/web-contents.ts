@@ -226,9 +226,17 @@ export class WebContents extends StrictEmitter {
     await Promise.all(ready);
     // The browser may have been faster than our script.
     const { frameTree } = await session.send('Page.getFrameTree');
-    const { url: shownUrl, unreachableUrl } = frameTree.frame;
-    const hasLoaded = !['', ':', 'about:blank'].includes(shownUrl) && !unreachableUrl;
+    this.noteDocument(frameTree.frame);
+    const hasLoaded = !['', ':', 'about:blank'].includes(frameTree.frame.url) && !this.showsError;
     if (hasLoaded && this.context === undefined) await this.navigate(url);
+  }
+
+  private noteDocument({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {
+    this.mainFrame.url = url + urlFragment;
+    this.showsError = unreachableUrl !== undefined;
+    if (unreachableUrl === this.wantedUrl) {
+      this.finishLoading(new Error(`ERR_FAILED (-2) loading '${unreachableUrl}'`));
+    }
   }
 
   private startLoading() {
@@ -281,12 +289,7 @@ export class WebContents extends StrictEmitter {
       if (frameId === this.targetId) this.requestedUrl = url;
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId) return;
-      this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
-      this.showsError = frame.unreachableUrl !== undefined;
-      if (frame.unreachableUrl === this.wantedUrl) {
-        this.finishLoading(new Error(`ERR_FAILED (-2) loading '${frame.unreachableUrl}'`));
-      }
+      if (!frame.parentId) this.noteDocument(frame);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.targetId) this.mainFrame.url = url;
