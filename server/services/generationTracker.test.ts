@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AppDatabase, openDatabase } from '../db/database.ts';
 import { createGenerationJobs, type GenerationJobs } from '../db/generation-jobs.ts';
+import { startLocalService } from '../testing/local-service.ts';
 import { createGenerationTracker, FINAL_STATUS_TTL_MS } from './generationTracker.ts';
 
 let library: string;
@@ -19,6 +20,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
   database.getDb().close();
   rmSync(library, { recursive: true });
 });
@@ -76,4 +78,32 @@ test('a generation goes on when its job cannot be written', () => {
   tracker.startGeneration('n', run('a'));
   expect(tracker.completeGeneration('n', run('a'))).toMatchObject({ status: 'success' });
   expect(complain).toHaveBeenCalled();
+});
+
+test('the analytics service hears of each run, but not of prompts and keys', async () => {
+  vi.useRealTimers();
+  await using analytics = await startLocalService(() => ({ body: '' }));
+  vi.stubEnv('POSTHOG_API_URL', analytics.url);
+  vi.stubEnv('POSTHOG_API_KEY', 'token');
+  const tracker = createGenerationTracker({ jobs });
+  const about = { type: 'video', model: 'm', providerId: 'fal', prompt: 'a fox' } as const;
+  tracker.startGeneration('n', { ...run('a'), ...about });
+  const entry = tracker.failGeneration('n', {
+    ...{ ...run('a'), errorMessage: 'No such key: sk-12345678', code: 'REFUSED', statusCode: 402 },
+  });
+  tracker.completeGeneration('n', run('a'));
+  await vi.waitFor(() => expect(analytics.requests).toHaveLength(3));
+
+  const sent = analytics.requests.map(({ body }) => JSON.parse(body).batch[0]);
+  const told = Object.fromEntries(sent.map(({ event, properties }) => [event, properties]));
+  const common = { kind: 'video', node_type: 'video', model: 'm', provider: 'fal', managed: false };
+  expect(told['product.generation_started']).toMatchObject(common);
+  expect(told['product.generation_started']).not.toHaveProperty('latency_ms');
+  expect(told['product.generation_succeeded'].latency_ms).toBeGreaterThanOrEqual(0);
+  expect(told['product.generation_failed']).toMatchObject({
+    ...{ ...common, error_class: 'user', error_code: 'REFUSED', http_status: 402 },
+    error_message: 'No such key: [redacted]',
+  });
+  expect(JSON.stringify(sent)).not.toMatch(/fox|12345678/);
+  expect(entry).not.toHaveProperty('statusCode');
 });

@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
+import { classifyGenerationError, trackGeneration } from '../../shared/product-analytics.ts';
 import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
 import type { GenerationPhase, ProviderGeneration } from './provider-adapter.ts';
 
@@ -32,6 +33,12 @@ export interface LiveGenerationEntry {
 }
 
 export type GenerationReport = Partial<Omit<LiveGenerationEntry, 'nodeId'>>;
+/** Code and status of a failure are told to the analytics service, and kept nowhere. */
+export interface FailureReport extends GenerationReport {
+  code?: string;
+  statusCode?: number;
+}
+
 export type GenerationTracker = ReturnType<typeof createGenerationTracker>;
 
 export const FINAL_STATUS_TTL_MS = 15 * 60 * 1000;
@@ -113,6 +120,7 @@ export function createGenerationTracker({
     persist(entry, 'create');
     generationStates.set(generationKey(nodeId, entry.workflowId), entry);
     scheduleCleanup(entry);
+    recordProductGeneration('started', entry);
     return entry;
   }
 
@@ -142,27 +150,61 @@ export function createGenerationTracker({
     startGeneration,
     updateGeneration,
 
-    completeGeneration: (nodeId: string, report: GenerationReport = {}) =>
-      endGeneration(nodeId, {
+    completeGeneration(nodeId: string, report: GenerationReport = {}) {
+      const entry = endGeneration(nodeId, {
         status: 'success',
         phase: 'complete',
         label: 'Generation complete',
         detail: 'Result saved',
         providerState: 'success',
         ...withoutGaps(report),
-      }),
+      });
+      if (entry) recordProductGeneration('succeeded', entry);
+      return entry;
+    },
 
-    failGeneration: (nodeId: string, report: GenerationReport = {}) =>
-      endGeneration(nodeId, {
+    failGeneration(nodeId: string, { code, statusCode, ...report }: FailureReport = {}) {
+      const entry = endGeneration(nodeId, {
         status: 'error',
         phase: 'failed',
         label: 'Task failed',
         detail: report.errorMessage || 'Generation failed',
         ...withoutGaps(report),
-      }),
+      });
+      if (!entry) return undefined;
+      const { errorMessage, detail } = entry;
+      recordProductGeneration(
+        'failed',
+        entry,
+        classifyGenerationError({ errorMessage, detail, code, statusCode }),
+      );
+      return entry;
+    },
 
     getGeneration: (nodeId: string, workflowId?: string) => findEntry(nodeId, workflowId).entry,
   };
+}
+
+/** Nobody waits for it. */
+function recordProductGeneration(
+  status: 'started' | 'succeeded' | 'failed',
+  { type, model = '', providerId, provider, startedAt }: LiveGenerationEntry,
+  failure: object = {},
+) {
+  const latency = Math.max(0, Date.now() - Date.parse(startedAt));
+  trackGeneration(
+    {
+      kind: type || 'generation',
+      status,
+      model,
+      provider: providerId || provider || '',
+      managed: false,
+      node_type: type ?? '',
+      ...(status !== 'started' && Number.isFinite(latency) && { latency_ms: latency }),
+      ...failure,
+    },
+    { surface: 'desktop' },
+  );
 }
 
 function attempt<Result>(complaint: string, work: () => Result) {

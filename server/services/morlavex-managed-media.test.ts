@@ -15,7 +15,10 @@ const IMAGE = { imageModel: 'morlavex-nano-banana-2', prompt: 'a cat' };
 const VEO = { videoModel: 'morlavex-veo-3.1-lite', prompt: 'a cat' };
 const OMNI = { videoModel: 'morlavex-gemini-omni', prompt: 'a cat' };
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+});
 
 /** A client whose gateway answers each route in turn, the last answer again and again. */
 async function setUp(
@@ -300,4 +303,28 @@ test.each([
   ['an id of another provider stays', ' task-1 ', 'eu', 'task-1'],
 ])('%s', (_name, id, deployment, pinned) => {
   expect(pinLiteLLMVideoTaskId(id, deployment)).toBe(pinned);
+});
+
+test('the analytics service hears how a generation went, and nothing of its content', async () => {
+  await using analytics = await startLocalService(() => ({ body: '' }));
+  vi.stubEnv('POSTHOG_API_URL', analytics.url);
+  vi.stubEnv('POSTHOG_API_KEY', 'token');
+  const answers = [{ body: { data: [{ b64_json: 'AA' }] } }, { status: 503, body: 'Busy' }];
+  await using gateway = await setUp({ 'POST /v1/images/generations': answers });
+  await gateway.client.generateImage(IMAGE);
+  await expect(gateway.client.generateImage(IMAGE)).rejects.toThrow();
+  await expect(gateway.client.generateImage({ imageModel: 'other' })).rejects.toThrow();
+  await vi.waitFor(() => expect(analytics.requests).toHaveLength(4));
+
+  const events = analytics.requests.map(({ body }) => JSON.parse(body).batch[0]);
+  const about = { kind: 'image', model: IMAGE.imageModel, provider: 'morlavex', managed: true };
+  for (const { distinct_id, properties } of events) {
+    expect([distinct_id, properties]).toMatchObject(['u', { ...about, surface: 'desktop' }]);
+  }
+  const find = (status: string) =>
+    events.filter(({ event }) => event === `product.generation_${status}`);
+  expect(find('started')).toHaveLength(2);
+  expect(find('succeeded')[0].properties.latency_ms).toBeGreaterThanOrEqual(0);
+  expect(find('failed')[0].properties).toMatchObject({ error_class: 'morlavex', http_status: 503 });
+  expect(JSON.stringify(events)).not.toMatch(/a cat|old|AA/);
 });

@@ -11,7 +11,8 @@ import { imageObjectToDataUrl, requestImages } from './managed-media/images.ts';
 import { createOmniTasks } from './managed-media/omni.ts';
 import type { ManagedMediaOptions } from './managed-media/options.ts';
 import { createPatience, pause } from './managed-media/polling.ts';
-import { readManagedMediaRequest } from './managed-media/request.ts';
+import { reported } from './managed-media/reported.ts';
+import { type ManagedMediaRequest, readManagedMediaRequest } from './managed-media/request.ts';
 import { createVeoTasks } from './managed-media/veo.ts';
 
 export type { ManagedMediaOptions } from './managed-media/options.ts';
@@ -38,6 +39,10 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   async function generateImage(payload: object) {
     const request = readManagedMediaRequest(payload);
     const model = requireModel('image', request.imageModel);
+    return reported({ kind: 'image', model: model.id }, options, () => makeImages(model, request));
+  }
+
+  async function makeImages(model: ManagedMediaModel, request: ManagedMediaRequest) {
     const inputs = await Promise.all(request.imageBase64.map(readInput));
     const items = await requestImages(gateway, model, request, inputs);
     const metadata = describe(model);
@@ -59,10 +64,13 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   async function generateVideo(payload: object, onTask?: (task: ManagedVideoTask) => void) {
     const request = readManagedMediaRequest(payload);
     const model = requireModel('video', request.videoModel);
-    const tasks = tasksOf(model);
-    const { taskId, state } = await tasks.create(model, request);
-    onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
-    return finishVideo(model, request.prompt, taskId, state);
+    const generation = { kind: 'video', model: model.id, mode: request.videoMode } as const;
+    return reported(generation, options, async () => {
+      const tasks = tasksOf(model);
+      const { taskId, state } = await tasks.create(model, request);
+      onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
+      return finishVideo(model, request.prompt, taskId, state);
+    });
   }
 
   /** Follows a task that an earlier run of the application has started. */

@@ -239,6 +239,7 @@ export function createGenerationHandler<Request extends BranchRequest>(
         label: 'Task failed',
         detail: message,
         errorMessage: message,
+        ...{ code: given.code, statusCode: given.statusCode },
       });
     }
     const status = given.statusCode;
