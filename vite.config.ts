@@ -7,6 +7,11 @@ export default defineConfig({
   base: './',
   publicDir: 'src/public',
   // Read only when there is no shell to ask: these values serve the page in a browser.
-  envPrefix: ['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL', 'APP_DEVELOPMENT_'],
+  envPrefix: [
+    ...['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL', 'APP_DEVELOPMENT_'],
+    // Named one by one: the service's secret keys begin with "POSTHOG_" too.
+    ...['POSTHOG_API_URL', 'POSTHOG_HOST', 'POSTHOG_UI_HOST'],
+    ...['POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN'],
+  ],
   build: { target: 'chrome136', assetsInlineLimit: 0 },
 });

@@ -1,3 +1,4 @@
+import type { AnalyticsSettings } from './analytics/settings.ts';
 import type { Answer, Payload, RequestName } from './ipc-contracts.ts';
 
 /**
@@ -45,6 +46,7 @@ export interface PageSettings {
   cloudBaseUrl: string;
   websiteBaseUrl: string;
   returnScheme: string;
+  analytics: AnalyticsSettings;
   /** Signs in by itself during development; never set in a packaged build. */
   developmentAccount?: { email: string; password: string };
 }

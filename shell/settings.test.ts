@@ -7,6 +7,9 @@ const environment = {
   APP_DESKTOP_DEEP_LINK_SCHEME: 'other',
   APP_BACKEND_BASE_URL: '',
   APP_CLOUD_BASE_URL: 'https://cloud.example/',
+  POSTHOG_API_URL: 'http://127.0.0.1:9/',
+  POSTHOG_PROJECT_TOKEN: 'token',
+  POSTHOG_UI_HOST: 'https://look.example',
   APP_DEVELOPMENT_EMAIL: 'dev@example.com',
   APP_DEVELOPMENT_PASSWORD: 'p"ä %',
 };
@@ -39,6 +42,7 @@ test('the page finds its settings among the arguments of its process', () => {
     cloudBaseUrl: 'https://cloud.example',
     websiteBaseUrl: '',
     returnScheme: 'morlavex-dev',
+    analytics: { token: 'token', apiUrl: 'http://127.0.0.1:9', uiHost: 'https://look.example' },
     developmentAccount: { email: 'dev@example.com', password: 'p"ä %' },
   });
 });

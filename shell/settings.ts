@@ -1,4 +1,5 @@
 import { cloudBaseUrl, withoutTrailingSlashes } from '../server/utils/cloud-base-url.ts';
+import { readAnalyticsSettings } from '../shared/analytics/settings.ts';
 import type { PageSettings } from '../shared/page-bridge.ts';
 
 /** What the environment tells the shell. */
@@ -52,6 +53,7 @@ function readPageSettings(
     cloudBaseUrl: cloudBaseUrl(),
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme,
+    analytics: readAnalyticsSettings(),
     developmentAccount: !isPackaged && email && password ? { email, password } : undefined,
   };
 }

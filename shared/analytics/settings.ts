@@ -1,5 +1,6 @@
-/** Where events go. Without a token nothing is sent or loaded. */
+/** Where events go. */
 export interface AnalyticsSettings {
+  /** Without one nothing is sent or loaded. */
   token: string;
   apiUrl: string;
   /** The service's web interface, which the recordings link to. */
@@ -10,30 +11,26 @@ export interface AnalyticsSettings {
 export const POSTHOG_HOST = 'https://us.i.posthog.com';
 export const POSTHOG_UI_HOST = 'https://us.posthog.com';
 
-let pageSettings: AnalyticsSettings | undefined;
+let ofThisPage: AnalyticsSettings | undefined;
 
 /** A page has no environment, so whoever loads this module there says where events go. */
-export function configureAnalytics(settings: AnalyticsSettings | undefined) {
-  pageSettings = settings;
+export function configureAnalytics(settings: AnalyticsSettings) {
+  ofThisPage = settings;
 }
 
-export const posthogHost = () =>
-  (fromEnvironment('POSTHOG_API_URL', 'POSTHOG_HOST') || pageSettings?.apiUrl || POSTHOG_HOST)
-    .trim()
-    .replace(/\/+$/, '');
+export const posthogHost = () => (ofThisPage ?? readAnalyticsSettings()).apiUrl;
+export const posthogKey = () => (ofThisPage ?? readAnalyticsSettings()).token;
 
-export const posthogKey = () =>
-  fromEnvironment('POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN') || pageSettings?.token.trim() || '';
+type Environment = Record<string, string | undefined>;
 
-/** What the shell hands to its page. */
-export function readAnalyticsSettings(): AnalyticsSettings | undefined {
-  const token = posthogKey();
-  if (!token) return undefined;
-  const uiHost = fromEnvironment('POSTHOG_UI_HOST') || POSTHOG_UI_HOST;
-  return { token, apiUrl: posthogHost(), uiHost };
+export function readAnalyticsSettings(env = environmentOfProcess()): AnalyticsSettings {
+  const first = (...names: string[]) => names.map((name) => env[name]?.trim()).find(Boolean);
+  return {
+    token: first('POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN') ?? '',
+    apiUrl: (first('POSTHOG_API_URL', 'POSTHOG_HOST') ?? POSTHOG_HOST).replace(/\/+$/, ''),
+    uiHost: first('POSTHOG_UI_HOST') ?? POSTHOG_UI_HOST,
+  };
 }
 
-function fromEnvironment(...names: string[]) {
-  const { process } = globalThis as { process?: { env?: Record<string, string | undefined> } };
-  return names.map((name) => process?.env?.[name]?.trim()).find(Boolean);
-}
+const environmentOfProcess = () =>
+  (globalThis as { process?: { env?: Environment } }).process?.env ?? {};

@@ -1,7 +1,10 @@
+import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
 import type { PageSettings } from '../../shared/page-bridge.ts';
 
 /** What the page has to know of its surroundings: from the shell, or built in for the browser. */
-export const pageSettings = readPageSettings(window.morlavex?.settings ?? settingsOfTheBuild());
+export const pageSettings = readPageSettings(
+  globalThis.window?.morlavex?.settings ?? settingsOfTheBuild(),
+);
 
 function readPageSettings(given: PageSettings): PageSettings {
   return {
@@ -31,6 +34,7 @@ function settingsOfTheBuild(): PageSettings {
     cloudBaseUrl: env.APP_BACKEND_BASE_URL ?? '',
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme: 'morlavex',
+    analytics: readAnalyticsSettings(env),
     // The test on DEV keeps the password out of every built page.
     developmentAccount:
       import.meta.env.DEV && env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD

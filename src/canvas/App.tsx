@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { AnalyticsBootstrap } from '../analytics/AnalyticsBootstrap.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
 import { project } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
@@ -19,6 +20,7 @@ export default function App({ session }: { session: DesktopAuth }) {
 
   return (
     <main className={styles.canvas} data-testid="canvas">
+      <AnalyticsBootstrap />
       <CanvasSurface />
       <TopBar session={session} />
       <SaveTrouble />

@@ -1,3 +1,4 @@
+import { report } from '../analytics/report.ts';
 import { pageSettings } from '../backend/page-settings.ts';
 import { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
@@ -27,6 +28,10 @@ export const session = createSession(
   {
     signIn,
     cloud: authBackendClient,
+    onAccount: (userId, email) =>
+      report(({ identifyProductUser }) =>
+        identifyProductUser(userId, { surface: 'desktop', userId, email }),
+      ),
     ...(window.morlavex && {
       restoreLocalAccount: (firebaseUid: string) =>
         callShell('restore-local-account', { firebaseUid }),

@@ -22,6 +22,8 @@ export interface SessionDependencies {
    * Absent in a browser, where the page's own memory is enough.
    */
   restoreLocalAccount?(firebaseUid: string): Promise<{ restored: boolean }>;
+  /** Hears of every account that the account service has confirmed. */
+  onAccount?(userId: string, email: string): void;
 }
 
 export type SessionCore = ReturnType<typeof createSessionCore>;
@@ -32,7 +34,12 @@ export type SessionCore = ReturnType<typeof createSessionCore>;
  * Steps overlap. Each takes a number when it starts and applies its result only while no newer step
  * has started.
  */
-export function createSessionCore({ signIn, cloud, restoreLocalAccount }: SessionDependencies) {
+export function createSessionCore({
+  signIn,
+  cloud,
+  restoreLocalAccount,
+  onAccount,
+}: SessionDependencies) {
   const store = createStore<SessionState>(() => ({
     ...initialState,
     firebaseUser: signIn.getCurrentSignInUser(),
@@ -120,6 +127,7 @@ export function createSessionCore({ signIn, cloud, restoreLocalAccount }: Sessio
     rememberVerifiedSession(userId, session.user);
     setState({ session, entitlement, phase: 'account_ready', error: null });
     if (Object.keys(entitlement.usage).length === 0) loadUsage(token, isLatest);
+    onAccount?.(userId, signIn.getCurrentSignInUser()?.email ?? '');
   }
 
   async function loadUsage(token: string, isLatest: () => boolean) {

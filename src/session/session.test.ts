@@ -38,12 +38,14 @@ async function openWindow({ signedIn, remembered, restored = true, cloud: cases 
   if (remembered) rememberVerifiedSession(remembered, { firebaseUid: remembered });
   const hosted = fakeHostedSignIn(signedIn);
   const cloud = { ...fakeCloud(), ...cases };
+  const onAccount = vi.fn();
   let openLink: (payload: BrowserAuthPayload) => void = () => {};
   const session = createSession(
     {
       signIn: createSignInClient(hosted, undefined),
       cloud,
       restoreLocalAccount: async () => ({ restored }),
+      onAccount,
     },
     { websiteBaseUrl: 'https://site.example', returnScheme: 'morlavex' },
     (listener) => {
@@ -53,7 +55,7 @@ async function openWindow({ signedIn, remembered, restored = true, cloud: cases 
   );
   endings.push(session.start());
   await settle();
-  return { hosted, cloud, openLink, ...session.actions, state: () => session.store.getState() };
+  return { hosted, cloud, onAccount, openLink, ...session.actions, state: () => session.store.getState() };
 }
 
 /** An answer that comes when the test says so. */
@@ -63,7 +65,8 @@ function later<Value>() {
 }
 
 test('a signed-in user gets the account, and is remembered for the next start', async () => {
-  const { state } = await openWindow({ signedIn: 'mira' });
+  const { state, onAccount } = await openWindow({ signedIn: 'mira' });
+  expect(onAccount.mock.calls).toEqual([['mira', 'mira@example.com']]);
   expect(state()).toMatchObject({
     phase: 'account_ready',
     isBusy: false,
@@ -107,10 +110,11 @@ test('a second user who signs in while the first still loads gets their own acco
 });
 
 test('an account of somebody else is refused', async () => {
-  const { state, cloud } = await openWindow({
+  const { state, cloud, onAccount } = await openWindow({
     signedIn: 'mira',
     cloud: { exchangeFirebaseToken: vi.fn(async () => accountOf('noor')) },
   });
+  expect(onAccount).not.toHaveBeenCalled();
   expect(state()).toMatchObject({
     phase: 'backend_error',
     session: null,

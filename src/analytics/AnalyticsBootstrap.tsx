@@ -1,0 +1,19 @@
+import { useEffect } from 'react';
+import { pageSettings } from '../backend/page-settings.ts';
+
+/** Starts the analytics service's browser SDK with the canvas, when there is a token for it. */
+export function AnalyticsBootstrap() {
+  useEffect(() => {
+    const { analytics } = pageSettings;
+    if (!analytics.token) return;
+    let isGone = false;
+    import('./browser-sdk.ts')
+      .then(({ startBrowserSdk }) => !isGone && startBrowserSdk(analytics))
+      // Events keep going without it.
+      .catch(() => {});
+    return () => {
+      isGone = true;
+    };
+  }, []);
+  return null;
+}

@@ -1,0 +1,35 @@
+// This build of the SDK brings its parts along and never loads further code from the network.
+import 'posthog-js/dist/exception-autocapture';
+import 'posthog-js/dist/posthog-recorder';
+import posthog, { type PostHogConfig } from 'posthog-js/dist/module.no-external';
+import { readIdentifiedUser } from '../../shared/analytics/identity.ts';
+import type { AnalyticsSettings } from '../../shared/analytics/settings.ts';
+
+const OPTIONS: Partial<PostHogConfig> = {
+  person_profiles: 'identified_only',
+  persistence: 'localStorage',
+  capture_pageview: false,
+  capture_pageleave: true,
+  capture_exceptions: true,
+  // Clicks would be sent with the words on what was clicked.
+  autocapture: false,
+  disable_session_recording: false,
+  enable_recording_console_log: false,
+  session_recording: {
+    maskAllInputs: true,
+    maskTextSelector: '[data-ph-mask], textarea, input, [contenteditable]',
+    blockSelector: '[data-ph-no-capture], video, canvas, img',
+    captureCanvas: { recordCanvas: false },
+    recordCrossOriginIframes: false,
+  },
+};
+
+/** Starts the SDK once in the life of the page. Product events find it there and go through it. */
+export function startBrowserSdk({ token, apiUrl, uiHost }: AnalyticsSettings) {
+  if (posthog.__loaded) return;
+  posthog.init(token, { ...OPTIONS, api_host: apiUrl, ui_host: uiHost });
+  // Whoever signed in before the canvas opened.
+  const user = readIdentifiedUser();
+  if (user) posthog.identify(user.id, user.person);
+  Object.assign(window, { posthog });
+}
