@@ -1,0 +1,152 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { serveCanvasPage } from './canvas-page.ts';
+
+let browser: Browser;
+let server: Awaited<ReturnType<typeof serveCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  server = await serveCanvasPage();
+  browser = await chromium.launch({
+    executablePath: '/usr/bin/chromium',
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+beforeEach(async () => {
+  await page?.close();
+  page = await browser.newPage({ viewport: { width: 1200, height: 800 }, reducedMotion: 'reduce' });
+  await page.goto(`${server.url}?canvas=empty&view=0,0,1`);
+  await page.getByTestId('canvas-background').waitFor();
+});
+
+const rightClick = (x: number, y: number) => page.mouse.click(x, y, { button: 'right' });
+const choose = (item: string) => page.getByTestId(`context-menu-item-${item}`).click();
+const menu = (kind: string) => page.getByTestId(`context-menu-${kind}`);
+const nodes = () =>
+  page.evaluate(() => {
+    const { canvas } = window as never as {
+      canvas: { getState(): { nodes: WorkflowNode[]; selectedNodeIds: string[] } };
+    };
+    const state = canvas.getState();
+    return state.nodes.map((node) => ({
+      ...node,
+      isSelected: state.selectedNodeIds.includes(node.id),
+    }));
+  });
+const codes = async () => (await nodes()).map(({ calloutCode }) => calloutCode);
+
+async function addText(x: number, y: number) {
+  await page.mouse.dblclick(x, y);
+  await choose('text');
+  await menu('add-nodes').waitFor({ state: 'detached' });
+}
+
+test('a node is added where the canvas was clicked, copied, deleted and brought back', async () => {
+  await rightClick(400, 300);
+  await choose('image-node');
+  const [image] = await nodes();
+  expect(image).toMatchObject({ type: 'Image', x: 230, y: 200, isSelected: true });
+
+  await page.keyboard.press('Control+d');
+  expect(await codes()).toEqual(['1', '1A']);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  expect(await codes()).toEqual([]);
+
+  await rightClick(900, 600);
+  await choose('undo');
+  expect(await codes()).toEqual(['1', '1A']);
+  await page.keyboard.press('Control+Shift+Z');
+  expect(await codes()).toEqual([]);
+});
+
+test('a right press that moves the canvas opens no menu', async () => {
+  await page.mouse.move(400, 300);
+  await page.mouse.down({ button: 'right' });
+  await page.mouse.move(460, 330, { steps: 4 });
+  await page.mouse.up({ button: 'right' });
+  await page.waitForTimeout(100);
+  expect(await page.getByRole('menu').count()).toBe(0);
+  await rightClick(400, 300);
+  await menu('global').waitFor();
+});
+
+test('the keys lead through a menu and its flyout, and back out again', async () => {
+  await rightClick(1190, 790);
+  await menu('global').waitFor();
+  expect(await menu('global').getAttribute('data-origin')).toBe('bottom-right');
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight']) await page.keyboard.press(key);
+  await expect.poll(() => focusedItem()).toBe('Text');
+  await page.keyboard.press('Escape');
+  expect(await focusedItem()).toBe('More Nodes');
+  await page.keyboard.press('ArrowRight');
+  await expect.poll(() => focusedItem()).toBe('Text');
+  await page.keyboard.press('Enter');
+  expect(await nodes()).toMatchObject([{ type: 'Text' }]);
+});
+const focusedItem = () => page.evaluate(() => document.activeElement?.ariaLabel);
+
+test('what one types stays in the field: no key of the canvas reaches it', async () => {
+  await addText(300, 300);
+  await page.getByTestId('text-node-write-content').click();
+  const field = page.getByTestId('text-node-input');
+  await field.fill('A fox');
+  await field.press('Backspace');
+  await field.press('Control+d');
+  await field.press('Control+z');
+  expect(await field.inputValue()).toBe('A fox');
+  expect(await codes()).toEqual(['1']);
+});
+
+test('a right click means one node, or all that are selected with it', async () => {
+  await addText(300, 200);
+  await addText(800, 200);
+  await rightClick(300, 250);
+  await menu('node-options').waitFor();
+  await page.keyboard.press('Escape');
+  expect((await nodes()).map(({ isSelected }) => isSelected)).toEqual([true, false]);
+
+  await page.keyboard.press('Control+a');
+  await rightClick(300, 250);
+  await menu('selection-options').waitFor();
+  await choose('delete');
+  expect(await nodes()).toEqual([]);
+});
+
+test('a connector offers what it can be connected to', async () => {
+  await addText(300, 300);
+  await page.getByTestId('node-connector-right').click();
+  await menu('node-connector').getByText('Output To').waitFor();
+  await choose('image-node');
+  const [text, image] = await nodes();
+  expect(image).toMatchObject({ type: 'Image', parentIds: [text?.id], isSelected: true });
+  expect(image?.x).toBeGreaterThan(text?.x ?? 0);
+});
+
+test('whoever gets lost is led back to their work', async () => {
+  await addText(300, 300);
+  await page.mouse.move(600, 400);
+  for (let i = 0; i < 40; i++) await page.mouse.wheel(0, 400);
+  await page.getByText('You’re away from your workflow').waitFor();
+  await page.getByRole('button', { name: 'Back to Workflow' }).click();
+  await page.getByTestId('away-notice').waitFor({ state: 'detached' });
+  expect(await page.getByTestId('canvas-node').isVisible()).toBe(true);
+});
+
+test('a node that is dragged to the edge takes the view along', async () => {
+  await addText(600, 400);
+  await page.mouse.move(600, 480);
+  await page.mouse.down();
+  await page.mouse.move(1195, 480, { steps: 5 });
+  await page.waitForTimeout(400);
+  await page.mouse.up();
+  const [node] = await nodes();
+  expect(node?.x).toBeGreaterThan(1195 - 600 + 430);
+});
