@@ -1,4 +1,5 @@
 import type { NodeType } from '../../../shared/workflow-node.ts';
+import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../model/connecting.ts';
 import type { CanvasChange } from '../model/document.ts';
 import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
@@ -15,6 +16,7 @@ export const addNode = (type: NodeType): CanvasAction => ({
     if (!plan) return;
     canvas.edit(plan.changes);
     canvas.select([plan.id]);
+    report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });
 
