@@ -1,21 +1,16 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
-import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
-import type { Envelope } from '../shared/page-bridge.ts';
+import { Shell } from './shell.ts';
 
 const CREATE = 'POST /managed/media/video/create';
 const STATUS = 'POST /managed/media/video/status';
 const CONTENT = 'POST /managed/media/video/content';
 const PATIENCE = { timeout: 15_000, interval: 100 };
-const program = fileURLToPath(new URL('./shell-process.ts', import.meta.url));
 
 let folder: string;
 let gateway: Awaited<ReturnType<typeof startGateway>>;
@@ -23,57 +18,26 @@ let cloud: Awaited<ReturnType<typeof startCloud>>;
 let idToken: string;
 let shell: Shell;
 
-/** The shell in a process of its own, which may be killed and started again. */
-class Shell {
-  readonly #process: ChildProcess;
-  readonly #answers = new Map<number, (envelope: Envelope<unknown>) => void>();
-  #asked = 0;
+async function signIn() {
+  shell = new Shell({
+    userDataFolder: folder,
+    environment: { ...process.env, APP_BACKEND_BASE_URL: cloud.url },
+    // There is no backend, so the address leads nowhere.
+    backendUrl: cloud.url,
+  });
+  expect(await shell.ask('sign-in-exchange', { idToken })).toMatchObject({ ok: true });
+}
 
-  constructor() {
-    this.#process = spawn(process.execPath, [program, libraryDir(), cloud.url], {
-      stdio: ['pipe', 'pipe', 'ignore'],
-      env: { ...process.env, APP_BACKEND_BASE_URL: cloud.url },
-    });
-    createInterface({ input: this.#process.stdout! }).on('line', (line) => {
-      const [id, envelope] = JSON.parse(line);
-      this.#answers.get(id)?.(envelope);
-    });
-  }
+const makeClip = (name: string, videoModel = 'morlavex-veo-3.1-lite') =>
+  shell.ask('video-generation', {
+    ...{ videoModel, prompt: name, duration: 1 },
+    ...{ jobId: `job ${name}`, nodeId: `node ${name}`, workflowId: 'workflow' },
+  });
 
-  static async signedIn() {
-    const started = new Shell();
-    expect(await started.ask('sign-in-exchange', { idToken })).toMatchObject({ ok: true });
-    return started;
-  }
-
-  ask(name: string, payload: object): Promise<Envelope<unknown>> {
-    const id = ++this.#asked;
-    this.#process.stdin!.write(`${JSON.stringify([id, name, payload])}\n`);
-    return new Promise((answer) => this.#answers.set(id, answer));
-  }
-
-  makeClip(name: string, videoModel = 'morlavex-veo-3.1-lite') {
-    return this.ask('video-generation', {
-      videoModel,
-      prompt: name,
-      duration: 1,
-      jobId: `job ${name}`,
-      nodeId: `node ${name}`,
-      workflowId: 'workflow',
-    });
-  }
-
-  async status(name: string) {
-    const node = { nodeId: `node ${name}`, workflowId: 'workflow' };
-    const envelope = await this.ask('generation-status', node);
-    return envelope.ok ? envelope.value : envelope;
-  }
-
-  async kill() {
-    const ended = once(this.#process, 'close');
-    this.#process.kill('SIGKILL');
-    await ended;
-  }
+async function statusOf(name: string) {
+  const node = { nodeId: `node ${name}`, workflowId: 'workflow' };
+  const envelope = await shell.ask('generation-status', node);
+  return envelope?.ok ? envelope.value : envelope;
 }
 
 const libraryDir = () => join(folder, 'library');
@@ -111,7 +75,7 @@ beforeAll(async () => {
   cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
   const signUp = `${cloud.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`;
   idToken = (await post(signUp, { email: 'ada@example.com', password: 'secret' })).idToken!;
-  shell = await Shell.signedIn();
+  await signIn();
 });
 afterEach(() => fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' }));
 afterAll(async () => {
@@ -133,9 +97,9 @@ test.each([
   const name = `survivor of ${videoModel}`;
   // Nobody hears of the finished clip before the kill.
   await misbehave(statusRoute, { status: 503, times: 1000 });
-  void shell.makeClip(name, videoModel);
+  void makeClip(name, videoModel);
   await vi.waitFor(async () => {
-    expect(await shell.status(name)).toMatchObject({
+    expect(await statusOf(name)).toMatchObject({
       status: 'pending',
       providerTaskKind,
     });
@@ -144,13 +108,13 @@ test.each([
   expect(clips(name)).toEqual([]);
   await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
 
-  shell = await Shell.signedIn();
+  await signIn();
   await vi.waitFor(
-    async () => expect(await shell.status(name)).toMatchObject({ status: 'success' }),
+    async () => expect(await statusOf(name)).toMatchObject({ status: 'success' }),
     PATIENCE,
   );
   expect(clips(name)).toEqual(['ftyp']);
-  expect(await shell.makeClip(name, videoModel)).toMatchObject({ value: { status: 'success' } });
+  expect(await makeClip(name, videoModel)).toMatchObject({ value: { status: 'success' } });
   expect(await submissions(name)).toBe(1);
 });
 
@@ -172,20 +136,20 @@ test('a picture of the library becomes part of the next one', async () => {
 
 test('a request whose answer the killed application never got is not sent again', async () => {
   await misbehave(CREATE, { stall: true });
-  void shell.makeClip('unknown');
+  void makeClip('unknown');
   await vi.waitFor(async () => expect(await submissions('unknown')).toBe(1), PATIENCE);
   await shell.kill();
 
-  shell = await Shell.signedIn();
+  await signIn();
   const errorMessage = expect.stringContaining('closed before the model service answered');
-  expect(await shell.status('unknown')).toMatchObject({ status: 'error', errorMessage });
-  expect(await shell.makeClip('unknown')).toMatchObject({ ok: false, message: errorMessage });
+  expect(await statusOf('unknown')).toMatchObject({ status: 'error', errorMessage });
+  expect(await makeClip('unknown')).toMatchObject({ ok: false, message: errorMessage });
   expect(await submissions('unknown')).toBe(1);
 });
 
 test('a clip that could not be found is looked for again at the next sign-in', async () => {
   await misbehave(STATUS, { status: 404 });
-  expect(await shell.makeClip('lost')).toMatchObject({ ok: false, statusCode: 404 });
+  expect(await makeClip('lost')).toMatchObject({ ok: false, statusCode: 404 });
   expect(clips('lost')).toEqual([]);
   await shell.ask('ensure-managed-provider', { idToken });
   await vi.waitFor(() => expect(clips('lost')).toEqual(['ftyp']), PATIENCE);
@@ -193,7 +157,7 @@ test('a clip that could not be found is looked for again at the next sign-in', a
 });
 
 test('the same job sent twice at once is submitted once', async () => {
-  const [first, second] = await Promise.all([shell.makeClip('twin'), shell.makeClip('twin')]);
+  const [first, second] = await Promise.all([makeClip('twin'), makeClip('twin')]);
   expect(first).toMatchObject({
     value: { resultUrl: expect.stringContaining('/library/videos/') },
   });
@@ -212,7 +176,7 @@ test.each([
   { name: 'refused key at the start', route: CREATE, fault: { status: 401 } },
 ])('$name: the clip arrives and is paid once', async ({ name, route, fault }) => {
   await misbehave(route, fault);
-  expect(await shell.makeClip(name)).toMatchObject({ ok: true });
+  expect(await makeClip(name)).toMatchObject({ ok: true });
   expect(await submissions(name)).toBe(1);
   expect(clips(name)).toEqual(['ftyp']);
 });
@@ -225,7 +189,7 @@ test.each([
   await misbehave(CREATE, fault);
   for (const _ of [1, 2]) {
     const answer = { ok: false, message: expect.stringMatching(message) };
-    expect(await shell.makeClip(name)).toMatchObject(answer);
+    expect(await makeClip(name)).toMatchObject(answer);
   }
   expect(await submissions(name)).toBe(paid);
 });
