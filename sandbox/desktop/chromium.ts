@@ -29,6 +29,7 @@ interface Watcher {
 
 const isHeadless = process.env.MORLAVEX_SANDBOX_HEADLESS === '1';
 const PROFILE_RELEASE_MS = 5000;
+const CLOSE_PATIENCE_MS = 10_000;
 
 /** Command-line switches that the application set before it was ready. */
 export const switches = new Map<string, string | undefined>();
@@ -83,8 +84,10 @@ export async function closeChromium() {
   const chromium = await running?.catch(() => undefined);
   if (!chromium) return;
   chromium.browser.send('Browser.close').catch(() => {});
-  const isClosed = await Promise.race([chromium.ended.then(() => true), wait(3000, false)]);
-  if (!isClosed) chromium.process.kill('SIGKILL');
+  // It writes what the pages stored; only then may the next start use the profile.
+  const impatience = setTimeout(() => chromium.process.kill('SIGKILL'), CLOSE_PATIENCE_MS);
+  await chromium.ended;
+  clearTimeout(impatience);
 }
 
 async function launch(userData: string, ownArguments: string[]): Promise<Chromium> {

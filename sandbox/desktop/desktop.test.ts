@@ -85,8 +85,13 @@ afterAll(async () => {
   await browser?.close();
   shell.child.kill('SIGKILL');
   website.close();
-  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), untilSoon);
+  // A browser that is still ending would write its profile anew.
+  await vi.waitFor(() => expect(browserPid).toThrow(), untilSoon);
+  rmSync(folder, { recursive: true });
 });
+
+/** Fails when no browser holds the profile. */
+const browserPid = () => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
 
 const inPage = (code: string) => page.evaluate(code);
 
@@ -212,7 +217,7 @@ test('tells when the process of the page is gone', async () => {
 });
 
 test('a killed shell takes its browser along, and the next one starts', async () => {
-  const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
+  const pid = browserPid();
   shell.child.kill('SIGKILL');
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), untilSoon);
 
