@@ -1,0 +1,151 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../canvas/testing.ts';
+import { getRunStatus, isLive } from './queue-job.ts';
+import { asSaved, openWindow } from './testing.ts';
+
+declare const process: { env: Record<string, string | undefined> };
+
+/** More of them, or others, when asked for. */
+const ROUNDS = Number(process.env.QUEUE_TEST_ROUNDS ?? 30);
+const FIRST_SEED = Number(process.env.QUEUE_TEST_SEED ?? 1);
+const STEPS = 40;
+
+beforeEach(() => {
+  vi.spyOn(console, 'debug').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+});
+
+/** The same numbers for the same seed, on every machine. */
+function createDice(seed: number) {
+  let state = seed * 0x9e3779b9;
+  const roll = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+  return {
+    chance: (share: number) => roll() < share,
+    pick: <Item>(items: readonly Item[]): Item | undefined =>
+      items[Math.floor(roll() * items.length)],
+    some: <Item>(items: readonly Item[], share: number) => items.filter(() => roll() < share),
+  };
+}
+
+type Dice = ReturnType<typeof createDice>;
+
+function buildNodes({ chance, pick, some }: Dice) {
+  const nodes: WorkflowNode[] = [];
+  for (let index = 0; index < 14; index += 1) {
+    const type = pick(['Image', 'Image', 'Video', 'Text'] as const)!;
+    const isMade = type !== 'Text' && chance(0.2);
+    nodes.push(
+      makeNode(`n${index}`, type, {
+        prompt: chance(0.8) ? `n${index}` : '',
+        parentIds: some(nodes, 0.15).map(({ id }) => id),
+        ...(isMade && { status: 'success', resultUrl: `/old-${index}.png` }),
+      }),
+    );
+  }
+  return nodes;
+}
+
+test(
+  'whatever happens on the way, every run ends, nothing is paid twice and nobody waits for ever',
+  async () => {
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + ROUNDS; seed += 1) {
+      await runOnce(createDice(seed)).catch((error) => {
+        throw new Error(`Seed ${seed}: ${error.message}`, { cause: error });
+      });
+    }
+  },
+  10_000 + ROUNDS * 500,
+);
+
+async function runOnce(dice: Dice) {
+  const { chance, pick, some } = dice;
+  let open = await openWindow(buildNodes(dice));
+  const { provider, storage } = open;
+  const accepted = new Set<string>();
+  const ids = () => open.canvas.getState().nodes.map(({ id }) => id);
+
+  const steps = {
+    queue() {
+      const { ok, runId, enqueuedNodeIds } = open.queue.triggerQueue({
+        targetNodeIds: some(ids(), 0.3),
+        mode: pick(['auto', 'dependency_graph'])!,
+        autoStart: chance(0.9),
+        failurePolicy: pick(['halt_dependents', 'halt_dependents', 'continue_independent']),
+      });
+      if (ok) for (const id of enqueuedNodeIds) accepted.add(`${runId}:${id}`);
+    },
+    async finish() {
+      const jobId = pick(provider.underWay());
+      const outcome = pick(['success', 'success', 'success', 'error', 'thrown'] as const);
+      if (jobId) await provider.finish(jobId, outcome);
+    },
+    remove: () => open.canvas.edit({ kind: 'remove', ids: some(ids(), 0.08) }),
+    undo: () => void open.canvas.undo(),
+    write() {
+      const id = pick(ids());
+      if (id) open.canvas.edit({ kind: 'patch', id, patch: { prompt: String(accepted.size) } });
+    },
+    cancelNode: () => open.queue.cancelQueueNode(pick(ids()) ?? ''),
+    cancelRun: () => open.queue.cancelQueueRun(pick(open.jobs())?.runId ?? ''),
+    async restart() {
+      const { nodes } = open.canvas.getState();
+      open.queue.close();
+      // Either the last save or the draft of what was on screen.
+      open = await openWindow(chance(0.5) ? asSaved(nodes) : nodes, { provider, storage });
+    },
+    async visitOther() {
+      const nodes = asSaved(open.canvas.getState().nodes);
+      await open.open([makeNode('elsewhere')], 'other');
+      await open.open(nodes, 'w');
+    },
+  };
+  const names = Object.keys(steps) as (keyof typeof steps)[];
+  const usual = ['queue', 'finish', 'finish', 'finish'] as const;
+
+  for (let step = 0; step < STEPS; step += 1) {
+    await steps[pick(chance(0.6) ? usual : names)!]();
+    check();
+  }
+  while (provider.underWay().length > 0) await steps.finish();
+  check();
+  for (const { runId, nodeId, held } of open.jobs().filter(isLive)) {
+    // Only who was told to wait does, or who needs a node that has nothing or did not get done.
+    const isMissing = (id: string) => {
+      const attempts = open.jobs().filter((job) => job.nodeId === id);
+      const planned = attempts.findIndex((job) => job.runId === runId);
+      return (
+        !open.node(id).resultUrl ||
+        attempts.some(isLive) ||
+        (planned >= 0 && attempts.slice(planned).every(({ status }) => status !== 'done'))
+      );
+    };
+    expect(held || open.node(nodeId).parentIds.some(isMissing), `${runId}:${nodeId}`).toBe(true);
+  }
+  open.queue.cancelQueue();
+  expect(open.jobs().filter(isLive)).toEqual([]);
+  expect(ids().filter((id) => ['queued', 'loading'].includes(open.node(id).status))).toEqual([]);
+
+  function check() {
+    const { jobs, runs } = open.queue.store.getState();
+    const running = jobs.filter(({ status }) => status === 'running');
+    const count = (type: string) =>
+      running.filter(({ nodeId }) => open.node(nodeId).type === type).length;
+    expect(count('Image')).toBeLessThanOrEqual(5);
+    expect(count('Video')).toBeLessThanOrEqual(3);
+    const live = jobs.filter(isLive).map(({ nodeId }) => nodeId);
+    expect(new Set(live).size).toBe(live.length);
+    const atWork = ids().filter((id) => ['queued', 'loading'].includes(open.node(id).status));
+    expect(atWork.sort()).toEqual(live.sort());
+    for (const run of runs) {
+      expect(run.status).toBe(getRunStatus(jobs.filter(({ runId }) => runId === run.runId)));
+    }
+    // The provider takes money once for a job id: whatever it got must be a job that was asked for.
+    expect([...provider.jobs.keys()].filter((jobId) => !accepted.has(jobId))).toEqual([]);
+  }
+}
