@@ -1,11 +1,13 @@
 import { useEffect } from 'react';
 import { AnalyticsBootstrap } from '../analytics/AnalyticsBootstrap.tsx';
+import { resumeGenerations } from '../generation/generate-node.ts';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
 import { project } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
 import styles from './App.module.css';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
+import { useCanvas } from './store.ts';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
 import { AwayNotice } from './view/AwayNotice.tsx';
 
@@ -17,6 +19,11 @@ export default function App({ session }: { session: DesktopAuth }) {
   useEffect(() => {
     project.switchAccount(accountId);
   }, [accountId]);
+  const opened = useCanvas(({ generation }) => generation);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each canvas that opens has its own.
+  useEffect(() => {
+    resumeGenerations();
+  }, [opened]);
 
   return (
     <main className={styles.canvas} data-testid="canvas">
