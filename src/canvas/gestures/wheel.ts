@@ -11,6 +11,7 @@ const apply = onFrame(() => {
 export function handleWheel(event: WheelEvent) {
   const zooms = event.ctrlKey || event.metaKey;
   if (zooms) event.preventDefault();
+  else if (scrollsByItself(event.target as Element)) return;
   const anchor = { x: window.innerWidth / 2, y: window.innerHeight / 2 };
   steps.push(
     zooms
@@ -18,4 +19,13 @@ export function handleWheel(event: WheelEvent) {
       : { kind: 'pan', dx: event.deltaX, dy: event.deltaY },
   );
   apply.ask();
+}
+
+/** An open menu, or a text that is longer than its field. */
+function scrollsByItself(target: Element) {
+  const field = target.closest('textarea');
+  return (
+    target.closest(':popover-open') !== null ||
+    (field !== null && field.scrollHeight > field.clientHeight)
+  );
 }
