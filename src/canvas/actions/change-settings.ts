@@ -1,0 +1,11 @@
+import { rememberModelSettings } from '../../generation/model-memory.ts';
+import { getNodeModelId, type ModelSettings } from '../../generation/model-settings.ts';
+import { canvas } from '../store.ts';
+
+/** Sets how a node generates; the next new node of its model starts the same way. */
+export function changeSettings(id: string, patch: ModelSettings) {
+  const node = canvas.getNode(id);
+  if (!node) return;
+  canvas.edit({ kind: 'patch', id, patch });
+  rememberModelSettings(getNodeModelId(node), patch);
+}

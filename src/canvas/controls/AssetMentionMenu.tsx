@@ -1,0 +1,82 @@
+import { useEffect, useRef } from 'react';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import type { MentionCandidate } from './mentions.ts';
+import styles from './prompt-editor.module.css';
+
+interface AssetMentionMenuProps {
+  id: string;
+  candidates: readonly MentionCandidate[];
+  highlighted: number;
+  onHighlight(index: number): void;
+  onChoose(candidate: MentionCandidate): void;
+  onClose(): void;
+}
+
+/** What the "/" in a prompt can stand for. The focus stays in the text. */
+export function AssetMentionMenu(props: AssetMentionMenuProps) {
+  const { id, candidates, highlighted, onHighlight, onChoose, onClose } = props;
+  const menu = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const leave = ({ target }: PointerEvent) => {
+      if (!menu.current?.contains(target as Node)) onClose();
+    };
+    window.addEventListener('pointerdown', leave, { capture: true });
+    return () => window.removeEventListener('pointerdown', leave, { capture: true });
+  }, [onClose]);
+
+  if (candidates.length === 0) return null;
+  const groups = [...Map.groupBy(candidates, ({ category }) => category)];
+  return (
+    <div
+      ref={menu}
+      id={id}
+      className={styles.mentions}
+      role="listbox"
+      aria-label="Mentions"
+      data-testid="asset-mention-menu"
+      onPointerDown={(event) => event.preventDefault()}
+    >
+      {groups.map(([category, members]) => (
+        <div key={category} role="presentation">
+          <div className={styles.category}>{category}</div>
+          {members.map((candidate) => {
+            const index = candidates.indexOf(candidate);
+            return (
+              <button
+                key={candidate.id}
+                id={`${id}-${index}`}
+                type="button"
+                role="option"
+                tabIndex={-1}
+                aria-selected={index === highlighted}
+                className={styles.candidate}
+                data-testid={`asset-mention-${candidate.id}`}
+                onPointerEnter={() => onHighlight(index)}
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={() => onChoose(candidate)}
+              >
+                <Thumbnail url={candidate.url} />
+                <span>{candidate.name}</span>
+                <small>{candidate.words}</small>
+              </button>
+            );
+          })}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** A grey circle stands for a picture that is missing. */
+export const Thumbnail = ({ url }: { url: string | undefined }) => (
+  <span className={styles.thumbnail}>
+    {url && (
+      <img
+        src={resolveMediaUrl(url)}
+        alt=""
+        draggable={false}
+        onError={({ currentTarget }) => currentTarget.remove()}
+      />
+    )}
+  </span>
+);

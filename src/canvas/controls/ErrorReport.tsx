@@ -1,0 +1,92 @@
+import { Check, Copy, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { formatGenerationErrorContext } from '../../generation/generation-error.ts';
+import { findCatalogModel, getNodeModelId } from '../../generation/model-settings.ts';
+import { copyText } from '../../ui/copy-text.ts';
+import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { canvas, useNodeField } from '../store.ts';
+import styles from './controls.module.css';
+import { describeError, writeErrorReport } from './error-report.ts';
+
+/** What went wrong the last time, to be copied or put away. */
+export function ErrorReport({ id }: { id: string }) {
+  const message = useNodeField(id, 'errorMessage');
+  const details = useNodeField(id, 'generationErrorDetails');
+  if (!message) return null;
+  const { providerId, modelId, statusCode, code, providerMessage, action } = details ?? {};
+  const node = canvas.getNode(id);
+  const context = formatGenerationErrorContext({
+    providerId,
+    modelName: findCatalogModel(String(modelId ?? (node && getNodeModelId(node))))?.name,
+    statusCode: Number(statusCode) || undefined,
+    code: code ? String(code) : undefined,
+  });
+  const explanations = [providerMessage && `Provider: ${providerMessage}`, action].filter(Boolean);
+  return (
+    <div className={styles.error} role="alert" data-testid="node-error-report">
+      <p>
+        <strong>{message}</strong>
+        {context && <span>{context}</span>}
+        {explanations.length > 0 && <small>{explanations.join(' ')}</small>}
+      </p>
+      <CopyError id={id} />
+      <button
+        type="button"
+        className={styles.toggle}
+        aria-label="Dismiss error"
+        title="Dismiss error"
+        data-testid="node-error-dismiss"
+        onClick={() =>
+          canvas.edit({
+            kind: 'patch',
+            id,
+            patch: { errorMessage: undefined, generationErrorDetails: undefined },
+          })
+        }
+      >
+        <X size={14} />
+      </button>
+    </div>
+  );
+}
+
+function CopyError({ id }: { id: string }) {
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), 1200);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  const copy = async () => {
+    const node = canvas.getNode(id);
+    if (!node) return;
+    const text = isDeveloperModeEnabled()
+      ? writeErrorReport(node, indexNodes(canvas.getState().nodes), {
+          runtime: window.morlavex ? 'desktop' : 'browser',
+          now: new Date(),
+        })
+      : describeError(node);
+    try {
+      await copyText(text);
+      setCopied(true);
+    } catch (error) {
+      console.error('Failed to copy generation error:', error);
+    }
+  };
+  const title = isDeveloperModeEnabled() ? 'Copy error report' : 'Copy error';
+  const Icon = isCopied ? Check : Copy;
+  return (
+    <button
+      type="button"
+      className={styles.toggle}
+      aria-label={isCopied ? 'Copied' : title}
+      title={isCopied ? 'Copied' : title}
+      data-testid="node-error-copy"
+      onClick={copy}
+    >
+      <Icon size={14} />
+    </button>
+  );
+}

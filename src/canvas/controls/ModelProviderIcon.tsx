@@ -1,0 +1,15 @@
+import { Clapperboard, Image } from 'lucide-react';
+import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
+import { Mark } from '../../ui/mark.tsx';
+
+interface ModelProviderIconProps {
+  provider: string | undefined;
+  mediaType: 'image' | 'video';
+}
+
+/** Who makes a model's pictures. */
+export function ModelProviderIcon({ provider, mediaType }: ModelProviderIconProps) {
+  if (provider === MORLAVEX_PROVIDER_ID) return <Mark size={14} />;
+  const Icon = mediaType === 'video' ? Clapperboard : Image;
+  return <Icon size={14} aria-hidden />;
+}

@@ -1,0 +1,48 @@
+import { type ComponentType, type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
+import type { NodeType } from '../../../shared/workflow-node.ts';
+import { useNodeField } from '../store.ts';
+import styles from './controls.module.css';
+import { ImageControls } from './ImageControls.tsx';
+import { usePanelPlace } from './use-panel-place.ts';
+
+const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
+  Image: ImageControls,
+};
+
+/** The panel under the one selected node, with everything that decides what it generates. */
+export function NodeControls({ id }: { id: string }) {
+  const type = useNodeField(id, 'type');
+  const Controls = type && controls[type];
+  return (
+    Controls && (
+      <Panel id={id}>
+        <Controls id={id} />
+      </Panel>
+    )
+  );
+}
+
+function Panel({ id, children }: { id: string; children: ReactNode }) {
+  const panel = useRef<HTMLElement>(null);
+  usePanelPlace(id, panel);
+  // Whoever works by keys finds the prompt one Tab away, and the canvas still gets its shortcuts.
+  useEffect(() => {
+    if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
+  }, []);
+  return (
+    <section
+      ref={panel}
+      className={styles.place}
+      tabIndex={-1}
+      aria-label="Generation settings"
+      data-testid="node-controls"
+      data-generation-blocked="false"
+      onPointerDown={keepFromCanvas}
+      onDoubleClick={(event) => event.stopPropagation()}
+    >
+      <div className={styles.panel}>{children}</div>
+    </section>
+  );
+}
+
+const keepFromCanvas = (event: PointerEvent) => event.stopPropagation();

@@ -1,0 +1,65 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  findCatalogModel,
+  getNodeModelId,
+  pickModelSettings,
+} from '../../generation/model-settings.ts';
+import { getInputUrl } from '../model/connected-inputs.ts';
+import { parentsOf } from '../model/connections.ts';
+import type { NodeIndex } from '../model/node-index.ts';
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+/** What went wrong, in the words that the node shows. */
+export function describeError({ errorMessage, generationErrorDetails: details }: WorkflowNode) {
+  const providerMessage = textOf(details?.providerMessage);
+  return [errorMessage, providerMessage && `Provider: ${providerMessage}`, textOf(details?.action)]
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** The same for developers: what was asked of whom, without any text that the person wrote. */
+export function writeErrorReport(
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  { runtime, now }: { runtime: 'desktop' | 'browser'; now: Date },
+) {
+  const details = node.generationErrorDetails ?? {};
+  const { action, providerMessage, code, statusCode, failedAt } = details;
+  const modelId = textOf(details.modelId) || getNodeModelId(node);
+  const startedAt = node.generationStartTime;
+  const report = {
+    schemaVersion: 1,
+    error: {
+      message: node.errorMessage,
+      action,
+      providerMessage,
+      code,
+      statusCode,
+      occurredAt: failedAt,
+    },
+    execution: {
+      runtime,
+      endpoint: node.type === 'Video' ? '/api/generate-video' : '/api/generate-image',
+      nodeType: node.type,
+      status: node.status,
+    },
+    routing: {
+      providerId: details.providerId || findCatalogModel(modelId)?.provider || 'unknown',
+      modelId,
+    },
+    settings: { ...pickModelSettings(node), videoMode: node.videoMode },
+    inputs: {
+      parentCount: node.parentIds.length,
+      frameInputCount: node.frameInputs?.length ?? 0,
+      hasMediaInput: parentsOf(node, nodes).some(getInputUrl),
+      promptLength: node.prompt.length,
+      promptChipCount: node.promptChips?.length ?? 0,
+    },
+    timestamps: {
+      generationStartedAt: startedAt ? new Date(startedAt).toISOString() : undefined,
+      copiedAt: now.toISOString(),
+    },
+  };
+  return JSON.stringify(report, undefined, 2);
+}
