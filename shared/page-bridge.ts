@@ -12,6 +12,14 @@ export interface PageBridge {
     payload?: Payload<Name>,
   ): Promise<Envelope<Answer<Name>>>;
   onBrowserAuthTokenEvent(listener: (payload: BrowserAuthPayload) => void): () => void;
+  onMenuAction(listener: (event: MenuActionEvent) => void): () => void;
+}
+
+/** What entries of the application's menu leave to the page. */
+export type MenuAction = 'new-canvas' | 'save-canvas' | 'toggle-theme' | 'open-api-providers';
+
+export interface MenuActionEvent {
+  action: MenuAction;
 }
 
 /** A failure keeps its code and status only as data: a thrown error would cross with its text alone. */
@@ -73,4 +81,5 @@ export const channels = {
   request: 'morlavex:request',
   browserAuth: 'morlavex:browser-auth',
   browserAuthConsumed: 'morlavex:browser-auth-consumed',
+  menuAction: 'morlavex:menu-action',
 } as const;

@@ -1,6 +1,11 @@
 import { BrowserWindow, type WebContents } from 'electron';
 import { messageOf } from '../shared/failure.ts';
-import type { PageSettings } from '../shared/page-bridge.ts';
+import {
+  channels,
+  type MenuAction,
+  type MenuActionEvent,
+  type PageSettings,
+} from '../shared/page-bridge.ts';
 import { openOutside } from './open-outside.ts';
 import type { PageAddress } from './page-address.ts';
 import { toArgument } from './page-settings-argument.ts';
@@ -105,10 +110,19 @@ const watchForCanvas = `{
   }
 }`;
 
-/** Gives the focused window, else the first open one, a content area of this size. */
-export function setFocusedWindowContentSize(width: number, height: number) {
+/** The focused window, else the first open one. */
+function findWindow() {
   const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
-  if (!window || window.isDestroyed()) return;
+  return window?.isDestroyed() ? undefined : window;
+}
+
+export function sendMenuActionToFocusedWindow(action: MenuAction) {
+  findWindow()?.webContents.send(channels.menuAction, { action } satisfies MenuActionEvent);
+}
+
+export function setFocusedWindowContentSize(width: number, height: number) {
+  const window = findWindow();
+  if (!window) return;
   if (window.isFullScreen()) window.setFullScreen(false);
   if (window.isMaximized()) window.unmaximize();
   window.setContentSize(width, height);

@@ -11,7 +11,11 @@ import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
 import { initializeStoragePaths } from './library-folder.ts';
 import { registerAppProtocol } from './library-protocol.ts';
-import { createMainWindow, setFocusedWindowContentSize } from './main-window.ts';
+import {
+  createMainWindow,
+  sendMenuActionToFocusedWindow,
+  setFocusedWindowContentSize,
+} from './main-window.ts';
 import { buildApplicationMenu } from './menu.ts';
 import { createPageAddress } from './page-address.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
@@ -79,6 +83,7 @@ function start() {
         applicationName: app.name,
         isDevelopmentRun: settings.isDevelopmentRun,
         resizeWindow: setFocusedWindowContentSize,
+        sendToPage: sendMenuActionToFocusedWindow,
       }),
     );
     setImmediate(introduceToSystem);

@@ -1,16 +1,21 @@
+import type { MenuItemConstructorOptions } from 'electron';
 import { expect, test, vi } from 'vitest';
 import { menuTemplate } from './menu.ts';
 
 vi.mock('electron', () => ({ Menu: {} }));
 
-function menus(platform: NodeJS.Platform, isDevelopmentRun = false) {
-  const template = menuTemplate({
+const sendToPage = vi.fn();
+const template = (platform: NodeJS.Platform, isDevelopmentRun = false) =>
+  menuTemplate({
     platform,
     applicationName: 'Morlavex',
     isDevelopmentRun,
     resizeWindow: () => {},
+    sendToPage,
   });
-  return template.map(({ label, submenu }) => {
+
+function menus(platform: NodeJS.Platform, isDevelopmentRun = false) {
+  return template(platform, isDevelopmentRun).map(({ label, submenu }) => {
     if (!Array.isArray(submenu)) throw new Error(`${label} has no entries`);
     const entries = submenu.map((item) => item.label ?? item.role ?? '-');
     return `${label}: ${entries.join(' ')}`;
@@ -19,16 +24,39 @@ function menus(platform: NodeJS.Platform, isDevelopmentRun = false) {
 
 const shared = [
   'Edit: undo redo - cut copy paste selectAll',
-  'View: resetZoom zoomIn zoomOut - togglefullscreen',
+  'View: Toggle Theme API Providers - resetZoom zoomIn zoomOut - togglefullscreen',
 ];
 
 test('the menus of each platform', () => {
   expect(menus('darwin')).toEqual([
     'Morlavex: about - services - hide hideOthers unhide - quit',
-    'File: close',
+    'File: New Canvas Save - close',
     ...shared,
     'Window: 1080p - minimize zoom - front close',
+    'Help: API Providers',
   ]);
-  expect(menus('linux')).toEqual(['File: quit', ...shared, 'Window: 1080p - minimize Zoom close']);
+  expect(menus('linux')).toEqual([
+    'File: New Canvas Save - quit',
+    ...shared,
+    'Window: 1080p - minimize Zoom close',
+    'Help: API Providers',
+  ]);
   expect(menus('linux', true)).toContain(`${shared[1]} - reload forceReload toggleDevTools`);
+});
+
+test('what the page does is sent there', () => {
+  const sent = template('linux').flatMap(({ submenu }) =>
+    (submenu as MenuItemConstructorOptions[]).flatMap(({ label, accelerator, click }) => {
+      sendToPage.mockClear();
+      if (label !== '1080p' && label !== 'Zoom') click?.(undefined!, undefined, undefined!);
+      return sendToPage.mock.calls.map(([action]) => [label, accelerator, action]);
+    }),
+  );
+  expect(sent).toEqual([
+    ['New Canvas', 'CmdOrCtrl+N', 'new-canvas'],
+    ['Save', 'CmdOrCtrl+S', 'save-canvas'],
+    ['Toggle Theme', 'Alt+CmdOrCtrl+T', 'toggle-theme'],
+    ['API Providers', 'CmdOrCtrl+,', 'open-api-providers'],
+    ['API Providers', undefined, 'open-api-providers'],
+  ]);
 });

@@ -1,10 +1,12 @@
 import { Menu, type MenuItemConstructorOptions } from 'electron';
+import type { MenuAction } from '../shared/page-bridge.ts';
 
 interface MenuContext {
   platform: NodeJS.Platform;
   applicationName: string;
   isDevelopmentRun: boolean;
   resizeWindow(width: number, height: number): void;
+  sendToPage(action: MenuAction): void;
 }
 
 export const buildApplicationMenu = (context: MenuContext) =>
@@ -15,6 +17,11 @@ export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[]
   const separator = { type: 'separator' } as const;
   const roles = (...names: (MenuItemConstructorOptions['role'] | '-')[]) =>
     names.map((role) => (role === '-' ? separator : { role }));
+  const pageEntry = (label: string, action: MenuAction, accelerator?: string) => ({
+    label,
+    ...(accelerator && { accelerator }),
+    click: () => context.sendToPage(action),
+  });
 
   return [
     ...(isMac
@@ -35,23 +42,26 @@ export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[]
           },
         ]
       : []),
-    { label: 'File', submenu: roles(isMac ? 'close' : 'quit') },
+    {
+      label: 'File',
+      submenu: [
+        pageEntry('New Canvas', 'new-canvas', 'CmdOrCtrl+N'),
+        pageEntry('Save', 'save-canvas', 'CmdOrCtrl+S'),
+        ...roles('-', isMac ? 'close' : 'quit'),
+      ],
+    },
     {
       label: 'Edit',
       submenu: roles('undo', 'redo', '-', 'cut', 'copy', 'paste', 'selectAll'),
     },
     {
       label: 'View',
-      submenu: roles(
-        'resetZoom',
-        'zoomIn',
-        'zoomOut',
-        '-',
-        'togglefullscreen',
-        ...(context.isDevelopmentRun
-          ? (['-', 'reload', 'forceReload', 'toggleDevTools'] as const)
-          : []),
-      ),
+      submenu: [
+        pageEntry('Toggle Theme', 'toggle-theme', 'Alt+CmdOrCtrl+T'),
+        pageEntry('API Providers', 'open-api-providers', 'CmdOrCtrl+,'),
+        ...roles('-', 'resetZoom', 'zoomIn', 'zoomOut', '-', 'togglefullscreen'),
+        ...(context.isDevelopmentRun ? roles('-', 'reload', 'forceReload', 'toggleDevTools') : []),
+      ],
     },
     {
       label: 'Window',
@@ -65,6 +75,7 @@ export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[]
         ...(isMac ? roles('zoom', '-', 'front', 'close') : [zoom, ...roles('close')]),
       ],
     },
+    { label: 'Help', submenu: [pageEntry('API Providers', 'open-api-providers')] },
   ];
 }
 

@@ -1,5 +1,10 @@
 import { contextBridge, ipcRenderer } from 'electron';
-import { type BrowserAuthPayload, channels, type PageBridge } from '../shared/page-bridge.ts';
+import {
+  type BrowserAuthPayload,
+  channels,
+  type MenuActionEvent,
+  type PageBridge,
+} from '../shared/page-bridge.ts';
 import { fromArguments } from './page-settings-argument.ts';
 
 type AuthListener = (payload: BrowserAuthPayload) => void;
@@ -21,6 +26,14 @@ function deliverBrowserAuth() {
   ipcRenderer.send(channels.browserAuthConsumed);
 }
 
+function subscribe<Payload>(channel: string, listener: (payload: Payload) => void) {
+  const receive = (_event: unknown, payload: Payload) => listener(payload);
+  ipcRenderer.on(channel, receive);
+  return () => {
+    ipcRenderer.removeListener(channel, receive);
+  };
+}
+
 const bridge: PageBridge = {
   settings: fromArguments(process.argv),
   invoke: (name, payload) => ipcRenderer.invoke(channels.request, name, payload),
@@ -31,6 +44,7 @@ const bridge: PageBridge = {
       authListeners.delete(listener);
     };
   },
+  onMenuAction: (listener) => subscribe<MenuActionEvent>(channels.menuAction, listener),
 };
 
 contextBridge.exposeInMainWorld('morlavex', bridge);
