@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { createFaults } from './faults.ts';
 
 const LARGEST_BODY = 128 * 1024 * 1024;
+/** Of each route, so that a thousand looks at a task do not hide who ordered it. */
 const REMEMBERED_REQUESTS = 1000;
 
 export type Fields = Record<string, unknown>;
@@ -113,22 +114,34 @@ interface Route {
 
 /**
  * Serves the areas on 127.0.0.1. Every server also answers `/sandbox/faults` (see `faults.ts`) and
- * `GET /sandbox/requests`: the latest requests, oldest first, with the status each got
- * (0 when it was dropped).
+ * `GET /sandbox/requests`: the latest requests of each route, oldest first, with the status each
+ * got (0 when it was dropped).
  */
 export async function startLoopbackServer(port: number, areas: readonly Area[]) {
   const routes = areas.flatMap(routesOf);
   const faults = createFaults(routes.map(({ name }) => name));
   const received: { route: string; status: number; notes: Fields }[] = [];
+  const counts = new Map<string, number>();
   const controls = routesOf({
     routes: { ...faults.routes, 'GET /sandbox/requests': () => received },
   });
 
+  function remember(record: (typeof received)[number]) {
+    received.push(record);
+    const count = (counts.get(record.route) ?? 0) + 1;
+    if (count > REMEMBERED_REQUESTS) {
+      received.splice(
+        received.findIndex(({ route }) => route === record.route),
+        1,
+      );
+    }
+    counts.set(record.route, Math.min(count, REMEMBERED_REQUESTS));
+  }
+
   async function serve(route: Route, call: Call, response: ServerResponse) {
     const fault = faults.next(route.name);
     const record = { route: route.name, status: 0, notes: call.notes };
-    if (!controls.includes(route)) received.push(record);
-    if (received.length > REMEMBERED_REQUESTS) received.shift();
+    if (!controls.includes(route)) remember(record);
     try {
       const instead = await fault?.before();
       if (instead === 'drop') return response.destroy();

@@ -56,43 +56,60 @@ test.each([
   await using backend = await startLocalService(({ method }) =>
     method === 'POST' ? generate() : { body: { status: 'pending' } },
   );
-  const answer = await callsTo(backend.url).callLongRunningGeneration('/api/generate-image', {
-    nodeId: 'a/b',
-    workflowId: 'w&1',
-  });
-  expect(answer).toEqual({ status: 'pending' });
+  const request = { nodeId: 'a/b', workflowId: 'w&1', jobId: 'job' };
+  const answer = callsTo(backend.url).callLongRunningGeneration('/api/generate-image', request);
+  expect(await answer).toEqual({ status: 'pending' });
   expect(paths(backend)).toEqual([
     'POST /api/generate-image',
-    'GET /api/generation-status/a%2Fb?workflowId=w%261',
+    'GET /api/generation-status/a%2Fb?workflowId=w%261&jobId=job',
   ]);
 });
 
-test('a generation without a running job says that the wait is over', async () => {
+test.each([
+  {
+    name: 'nobody knows of',
+    status: { status: 'none' },
+    node: { nodeId: 'n' },
+    failure: WAIT_OVER,
+  },
+  { name: 'no node waits for', status: {}, node: {}, failure: WAIT_OVER },
+  {
+    name: 'never reached the backend',
+    status: { status: 'none' },
+    node: { nodeId: 'n', workflowId: 'w' },
+    failure: { message: expect.stringContaining('nothing was ordered') },
+  },
+  {
+    name: 'has failed meanwhile',
+    status: { status: 'error', errorMessage: 'The reason' },
+    node: { nodeId: 'n' },
+    failure: { message: 'The reason' },
+  },
+])('a generation that $name says so', async ({ status, node, failure }) => {
   await using backend = await startLocalService(({ method }) =>
-    method === 'POST' ? undefined : { body: { status: 'error' } },
+    method === 'POST' ? undefined : { body: status },
   );
-  const { callLongRunningGeneration } = callsTo(backend.url);
-  await expect(callLongRunningGeneration('/g', { nodeId: 'n' })).rejects.toMatchObject(WAIT_OVER);
-  await expect(callLongRunningGeneration('/g')).rejects.toMatchObject(WAIT_OVER);
-  expect(paths(backend)).toEqual(['POST /g', 'GET /api/generation-status/n', 'POST /g']);
+  const answer = callsTo(backend.url).callLongRunningGeneration('/g', node);
+  await expect(answer).rejects.toMatchObject(failure);
 });
 
 test('after a crash the status comes from the backend that takes its place', async () => {
   const crashed = await startLocalService(() => never);
   await using restarted = await startLocalService(() => ({ body: { status: 'pending' } }));
   const { callLongRunningGeneration } = callsTo(crashed.url, crashed.url, restarted.url);
-  const answer = callLongRunningGeneration('/g', { nodeId: 'n' });
+  const answer = callLongRunningGeneration('/g', { nodeId: 'n', jobId: 'job' });
   await vi.waitUntil(() => crashed.requests.length === 1);
   await crashed[Symbol.asyncDispose]();
   expect(await answer).toEqual({ status: 'pending' });
-  expect(paths(restarted)).toEqual(['GET /api/generation-status/n']);
+  expect(paths(restarted)).toEqual(['GET /api/generation-status/n?jobId=job']);
 });
 
 test('a backend that cannot be reached has not taken the generation', async () => {
   const gone = await startLocalService(() => undefined);
   await gone[Symbol.asyncDispose]();
   const { callLongRunningGeneration } = callsTo(gone.url);
-  await expect(callLongRunningGeneration('/g', { nodeId: 'n' })).rejects.toThrow('fetch failed');
+  const answer = callLongRunningGeneration('/g', { nodeId: 'n' });
+  await expect(answer).rejects.toThrow("Couldn't reach the local backend");
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fetch } from 'undici';
 import { Failure } from '../../shared/failure.ts';
@@ -18,12 +19,13 @@ export interface BackendRequest {
 export interface GenerationPayload {
   nodeId?: string;
   workflowId?: string;
+  jobId?: string;
   [field: string]: unknown;
 }
 
 const WAIT_TIMEOUT = 'DESKTOP_GENERATION_WAIT_TIMEOUT';
-const STATUS_ATTEMPTS = 10;
-const STATUS_PAUSE_MS = 500;
+const ATTEMPTS = 10;
+const PAUSE_MS = 500;
 
 export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
@@ -33,8 +35,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     path: string,
     { method = 'GET', body, longRunning = false, managed = false }: BackendRequest = {},
   ): Promise<unknown> {
-    const { baseUrl } = await getBackendAddress();
-    const { response, answer } = await send(`${baseUrl}${path}`, {
+    const { response, answer } = await send(path, {
       method,
       ...(body && {
         headers: { 'Content-Type': 'application/json' },
@@ -53,44 +54,57 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     });
   }
 
+  /** The address of a backend that has just died stays valid until the shell notices. */
+  async function send(path: string, request: Parameters<typeof fetch>[1]) {
+    for (let attempt = 1; ; attempt += 1) {
+      const { baseUrl } = await getBackendAddress();
+      try {
+        const response = await fetch(`${baseUrl}${path}`, request);
+        return { response, answer: await parseJsonOrText(response) };
+      } catch (error) {
+        const mayRepeat = refused(error) || (request?.method === 'GET' && lostConnection(error));
+        if (!mayRepeat) throw error;
+        if (attempt === ATTEMPTS) throw unreachable(error);
+        await pause(PAUSE_MS);
+      }
+    }
+  }
+
   /**
    * The result of a generation. The backend's job outlives the wait and the connection, so both end
    * in a look at its status; the generation is never sent a second time.
    */
   async function callLongRunningGeneration(path: string, payload: GenerationPayload = {}) {
+    // Without an id, an earlier result of the node could pass for the one that is asked for.
+    const body = { ...payload, jobId: payload.jobId || randomUUID() };
     try {
-      return await callBackend(path, { method: 'POST', body: payload, longRunning: true });
+      return await callBackend(path, { method: 'POST', body, longRunning: true });
     } catch (error) {
       const waited = error instanceof Failure && error.code === WAIT_TIMEOUT;
       if (!waited && !lostConnection(error)) throw error;
-      const status = await generationStatus(payload).catch(() => undefined);
-      if (status?.status === 'success' || status?.status === 'pending') return status;
+      const { status, ...found } = (await generationStatus(body).catch(() => undefined)) ?? {};
+      if (status === 'success' || status === 'pending') return { status, ...found };
+      if (status === 'error' && found.errorMessage) throw new Failure(found.errorMessage);
+      if (status === 'none' && payload.workflowId) throw notTaken(error);
       throw waited ? error : stoppedWaiting(error);
     }
   }
 
-  /** How the node's generation stands in the backend, also in one that is just being started anew. */
-  async function generationStatus({ nodeId, workflowId }: GenerationPayload) {
+  /**
+   * How the node's latest generation stands in the backend, or the one of the given job; also in a
+   * backend that is just being started anew.
+   */
+  async function generationStatus({ nodeId, workflowId, jobId }: GenerationPayload) {
     if (!nodeId) return undefined;
-    const query = workflowId ? `?workflowId=${encodeURIComponent(workflowId)}` : '';
-    const path = `/api/generation-status/${encodeURIComponent(nodeId)}${query}`;
-    for (let attempt = 1; ; attempt += 1) {
-      try {
-        return (await callBackend(path)) as { status?: string };
-      } catch (error) {
-        // The address of a backend that has just died stays valid until the shell notices.
-        if (attempt === STATUS_ATTEMPTS || !(lostConnection(error) || refused(error))) throw error;
-        await pause(STATUS_PAUSE_MS);
-      }
-    }
+    const query = new URLSearchParams({
+      ...(workflowId && { workflowId }),
+      ...(jobId && { jobId }),
+    });
+    const path = `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`;
+    return (await callBackend(path)) as { status?: string; errorMessage?: string };
   }
 
   return { callBackend, callLongRunningGeneration, generationStatus };
-}
-
-async function send(address: string, request: Parameters<typeof fetch>[1]) {
-  const response = await fetch(address, request);
-  return { response, answer: await parseJsonOrText(response) };
 }
 
 const stoppedWaiting = (cause: unknown) =>
@@ -98,6 +112,16 @@ const stoppedWaiting = (cause: unknown) =>
     'Desktop stopped waiting for the local generation request. The provider job may still complete. Leave the node, or check the provider dashboard.',
     { code: WAIT_TIMEOUT, statusCode: 504, cause },
   );
+
+const notTaken = (cause: unknown) =>
+  new Failure('The local backend had to start anew, so nothing was ordered. Run it again.', {
+    ...{ code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
+  });
+
+const unreachable = (cause: unknown) =>
+  new Failure("Couldn't reach the local backend. Restart Morlavex and try again.", {
+    ...{ code: 'BACKEND_UNREACHABLE', statusCode: 503, cause },
+  });
 
 const ranOutOfTime = (error: unknown) =>
   hasCode(error, 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT');

@@ -26,12 +26,12 @@ async function setUp(respond: () => ServiceAnswer | undefined) {
 test('models of other providers run in the backend', async () => {
   await using backend = await setUp(() => ({ body: { resultUrl: '/library/images/a.png' } }));
   const generate = backend.handlers['image-generation'];
-  expect(await generate?.({ imageModel: 'gemini-pro' })).toEqual({
+  expect(await generate?.({ imageModel: 'gemini-pro', jobId: 'job' })).toEqual({
     resultUrl: '/library/images/a.png',
   });
   expect(backend.requests[0]).toMatchObject({
     path: '/api/generate-image',
-    body: '{"imageModel":"gemini-pro"}',
+    body: '{"imageModel":"gemini-pro","jobId":"job"}',
   });
 });
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
 import type { NodeProviderGeneration } from '../../shared/workflow-node.ts';
 import { openWithRecovery } from '../db/database-file.ts';
+import { MAY_HAVE_COST } from '../services/paid-request.ts';
 
 export interface ManagedGeneration {
   jobId: string;
@@ -57,8 +58,7 @@ const SCHEMA = `
 const KEEP_ASKING_MS = 48 * 60 * 60_000;
 
 const INTERRUPTED: ManagedFailure = {
-  message:
-    'Morlavex was closed before the model service answered. The request may have been accepted, so it is not sent again by itself.',
+  message: `Morlavex was closed before the model service answered. ${MAY_HAVE_COST}`,
   code: 'GENERATION_INTERRUPTED',
 };
 
@@ -82,7 +82,8 @@ export function openManagedGenerationRecords(libraryDir: string) {
     "nodeId = ?1 AND (?2 = '' OR workflowId = ?2) ORDER BY startedAt DESC, rowid DESC",
   );
   const openTasks = select(
-    "isOpen = 1 AND userId = ? AND (status = 'running' OR startedAt > ?) ORDER BY startedAt",
+    // A key may have been missing just when the task began: then anybody's may be the right one.
+    "isOpen = 1 AND userId IN (?, '') AND (status = 'running' OR startedAt > ?) ORDER BY startedAt",
   );
   const insert = db.prepare(
     `INSERT OR IGNORE INTO managed_generations

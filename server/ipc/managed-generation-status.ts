@@ -49,10 +49,12 @@ const common = (generation: ManagedGeneration) => ({
   type: generation.type,
   provider: MORLAVEX_PROVIDER_ID,
   model: generation.model,
-  ...(generation.providerTaskId && {
-    providerTaskId: generation.providerTaskId,
-    providerTaskKind: generation.providerTaskKind ?? undefined,
-  }),
+  // The task of a picture is where it lies, which is nobody else's business.
+  ...(generation.type === 'video' &&
+    generation.providerTaskId && {
+      providerTaskId: generation.providerTaskId,
+      providerTaskKind: generation.providerTaskKind ?? undefined,
+    }),
   generationStartedAt: generation.startedAt,
   updatedAt: generation.updatedAt,
 });

@@ -28,6 +28,13 @@ import { managedMediaRelay } from './managed-media-relay.ts';
 /** Each finished clip stands in memory until it is saved. */
 const RESUMED_AT_ONCE = 4;
 
+/** The kind of task that is nothing but the addresses of finished pictures. */
+const IMAGE_LINKS = 'image-links';
+
+const OTHER_ACCOUNT = {
+  message: 'Another account ordered this. Sign in with that account to fetch the result.',
+};
+
 export type ManagedGenerations = ReturnType<typeof createManagedGenerations>;
 
 /**
@@ -73,11 +80,15 @@ export function createManagedGenerations(
   ): Promise<GenerationAnswer> {
     const job = readJob(type, payload);
     if (!records().begin(job)) return answerAgain(records().find(job.jobId)!, job);
+    const keepTask = (providerTaskKind: string, providerTaskId: string) =>
+      remember(() =>
+        records().keepTask(job.jobId, signedInUser() ?? '', { providerTaskId, providerTaskKind }),
+      );
     return run(job.jobId, () =>
       type === 'image'
-        ? client.generateImage(payload)
-        : client.generateVideo(payload, (task) =>
-            remember(() => records().keepTask(job.jobId, signedInUser() ?? '', task)),
+        ? client.generateImage(payload, (links) => keepTask(IMAGE_LINKS, links.join(' ')))
+        : client.generateVideo(payload, ({ providerTaskId, providerTaskKind }) =>
+            keepTask(providerTaskKind, providerTaskId),
           ),
     );
   }
@@ -101,22 +112,41 @@ export function createManagedGenerations(
   function resumeTasks() {
     const user = signedInUser();
     if (user === undefined) return;
-    for (const { jobId, model, prompt, providerTaskId } of records().openTasksOf(user)) {
+    for (const generation of records().openTasksOf(user)) {
+      const { jobId } = generation;
       if (underWay.has(jobId)) continue;
       underWay.add(jobId);
-      const task = { videoModel: model, prompt, providerTaskId: providerTaskId! };
-      resumeSlot(() => run(jobId, () => client.resumeVideo(task))).catch((error) => {
-        console.error('[Generation] A resumed clip failed:', messageOf(error));
+      resumeSlot(() => run(jobId, () => resume(generation))).catch((error) => {
+        console.error('[Generation] A resumed generation failed:', messageOf(error));
       });
     }
+  }
+
+  function resume({ type, model, prompt, providerTaskId }: ManagedGeneration) {
+    const task = providerTaskId!;
+    return type === 'image'
+      ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') })
+      : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task });
+  }
+
+  /** Only the account that ordered a clip can fetch it: nobody else should wait for it. */
+  function asSeenBy(user: string | undefined, generation: ManagedGeneration): ManagedGeneration {
+    const { status, userId, jobId } = generation;
+    const isForeign = status === 'running' && userId && userId !== user && !underWay.has(jobId);
+    return user && isForeign
+      ? { ...generation, status: 'failed', failure: OTHER_ACCOUNT }
+      : generation;
   }
 
   onManagedCredentials(() => remember(resumeTasks));
 
   return {
     generate,
-    status: ({ nodeId, workflowId }: { nodeId: string; workflowId?: string }) =>
-      managedGenerationStatus(records().ofNode(nodeId, workflowId)),
+    status({ nodeId, workflowId }: { nodeId: string; workflowId?: string }) {
+      const user = signedInUser();
+      const generations = records().ofNode(nodeId, workflowId);
+      return managedGenerationStatus(generations.map((one) => asSeenBy(user, one)));
+    },
   };
 }
 

@@ -234,7 +234,7 @@ test.each([
     answer: { body: '<html>' },
     failure: { message: 'LiteLLM image generation returned no image.' },
   },
-  { answer: undefined, failure: { code: 'MANAGED_MEDIA_ANSWER_LOST' } },
+  { answer: undefined, failure: { code: 'SERVICE_ANSWER_LOST' } },
 ])('$answer is told as $failure', async ({ answer, failure }) => {
   await using service = await startLocalService(() => answer);
   await using gateway = await setUp(
@@ -250,7 +250,7 @@ test('a machine without network learns that nothing was sent', async () => {
   await service[Symbol.asyncDispose]();
   await using gateway = await setUp({}, { getCredential: () => ({ baseUrl: url, apiKey: 'key' }) });
   await expect(gateway.client.generateImage(IMAGE)).rejects.toMatchObject({
-    code: 'MANAGED_MEDIA_UNREACHABLE',
+    code: 'SERVICE_UNREACHABLE',
   });
 });
 

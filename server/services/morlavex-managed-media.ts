@@ -7,7 +7,7 @@ import {
 import type { Fields } from './managed-media/answers.ts';
 import { createInputReader } from './managed-media/data-urls.ts';
 import { createGateway } from './managed-media/gateway.ts';
-import { imageObjectToDataUrl, requestImages } from './managed-media/images.ts';
+import { imageObjectToDataUrl, linksOf, requestImages } from './managed-media/images.ts';
 import { createOmniTasks } from './managed-media/omni.ts';
 import type { ManagedMediaOptions } from './managed-media/options.ts';
 import { createPatience, pause } from './managed-media/polling.ts';
@@ -36,20 +36,44 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const omniTasks = createOmniTasks(gateway, options, readInput, sleep);
   const tasksOf = ({ id }: ManagedMediaModel) => (isMorlavexOmniModel(id) ? omniTasks : veoTasks);
 
-  async function generateImage(payload: object) {
+  /** `onLinks` hears where paid pictures lie that did not come with the answer. */
+  async function generateImage(payload: object, onLinks?: (links: string[]) => void) {
     const request = readManagedMediaRequest(payload);
     const model = requireModel('image', request.imageModel);
-    return reported({ kind: 'image', model: model.id }, options, () => makeImages(model, request));
+    return reported({ kind: 'image', model: model.id }, options, () =>
+      makeImages(model, request, onLinks),
+    );
   }
 
-  async function makeImages(model: ManagedMediaModel, request: ManagedMediaRequest) {
+  async function makeImages(
+    model: ManagedMediaModel,
+    request: ManagedMediaRequest,
+    onLinks?: (links: string[]) => void,
+  ) {
     const inputs = await Promise.all(request.imageBase64.map(readInput));
     const items = await requestImages(gateway, model, request, inputs);
+    const links = linksOf(items);
+    if (links.length > 0) onLinks?.(links);
+    return finishImages(model, request.prompt, items);
+  }
+
+  /** Fetches the pictures of a request that an earlier run of the application has sent. */
+  const resumeImage = (image: { imageModel: string; prompt: string; links: string[] }) =>
+    finishImages(
+      requireModel('image', image.imageModel),
+      image.prompt,
+      image.links.map((url) => ({ url })),
+    );
+
+  async function finishImages(model: ManagedMediaModel, prompt: string, items: Fields[]) {
+    const patience = createPatience(options, 'Failed to download generated image.');
+    const pictures: string[] = [];
+    for (const item of items) {
+      pictures.push(await patience.insist(() => imageObjectToDataUrl(item)));
+    }
     const metadata = describe(model);
     const resultUrls: string[] = [];
-    for (const item of items) {
-      const data = await imageObjectToDataUrl(item);
-      const { prompt } = request;
+    for (const data of pictures) {
       const { url } = await options.saveAsset({ type: 'images', data, prompt, metadata });
       resultUrls.push(url);
     }
@@ -115,7 +139,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     };
   }
 
-  return { generateImage, generateVideo, resumeVideo };
+  return { generateImage, resumeImage, generateVideo, resumeVideo };
 }
 
 function requireModel(kind: 'image' | 'video', id: string) {

@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { paidRequest } from '../paid-request.ts';
 import type { OnProviderStatus, ProviderTaskRecord } from '../provider-adapter.ts';
 import {
   createFalTerminalError,
@@ -34,23 +35,32 @@ const stateOf = ({ status }: { status?: unknown }) =>
  * Sends the one request that costs money. It doesn't go through fal's client, which would send it
  * again when no answer comes.
  */
-async function submit({ endpoint, input }: FalModelCall, { headers, deadline }: FalConnection) {
-  const response = await fetch(falAddress('queue', `/${endpoint}`), {
-    method: 'POST',
-    headers: { ...headers, Accept: 'application/json', 'Content-Type': 'application/json' },
-    body: JSON.stringify(input),
-    signal: deadline,
+const submit = ({ endpoint, input }: FalModelCall, { headers, deadline }: FalConnection) =>
+  paidRequest('Fal', async () => {
+    const response = await fetch(falAddress('queue', `/${endpoint}`), {
+      method: 'POST',
+      headers: { ...headers, Accept: 'application/json', 'Content-Type': 'application/json' },
+      body: JSON.stringify(input),
+      signal: deadline,
+    });
+    const answer = parse(await response.text());
+    if (!response.ok) {
+      const { status: statusCode } = response;
+      const fallback = `Fal queue submit failed: HTTP ${statusCode}`;
+      const message = extractFalErrorMessage(answer, fallback);
+      throw new Failure(message, { statusCode, providerError: answer });
+    }
+    const id = requestIdOf(answer);
+    if (id) return id;
+    throw new Failure(`Fal ${endpoint} accepted the request without returning a request id`);
   });
-  const answer: unknown = await response.json().catch(() => ({}));
-  if (!response.ok) {
-    const { status: statusCode } = response;
-    const fallback = `Fal queue submit failed: HTTP ${statusCode}`;
-    const message = extractFalErrorMessage(answer, fallback);
-    throw new Failure(message, { statusCode, providerError: answer });
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
   }
-  const id = requestIdOf(answer);
-  if (id) return id;
-  throw new Failure(`Fal ${endpoint} accepted the request without returning a request id`);
 }
 
 function requestIdOf(answer: unknown) {

@@ -1,5 +1,6 @@
 import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import { paidRequest } from '../paid-request.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
 const MOST_REDIRECTS = 5;
@@ -120,6 +121,10 @@ export async function askGoogle(address: string | URL, question: Question) {
   const response = await ask(address, question);
   return { answer: fieldsOf(await parseJsonOrText(response)), headers: response.headers };
 }
+
+/** Orders something that costs money. */
+export const payGoogle = (address: string, question: Question) =>
+  paidRequest('Google', () => askGoogle(address, question));
 
 export const downloadFromGoogle = async (address: string | URL, question: Question) =>
   Buffer.from(await (await ask(address, question)).arrayBuffer());

@@ -1,4 +1,4 @@
-import { askGoogle, type Fields, fieldsOf, googleApiAddress } from './google-api.ts';
+import { askGoogle, type Fields, fieldsOf, googleApiAddress, payGoogle } from './google-api.ts';
 import { type GoogleCall, soonWithin } from './time-limit.ts';
 
 const INTERACTIONS = '/v1beta/interactions';
@@ -9,7 +9,7 @@ export async function postGeminiInteraction(
   body: object,
   requestSummary: object,
 ) {
-  const { answer } = await askGoogle(googleApiAddress(INTERACTIONS), {
+  const { answer } = await payGoogle(googleApiAddress(INTERACTIONS), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', 'x-goog-api-key': apiKey },
     body: JSON.stringify(body),

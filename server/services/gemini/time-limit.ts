@@ -22,7 +22,8 @@ export async function withinTimeLimit<Result>(
   try {
     return await work(deadline);
   } catch (cause) {
-    if (deadline.aborted) throw new Failure('Waiting for Google timed out', { cause });
+    if (deadline.aborted && !(cause instanceof Failure))
+      throw new Failure('Waiting for Google timed out', { cause });
     throw cause;
   }
 }

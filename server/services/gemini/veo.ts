@@ -2,11 +2,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure } from '../../../shared/failure.ts';
 import {
-  askGoogle,
   type Fields,
   fetchGoogleApi,
   fieldsOf,
   googleApiAddress,
+  payGoogle,
   textOf,
   withKey,
 } from './google-api.ts';
@@ -96,7 +96,7 @@ async function fetchVideo(
 
 /** Sends the one request that costs money. */
 async function submit({ apiKey, deadline }: GoogleCall, model: string, body: object) {
-  const { answer } = await askGoogle(
+  const { answer } = await payGoogle(
     googleApiAddress(`/v1beta/models/${model}:predictLongRunning`),
     {
       method: 'POST',

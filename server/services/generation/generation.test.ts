@@ -118,7 +118,7 @@ test('a picture whose task nobody knows after a crash has failed, and is not pai
 
   const restarted = bench.start();
   await restarted.startGenerationRecoveryReconciliation(bench.settings).ready;
-  const errorMessage = 'Generation was interrupted. Run it again.';
+  const errorMessage = expect.stringContaining('closed before Fal answered');
   expect((await nodeStatus(restarted)).body).toMatchObject({ status: 'error', errorMessage });
   expect(await generate(request, restarted)).toMatchObject({
     status: 409,

@@ -1,6 +1,5 @@
-import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { GenerationAnswer, GenerationParts, GenerationRun } from './handler.ts';
-import { describeJob } from './job-status.ts';
+import { describeJob, wasSubmitted } from './job-status.ts';
 
 const CONFLICT = 'Generation job ID is already bound to a different request.';
 
@@ -45,6 +44,3 @@ export async function reuseExplicitGenerationJob(
   const { phase = 'generating', label = 'Generation already in progress' } = state;
   return { statusCode: 202, payload: { ...state, phase, label } };
 }
-
-const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
-  Boolean(providerTaskId) || metadata.submitted === true;

@@ -8,6 +8,10 @@ export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
 
 export const startOf = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
 
+/** Whether the job may have reached its provider, and so may have cost money. */
+export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
+  Boolean(providerTaskId) || metadata.submitted === true;
+
 export type JobStatus = GenerationStatus & { providerState?: string };
 
 export const describeEntry = (entry: LiveGenerationEntry): JobStatus => ({

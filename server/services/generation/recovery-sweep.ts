@@ -2,9 +2,10 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
+import { MAY_HAVE_COST } from '../paid-request.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { createKeyRemover, isPassingFailure } from './failures.ts';
-import { startOf } from './job-status.ts';
+import { startOf, wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
 /** Each finished task stands in memory until it is saved. */
@@ -86,7 +87,13 @@ export function createRecoverySweep({
   /** Nobody can say any more what became of a request that no provider task is known of. */
   function endInterruptedJobs() {
     for (const job of jobs.listUnfinishedGenerationJobs()) {
-      if (!job.providerTaskId) giveUp(job, 'Generation was interrupted. Run it again.');
+      if (job.providerTaskId) continue;
+      giveUp(
+        job,
+        wasSubmitted(job)
+          ? `Morlavex was closed before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_COST}`
+          : 'Generation was interrupted. Run it again.',
+      );
     }
   }
 

@@ -100,7 +100,8 @@ export function createGenerationRecovery({
     async reconcileRecoverableGenerationJob(job: GenerationJob, settings: GenerationSettings) {
       if (!active.isBeingServed(job)) return recoverProviderTaskOnce(job, settings);
       const live = tracker.getGeneration(job.nodeId, job.workflowId);
-      return live ? describeEntry(live) : describeJob(job);
+      // Parallel requests of one node share its live entry.
+      return live?.generationJobId === job.jobId ? describeEntry(live) : describeJob(job);
     },
   };
 }

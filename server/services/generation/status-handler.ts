@@ -49,6 +49,23 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       : state;
   }
 
+  /** Of one request, whatever the node did before and after it. */
+  async function jobStatusOf(
+    jobId: string,
+    nodeId: string,
+    workflowId: string | undefined,
+    settings: GenerationSettings,
+  ): Promise<Status> {
+    const job = jobs.getGenerationJob(jobId);
+    if (job) {
+      return isOpen(job) && recovery.canRecoverProviderTask(job)
+        ? recovery.reconcileRecoverableGenerationJob(job, settings)
+        : describeJob(job);
+    }
+    const live = tracker.getGeneration(nodeId, workflowId);
+    return live?.generationJobId === jobId ? describeEntry(live) : { status: 'none' };
+  }
+
   /** The parallel requests of one run count as one generation. */
   async function getVariationRunStatus(
     job: GenerationJob,
@@ -117,8 +134,13 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     response: GenerationResponse,
   ) {
     try {
-      const workflowId = typeof query?.workflowId === 'string' ? query.workflowId.trim() : '';
-      const status = await statusOf(String(params?.nodeId), workflowId || undefined, settings);
+      const [workflowId, jobId] = [query?.workflowId, query?.jobId].map((value) =>
+        typeof value === 'string' && value.trim() ? value.trim() : undefined,
+      );
+      const nodeId = String(params?.nodeId);
+      const status = jobId
+        ? await jobStatusOf(jobId, nodeId, workflowId, settings)
+        : await statusOf(nodeId, workflowId, settings);
       return response.json(status);
     } catch (error) {
       const reason = createKeyRemover(settings).fromText(messageOf(error));

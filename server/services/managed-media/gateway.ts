@@ -1,5 +1,6 @@
-import { Failure } from '../../../shared/failure.ts';
+import type { Failure } from '../../../shared/failure.ts';
 import { gatewayMetadataHeader } from '../../../shared/gateway-metadata.ts';
+import { paidRequest } from '../paid-request.ts';
 import { type Fields, readFields } from './answers.ts';
 import type { CredentialSource, ManagedMediaCredential } from './options.ts';
 
@@ -78,46 +79,13 @@ function requestHeaders(
   };
 }
 
-const UNREACHABLE = new Set([
-  'ECONNREFUSED',
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'ENETUNREACH',
-  'EHOSTUNREACH',
-  'UND_ERR_CONNECT_TIMEOUT',
-]);
-
-/**
- * The answer to a request that costs money. It is never sent again when its answer is lost: the
- * gateway may have done the work.
- */
-export async function submit(
+/** The answer to a request that costs money. */
+export const submit = (
   send: () => Promise<Response>,
   fallback: (status: number) => string,
-): Promise<{ fields: Fields; headers: Headers }> {
-  try {
+): Promise<{ fields: Fields; headers: Headers }> =>
+  paidRequest('the model service', async () => {
     const response = await send();
-    return {
-      fields: await readFields(response, fallback(response.status)),
-      headers: response.headers,
-    };
-  } catch (error) {
-    // `fetch` throws the one for a lost connection, and a garbled answer throws the other.
-    const isLost = error instanceof TypeError || error instanceof SyntaxError;
-    throw isLost ? connectionFailure(error) : error;
-  }
-}
-
-function connectionFailure(error: unknown) {
-  const cause = (error as Error).cause as { code?: string } | undefined;
-  return UNREACHABLE.has(cause?.code ?? '')
-    ? new Failure("Couldn't reach the model service. Check your connection and try again.", {
-        code: 'MANAGED_MEDIA_UNREACHABLE',
-        statusCode: 503,
-        cause: error,
-      })
-    : new Failure(
-        'The connection to the model service broke before it answered. It may have accepted the request, so this is not sent again by itself.',
-        { code: 'MANAGED_MEDIA_ANSWER_LOST', statusCode: 502, cause: error },
-      );
-}
+    const fields = await readFields(response, fallback(response.status));
+    return { fields, headers: response.headers };
+  });

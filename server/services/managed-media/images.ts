@@ -3,6 +3,7 @@ import type { ManagedMediaModel } from '../../../shared/morlavex-managed-models.
 import { type Fields, fieldsOf, readMedia, textOf } from './answers.ts';
 import { type InputMedia, toBlob } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
+import { taskEnded } from './polling.ts';
 import type { ManagedMediaRequest } from './request.ts';
 
 const NO_IMAGE = 'LiteLLM image generation returned no image.';
@@ -64,11 +65,17 @@ function editForm(
   return form;
 }
 
+/** The addresses of the pictures that did not come with the answer. */
+export const linksOf = (items: Fields[]) =>
+  items.map(({ b64_json, url }) => (textOf(b64_json) ? '' : textOf(url))).filter(isLink);
+
+const isLink = (url: string) => /^https?:/i.test(url);
+
 export async function imageObjectToDataUrl(item: Fields) {
   const base64 = textOf(item.b64_json);
   if (base64) return base64.startsWith('data:image/') ? base64 : `data:image/png;base64,${base64}`;
   const url = textOf(item.url);
-  if (!url) throw new Failure(NO_IMAGE);
+  if (!url) throw taskEnded(NO_IMAGE);
   if (url.startsWith('data:image/')) return url;
   return readMedia(await fetch(url), 'image', 'Failed to download generated image.');
 }

@@ -1,6 +1,7 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { paidRequest } from '../paid-request.ts';
 import type { ImageAdapterRequest } from '../provider-adapter.ts';
 
 export const openaiAddress = (path: string) =>
@@ -78,23 +79,23 @@ async function toForm(fields: Record<string, string | number>, images: string[])
   return form;
 }
 
-/** Each call costs money and is sent once, whatever happens to the answer. */
-async function submit(path: string, apiKey: string, body: FormData | string) {
-  const response = await fetchPatiently(openaiAddress(path), {
-    method: 'POST',
-    headers: {
-      Authorization: `Bearer ${apiKey}`,
-      ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
-    },
-    body,
+const submit = (path: string, apiKey: string, body: FormData | string) =>
+  paidRequest('OpenAI', async () => {
+    const response = await fetchPatiently(openaiAddress(path), {
+      method: 'POST',
+      headers: {
+        Authorization: `Bearer ${apiKey}`,
+        ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
+      },
+      body,
+    });
+    const { ok, status: statusCode } = response;
+    if (ok) return (await response.json()) as { data?: unknown };
+    const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
+    const { message, code } = providerError?.error ?? {};
+    const reason = message || `OpenAI refused the request: HTTP ${statusCode}`;
+    throw new Failure(reason, { statusCode, code: code ?? undefined, providerError });
   });
-  const { ok, status: statusCode } = response;
-  if (ok) return (await response.json()) as { data?: unknown };
-  const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
-  const { message, code } = providerError?.error ?? {};
-  const reason = message || `OpenAI refused the request: HTTP ${statusCode}`;
-  throw new Failure(reason, { statusCode, code: code ?? undefined, providerError });
-}
 
 interface Refusal {
   error?: { message?: string; code?: string | null };

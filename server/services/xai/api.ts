@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { paidRequest } from '../paid-request.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
 export const xaiAddress = (path: string) =>
@@ -21,7 +22,10 @@ export interface XaiAnswer {
   [field: string]: unknown;
 }
 
-export async function askXai(path: string, { apiKey, label, body, signal }: Question) {
+export const askXai = (path: string, question: Question) =>
+  question.body ? paidRequest('xAI', () => ask(path, question)) : ask(path, question);
+
+async function ask(path: string, { apiKey, label, body, signal }: Question) {
   const response = await fetchPatiently(xaiAddress(path), {
     method: body ? 'POST' : 'GET',
     headers: {
