@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { getCanvasImagePreview } from '../../server/services/canvas-image-preview.ts';
+import { listAssetHistory } from '../../server/services/media-history.ts';
+import { listWorkflows, saveWorkflow } from '../../server/services/workflow-store.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../../server/utils/library-dir.ts';
+import { fillWorkflowsFolder, makeProject } from '../fixtures/library.ts';
+import { measure } from './report.ts';
+
+const account = { id: 'bench' };
+
+/** A library that somebody has used for years. */
+export async function benchLibrary() {
+  const libraryDir = mkdtempSync(join(tmpdir(), 'morlavex-bench-'));
+  try {
+    createLibraryFolders(libraryDir);
+    await projects(join(libraryDir, 'workflows'));
+    await history(libraryDir);
+    await previews(libraryDir);
+  } finally {
+    rmSync(libraryDir, { recursive: true, force: true });
+  }
+}
+
+async function projects(workflowsDir: string) {
+  fillWorkflowsFolder(workflowsDir, { projects: 1000, bytes: 1_000_000, ownerId: account.id });
+  await measure('list of 1,000 projects of 1 MB each, first time', () =>
+    listWorkflows(workflowsDir, account),
+  );
+  await measure('the same list again', () => listWorkflows(workflowsDir, account));
+  const project = makeProject('large', 5_000_000);
+  await measure('save of a 5 MB project', () =>
+    saveWorkflow(workflowsDir, project, (nodes) => nodes, account),
+  );
+}
+
+async function history(libraryDir: string) {
+  const folders = mediaFoldersOf(libraryDir);
+  const pixel = await sharp({
+    create: { width: 1, height: 1, channels: 3, background: 'white' },
+  })
+    .png()
+    .toBuffer();
+  for (let i = 0; i < 10_000; i += 1) {
+    const id = `${1_760_000_000_000 + i}-${i.toString(16).padStart(8, '0')}`;
+    const createdAt = new Date(1_760_000_000_000 + i).toISOString();
+    writeFileSync(join(folders.imagesDir, `${id}.png`), pixel);
+    writeFileSync(
+      join(folders.imagesDir, `${id}.json`),
+      JSON.stringify({ id, filename: `${id}.png`, prompt: 'A lake', createdAt, type: 'images' }),
+    );
+  }
+  const firstPage = () => listAssetHistory({ ...folders, type: 'images', limit: 30, offset: 0 });
+  await measure('first page of 10,000 media items, first time', firstPage);
+  await measure('the same page again', firstPage);
+}
+
+async function previews(libraryDir: string) {
+  const sourcePath = join(libraryDir, 'images', 'photo.jpg');
+  mkdirSync(join(libraryDir, 'images'), { recursive: true });
+  await sharp({
+    create: {
+      width: 6000,
+      height: 4000,
+      channels: 3,
+      background: 'teal',
+      noise: { type: 'gaussian', mean: 128, sigma: 30 },
+    },
+  })
+    .jpeg({ quality: 90 })
+    .toFile(sourcePath);
+  const preview = () => getCanvasImagePreview({ libraryDir, sourcePath, width: 512 });
+  await measure('preview of a 6000 × 4000 photo, first time', preview);
+  await measure('the same preview again', preview);
+}

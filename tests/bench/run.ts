@@ -1,0 +1,17 @@
+import { buildWhenChanged } from '../../scripts/build.ts';
+import { setup as provideDisplay } from '../display.ts';
+import { benchCanvas } from './canvas.ts';
+import { benchLibrary } from './library.ts';
+import { benchStart } from './start.ts';
+
+const benchmarks = { start: benchStart, library: benchLibrary, canvas: benchCanvas };
+
+await buildWhenChanged();
+const endDisplay = await provideDisplay();
+const wanted = process.argv.slice(2);
+for (const [name, run] of Object.entries(benchmarks)) {
+  if (wanted.length > 0 && !wanted.includes(name)) continue;
+  console.log(`\n${name}`);
+  await run();
+}
+endDisplay?.();
