@@ -58,13 +58,17 @@ function sanitizeRecord(record: Fields, depth: number) {
   if (type === 'image' || type === 'image_url' || image_url || inlineData || inline_data) {
     return { type: 'image', placeholder: '[image]' };
   }
-  const copy = Object.fromEntries(
-    Object.entries(record).map(([key, value]) =>
-      PRIVATE_KEY.test(key) || MEDIA_KEY.test(key)
-        ? [key, '[redacted]']
-        : [key.slice(0, LONGEST_KEY), sanitizeAiContent(value, depth + 1)],
-    ),
-  );
+  const fields: [string, unknown][] = [];
+  let size = 0;
+  for (const [key, field] of Object.entries(record)) {
+    const isPrivate = PRIVATE_KEY.test(key) || MEDIA_KEY.test(key);
+    const told = isPrivate ? '[redacted]' : sanitizeAiContent(field, depth + 1);
+    fields.push([isPrivate ? key : key.slice(0, LONGEST_KEY), told]);
+    size += JSON.stringify(told)?.length ?? 0;
+    // The rest would be cut off below, and may be many megabytes.
+    if (size > LARGEST_RECORD) break;
+  }
+  const copy = Object.fromEntries(fields);
   const json = JSON.stringify(copy);
   return json.length > LARGEST_RECORD
     ? { truncated: true, preview: json.slice(0, LONGEST_TEXT) }

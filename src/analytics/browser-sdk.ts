@@ -13,6 +13,11 @@ const OPTIONS: Partial<PostHogConfig> = {
   capture_exceptions: true,
   // Clicks would be sent with the words on what was clicked.
   autocapture: false,
+  capture_heatmaps: false,
+  // A window driven through its debugging port looks like a crawler to the SDK.
+  opt_out_useragent_filter: true,
+  // Asking for flags nobody reads would send the e-mail address along.
+  advanced_disable_feature_flags: true,
   disable_session_recording: false,
   enable_recording_console_log: false,
   session_recording: {

@@ -1,0 +1,101 @@
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { gunzipSync } from 'node:zlib';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+} from './application.ts';
+
+interface SentEvent {
+  event: string;
+  distinct_id?: string;
+  properties: { $snapshot_data?: { data: unknown }[]; [name: string]: unknown };
+}
+
+let collector: Server;
+let requests: string[];
+let events: SentEvent[];
+let profile: Profile;
+let application: Application | undefined;
+
+beforeEach(async () => {
+  requests = [];
+  events = [];
+  collector = createServer(async (request, response) => {
+    requests.push(request.url!);
+    const sent = await buffer(request);
+    if (sent.length > 0) {
+      const body = JSON.parse((sent[0] === 0x1f ? gunzipSync(sent) : sent).toString());
+      events.push(...(body.batch ?? [body].flat()));
+    }
+    const { origin = '*', 'access-control-request-headers': headers = '*' } = request.headers;
+    response.writeHead(200, {
+      'Access-Control-Allow-Origin': origin,
+      'Access-Control-Allow-Headers': headers,
+      'Content-Type': 'application/json',
+    });
+    // What the service answers for a project that records sessions.
+    response.end(JSON.stringify({ sessionRecording: { endpoint: '/s/' }, heatmaps: true }));
+  }).listen(0, '127.0.0.1');
+  await once(collector, 'listening');
+  profile = await createProfile();
+  const { port } = collector.address() as AddressInfo;
+  profile.env.POSTHOG_API_URL = `http://127.0.0.1:${port}`;
+});
+
+afterEach(async () => {
+  await application?.stop('SIGKILL');
+  await profile.remove();
+  collector.closeAllConnections();
+  collector.close();
+});
+
+/** Everything that the recording of the window holds so far, unpacked. */
+const recording = () =>
+  events
+    .flatMap(({ properties }) => properties.$snapshot_data ?? [])
+    .map(({ data }) => unpack(data))
+    .join('\n');
+
+function unpack(data: unknown): string {
+  if (typeof data === 'string' && data.startsWith('\u001f')) {
+    return gunzipSync(Buffer.from(data, 'latin1')).toString();
+  }
+  if (data === null || typeof data !== 'object') return String(data);
+  return Object.values(data).map(unpack).join('\n');
+}
+
+const isSdkThere = (window: Application['window']) => window.evaluate('"posthog" in window');
+
+test('a project of the analytics service learns who works, and reads no masked text', async () => {
+  profile.env.POSTHOG_API_KEY = 'token-of-the-project';
+  application = await startApplication(profile);
+  const { window } = application;
+  await signUp(window, 'ada@example.com');
+  await vi.waitFor(async () => expect(await isSdkThere(window)).toBe(true), 10_000);
+  await window.evaluate(`document.body.insertAdjacentHTML('beforeend',
+    '<p>open words</p><p data-ph-mask>masked words</p><input value="typed words">')`);
+  // A recording begins with the first thing that the person does.
+  await window.mouse.click(700, 500);
+  await vi.waitFor(() => expect(recording()).toContain('open words'), 15_000);
+  expect(recording()).not.toMatch(/(masked|typed) words/);
+
+  const withAddress = events.filter((event) => JSON.stringify(event).includes('ada@example.com'));
+  expect(new Set(withAddress.map(({ event }) => event))).toEqual(new Set(['$identify']));
+  expect(events.map(({ event }) => event)).toContain('product.signed_in');
+}, 60_000);
+
+test('without a token nothing is loaded and nothing sent', async () => {
+  application = await startApplication(profile);
+  const { window } = application;
+  await signUp(window);
+  await window.waitForTimeout(1000);
+  expect(await isSdkThere(window)).toBe(false);
+  expect(requests).toEqual([]);
+}, 60_000);
