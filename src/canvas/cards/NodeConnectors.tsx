@@ -1,4 +1,6 @@
 import { Plus } from 'lucide-react';
+import { memo } from 'react';
+import { useAppearance } from '../../ui/appearance.ts';
 import { startConnecting } from '../gestures/connect-nodes.ts';
 import styles from './connectors.module.css';
 
@@ -7,8 +9,17 @@ const SIDES = [
   { side: 'right', label: 'Connect output' },
 ] as const;
 
+interface NodeConnectorsProps {
+  id: string;
+  isPersistent: boolean;
+}
+
 /** The two buttons beside a card from which connections are drawn. */
-export function NodeConnectors({ id, isPersistent }: { id: string; isPersistent: boolean }) {
+export const NodeConnectors = memo(function NodeConnectors({
+  id,
+  isPersistent,
+}: NodeConnectorsProps) {
+  const isHidden = useAppearance('hideConnectorsOnHover');
   return SIDES.map(({ side, label }) => (
     <button
       key={side}
@@ -19,10 +30,10 @@ export function NodeConnectors({ id, isPersistent }: { id: string; isPersistent:
       data-node-id={id}
       data-cursor="connector"
       data-side={side}
-      data-persistent={isPersistent || undefined}
+      data-shown={isPersistent ? 'always' : isHidden ? undefined : 'on-hover'}
       onPointerDown={(event) => startConnecting(event.nativeEvent, { nodeIds: [id], side })}
     >
       <Plus size={18} />
     </button>
   ));
-}
+});

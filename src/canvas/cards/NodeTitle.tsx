@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { canvas, useNode } from '../store.ts';
+import { canvas, useNodeField } from '../store.ts';
 import styles from './card.module.css';
 
 /** The name above a card; a double click opens it for writing. */
 export function NodeTitle({ id }: { id: string }) {
-  const type = useNode(id)?.type ?? '';
-  const title = useNode(id)?.title;
+  const type = useNodeField(id, 'type') ?? '';
+  const title = useNodeField(id, 'title') || type;
   const [typed, setTyped] = useState<string>();
 
   if (typed === undefined) {
@@ -16,9 +16,9 @@ export function NodeTitle({ id }: { id: string }) {
         title="Double-click to edit"
         data-testid="node-title"
         // One click selects the node; two, or Enter, open the field.
-        onClick={(event) => event.detail !== 1 && setTyped(title || type)}
+        onClick={(event) => event.detail !== 1 && setTyped(title)}
       >
-        {title || type}
+        {title}
       </button>
     );
   }
@@ -33,7 +33,7 @@ export function NodeTitle({ id }: { id: string }) {
       className={styles.titleInput}
       aria-label="Node title"
       data-testid="node-title-input"
-      ref={(input) => input?.select()}
+      ref={selectOnce}
       value={typed}
       onChange={(event) => setTyped(event.target.value)}
       onPointerDown={(event) => event.stopPropagation()}
@@ -45,3 +45,6 @@ export function NodeTitle({ id }: { id: string }) {
     />
   );
 }
+
+/** A function of its own: one made anew would select everything again at each key. */
+const selectOnce = (input: HTMLInputElement | null) => input?.select();

@@ -1,33 +1,48 @@
 import { Maximize2, Minimize2, PenLine } from 'lucide-react';
 import { Button } from '../../ui/button.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
 import { textToImage } from '../actions/text-to-image.ts';
 import { writeContent } from '../actions/write-content.ts';
-import { canvas, useNode } from '../store.ts';
+import { canvas, useNodeField } from '../store.ts';
+import { CardBody } from './CardBody.tsx';
 import styles from './text-content.module.css';
 
 /** A text that feeds its children: first what to do with it, then the words themselves. */
 export function TextContent({ id }: { id: string }) {
-  const isWriting = useNode(id)?.textMode === 'editing';
-  return isWriting ? <Writing id={id} /> : <Suggestions id={id} />;
+  const isWriting = useNodeField(id, 'textMode') === 'editing';
+  const isLoading = useNodeField(id, 'status') === 'loading';
+  if (!isWriting) return <Suggestions id={id} />;
+  return isLoading ? <Analyzing id={id} /> : <Writing id={id} />;
 }
+
+const Analyzing = ({ id }: { id: string }) => (
+  <CardBody id={id}>
+    <div className={styles.analyzing} role="status">
+      <Spinner />
+      Analyzing.
+    </div>
+  </CardBody>
+);
 
 function Suggestions({ id }: { id: string }) {
   return (
-    <div className={styles.suggestions}>
-      <p>Try to:</p>
-      {[writeContent, textToImage].map((action) => (
-        <Button
-          key={action.id}
-          testId={`text-node-${action.id}`}
-          look="quiet"
-          icon={<PenLine size={14} />}
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={() => action.run({ nodeIds: [id] })}
-        >
-          {action.label}
-        </Button>
-      ))}
-    </div>
+    <CardBody id={id}>
+      <div className={styles.suggestions}>
+        <p>Try to:</p>
+        {[writeContent, textToImage].map((action) => (
+          <Button
+            key={action.id}
+            testId={`text-node-${action.id}`}
+            look="quiet"
+            icon={<PenLine size={14} />}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={() => action.run({ nodeIds: [id] })}
+          >
+            {action.label}
+          </Button>
+        ))}
+      </div>
+    </CardBody>
   );
 }
 
@@ -39,35 +54,42 @@ const focusIfSelected = (field: HTMLTextAreaElement | null) => {
 };
 
 function Writing({ id }: { id: string }) {
-  const prompt = useNode(id)?.prompt ?? '';
-  const isExpanded = useNode(id)?.isPromptExpanded ?? false;
+  const prompt = useNodeField(id, 'prompt') ?? '';
+  const isExpanded = useNodeField(id, 'isPromptExpanded') ?? false;
   const Icon = isExpanded ? Minimize2 : Maximize2;
   return (
-    <div className={styles.writing}>
-      <textarea
-        aria-label="Text"
-        data-testid="text-node-input"
-        placeholder="Write your text content here..."
-        ref={focusIfSelected}
-        className={isExpanded ? styles.tall : undefined}
-        value={prompt}
-        onChange={(event) =>
-          canvas.edit({ kind: 'patch', id, patch: { prompt: event.target.value } }, `prompt:${id}`)
-        }
-        onBlur={canvas.endStep}
-        onPointerDown={(event) => event.stopPropagation()}
-        onWheel={(event) => event.stopPropagation()}
-      />
-      <Button
-        testId="text-node-expand"
-        look="quiet"
-        icon={<Icon size={13} />}
-        title={isExpanded ? 'Shrink text area' : 'Expand text area'}
-        onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })}
-      >
-        {isExpanded ? 'Shrink' : 'Expand'}
-      </Button>
-    </div>
+    <CardBody id={id}>
+      <div className={styles.writing}>
+        <textarea
+          aria-label="Text"
+          data-testid="text-node-input"
+          placeholder="Write your text content here..."
+          ref={focusIfSelected}
+          className={isExpanded ? styles.tall : undefined}
+          value={prompt}
+          onChange={(event) =>
+            canvas.edit(
+              { kind: 'patch', id, patch: { prompt: event.target.value } },
+              `prompt:${id}`,
+            )
+          }
+          onBlur={canvas.endStep}
+          onPointerDown={(event) => event.stopPropagation()}
+          onWheel={(event) => event.stopPropagation()}
+        />
+        <Button
+          testId="text-node-expand"
+          look="quiet"
+          icon={<Icon size={13} />}
+          title={isExpanded ? 'Shrink text area' : 'Expand text area'}
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={() =>
+            canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })
+          }
+        >
+          {isExpanded ? 'Shrink' : 'Expand'}
+        </Button>
+      </div>
+    </CardBody>
   );
 }

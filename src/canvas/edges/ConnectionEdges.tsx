@@ -1,5 +1,6 @@
 import { type MouseEvent, memo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { useAppearance } from '../../ui/appearance.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { disconnectNodes } from '../model/connecting.ts';
 import { indexNodes } from '../model/node-index.ts';
@@ -10,7 +11,8 @@ import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
 import styles from './edges.module.css';
 
 /** The connections of the canvas, each drawn from the ids that its child lists. */
-export function ConnectionEdges({ hideForInactiveNodes = true }) {
+export function ConnectionEdges() {
+  const hideForInactiveNodes = useAppearance('hideConnectionsForInactiveNodes');
   const keys = useCanvas(
     useShallow((state) => visibleConnections(state, hideForInactiveNodes).map(keyOf)),
   );

@@ -19,6 +19,8 @@ export interface Gestures {
   suppressedChromeNodeIds: readonly string[];
   selectionBox?: { start: ScreenPoint; end: ScreenPoint };
   connection?: ConnectionDrag;
+  /** An input that is dragged onto another one of the same node. */
+  inputDrag?: { nodeId: string; inputId: string; targetId: string };
 }
 
 export const useGestures = create<Gestures>(() => ({

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
+import { useAppearance } from '../../ui/appearance.ts';
 import { clamp } from '../model/clamp.ts';
 import { canvas } from '../store.ts';
 import styles from './surface.module.css';
@@ -12,16 +13,17 @@ const LEVELS = [
   { step: 1, minZoom: 0.7, fullOpacityZoom: 2.5 },
 ];
 
-const SPACINGS: Record<string, number> = { small: 10, medium: 14, large: 18 };
+const SPACINGS = { small: 10, medium: 14, large: 18 };
 
 export const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
   clamp((zoom - level.minZoom) / (level.fullOpacityZoom - level.minZoom), 0, 1);
 
 /** Dots that stay fixed to the canvas. The view moves them without a render. */
-export function DotGrid({ spacing = 'small' }: { spacing?: string }) {
+export function DotGrid() {
+  const spacing = useAppearance('backgroundSpacing');
   const grid = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const base = SPACINGS[spacing] ?? 10;
+    const base = SPACINGS[spacing];
     const place = ({ x, y, zoom }: Viewport) => {
       const layers = [...(grid.current?.children ?? [])] as HTMLElement[];
       for (const [i, level] of LEVELS.entries()) {

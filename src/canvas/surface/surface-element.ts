@@ -22,6 +22,11 @@ export function screenPointOf(event: { clientX: number; clientY: number }): Scre
   return { x: event.clientX - left, y: event.clientY - top };
 }
 
+export function elementAt({ x, y }: ScreenPoint) {
+  const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
+  return document.elementFromPoint(x + left, y + top);
+}
+
 /** The part of the surface that no floating panel covers; panels carry `data-canvas-overlay`. */
 export function visibleArea(): Box {
   const { width, height } = surfaceSize();

@@ -1,0 +1,27 @@
+import '../ui/theme.css';
+import { createRoot } from 'react-dom/client';
+import { type CanvasName, canvases } from '../../tests/fixtures/canvases.ts';
+import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
+import { EMPTY_DOCUMENT } from './model/document.ts';
+import { canvas } from './store.ts';
+import { CanvasSurface } from './surface/CanvasSurface.tsx';
+import { AwayNotice } from './view/AwayNotice.tsx';
+
+/** The canvas alone, for developers, tests and benchmarks; no part of the application. */
+const query = new URLSearchParams(location.search);
+const make = canvases[query.get('canvas') as CanvasName] ?? canvases.states;
+const [x = 80, y = 80, zoom = 0.6] = (query.get('view') ?? '')
+  .split(',')
+  .filter(Boolean)
+  .map(Number);
+canvas.open({ ...EMPTY_DOCUMENT, nodes: make(), viewport: { x, y, zoom } });
+
+// Tests read what the canvas holds and put it into states that take long to reach by hand.
+Object.assign(window, { canvas });
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <>
+    <CanvasSurface />
+    <AwayNotice />
+    <CanvasContextMenu />
+  </>,
+);

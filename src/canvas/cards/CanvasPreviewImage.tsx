@@ -1,0 +1,98 @@
+import { type ComponentProps, memo, useEffect, useRef, useState } from 'react';
+import {
+  appendCanvasImagePreview,
+  type CanvasImagePreviewWidth,
+  chooseCanvasImagePreviewWidth,
+} from '../../../shared/canvas-image-preview.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { useCanvas } from '../store.ts';
+
+/** Zooming passes through many sizes; only the one where it rests is loaded. */
+const REST_MS = 120;
+
+interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
+  originalSrc: string;
+  /** The box that the image fills, in canvas units. */
+  cssWidth: number;
+  cssHeight: number;
+  selected?: boolean;
+  /** Neither the preview nor the full-size file could be loaded. */
+  onError?(): void;
+}
+
+/** A picture of the canvas, loaded no larger than it is shown and changed without a flash. */
+export const CanvasPreviewImage = memo(function CanvasPreviewImage({
+  originalSrc,
+  cssWidth,
+  cssHeight,
+  selected = false,
+  onError,
+  alt = '',
+  ...rest
+}: PreviewProps) {
+  const width = usePreviewWidth({ originalSrc, cssWidth, cssHeight, selected });
+  const original = resolveMediaUrl(originalSrc);
+  const wanted = appendCanvasImagePreview(original, width);
+  const [shown, setShown] = useState({ url: wanted, original });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a fallback that is shown stays until another size is wanted
+  useEffect(() => {
+    if (wanted === shown.url) return;
+    let isWanted = true;
+    const show = (url: string) => isWanted && setShown({ url, original });
+    const load = async () => {
+      const image = new Image();
+      image.src = wanted;
+      await new Promise((done, fail) => {
+        image.onload = done;
+        image.onerror = fail;
+      });
+      await image.decode().catch(() => {});
+    };
+    const timer = setTimeout(
+      () =>
+        load().then(
+          () => show(wanted),
+          () => show(original),
+        ),
+      original === shown.original ? REST_MS : 0,
+    );
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [wanted, original]);
+
+  return (
+    <img
+      loading="lazy"
+      decoding="async"
+      draggable={false}
+      alt={alt}
+      {...rest}
+      src={shown.url}
+      data-canvas-preview-width={width ?? undefined}
+      onError={() => {
+        if (shown.url === shown.original) onError?.();
+        else setShown({ url: shown.original, original: shown.original });
+      }}
+    />
+  );
+});
+
+type Shown = Required<Pick<PreviewProps, 'originalSrc' | 'cssWidth' | 'cssHeight' | 'selected'>>;
+
+/** Follows the zoom, and renders only when it asks for another size. */
+function usePreviewWidth({ originalSrc, ...shown }: Shown) {
+  const last = useRef<{ originalSrc: string; width: CanvasImagePreviewWidth | null }>(undefined);
+  return useCanvas(({ viewport }) => {
+    const width = chooseCanvasImagePreviewWidth({
+      ...shown,
+      zoom: viewport.zoom,
+      devicePixelRatio: window.devicePixelRatio,
+      previousWidth: last.current?.originalSrc === originalSrc ? last.current.width : undefined,
+    });
+    last.current = { originalSrc, width };
+    return width;
+  });
+}

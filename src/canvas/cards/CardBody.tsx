@@ -1,0 +1,13 @@
+import type { ComponentProps } from 'react';
+import styles from './card.module.css';
+import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+
+interface CardBodyProps extends ComponentProps<'div'> {
+  id: string;
+}
+
+/** The area inside a card. Its height follows the width, also while that is being dragged. */
+export function CardBody({ id, ...rest }: CardBodyProps) {
+  const aspectRatio = useNodeWidth(id) / useNodeHeight(id);
+  return <div className={styles.body} style={{ aspectRatio }} {...rest} />;
+}

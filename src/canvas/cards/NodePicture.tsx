@@ -1,0 +1,41 @@
+import { ImageOff } from 'lucide-react';
+import { useState } from 'react';
+import { isNodeSelected, useCanvas } from '../store.ts';
+import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { keepMeasuredRatio } from './measured-ratios.ts';
+import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+import styles from './picture.module.css';
+
+interface NodePictureProps {
+  id: string;
+  url: string;
+  alt?: string;
+}
+
+/** A picture that fills its node's card. */
+export function NodePicture({ id, url, alt }: NodePictureProps) {
+  const width = useNodeWidth(id);
+  const height = useNodeHeight(id);
+  const isSelected = useCanvas((state) => isNodeSelected(state, id));
+  const [lostUrl, setLostUrl] = useState<string>();
+  if (lostUrl === url) {
+    return (
+      <div className={styles.lost} data-testid="node-picture-lost">
+        <ImageOff size={24} />
+        <span>This picture is no longer in the library.</span>
+      </div>
+    );
+  }
+  return (
+    <CanvasPreviewImage
+      className={styles.picture}
+      originalSrc={url}
+      alt={alt}
+      cssWidth={width}
+      cssHeight={height}
+      selected={isSelected}
+      onLoad={({ currentTarget }) => keepMeasuredRatio(id, currentTarget)}
+      onError={() => setLostUrl(url)}
+    />
+  );
+}

@@ -1,0 +1,10 @@
+import { startResizing } from '../gestures/resize-card.ts';
+import styles from './card.module.css';
+
+export const ResizeHandle = ({ id }: { id: string }) => (
+  <div
+    className={styles.resizeHandle}
+    data-testid="node-resize-handle"
+    onPointerDown={(event) => startResizing(event.nativeEvent, id)}
+  />
+);

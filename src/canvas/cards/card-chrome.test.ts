@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../testing.ts';
+import { cardChromeOf } from './card-chrome.ts';
+
+const uploaded: NodePatch = { resultUrl: '/library/images/a.png', isUploadedAsset: true };
+
+test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | object, string]>([
+  ['an image selected alone', 'Image', {}, {}, 'panel'],
+  ['one of several', 'Image', {}, { isAlone: false }, 'none'],
+  ['an image that was dragged', 'Image', {}, { isSuppressed: true }, 'none'],
+  ['an uploaded image', 'Image', uploaded, {}, 'connectors'],
+  ['an uploaded image that was dragged', 'Image', uploaded, { isSuppressed: true }, 'connectors'],
+  ['a frame of a video', 'Image', {}, { showsVideoFrame: true }, 'connectors'],
+  [
+    'an edited image that was dragged',
+    'Image',
+    { isEditedAsset: true },
+    { isSuppressed: true },
+    'connectors',
+  ],
+  ['a panel taken out of a picture', 'Image', { prompt: 'Extract panel #2' }, {}, 'none'],
+  ['an enhanced draft', 'Video', { videoMode: 'draft-enhance' }, {}, 'none'],
+  ['a text, which has nothing to set', 'Text', {}, {}, 'connectors'],
+  ['a link, which feeds nothing', 'Link', {}, {}, 'none'],
+])('around %s', (_case, type, fields, circumstances, chrome) => {
+  const usual = { isAlone: true, isSuppressed: false, showsVideoFrame: false };
+  expect(cardChromeOf(makeNode('a', type, fields), { ...usual, ...circumstances })).toBe(chrome);
+});

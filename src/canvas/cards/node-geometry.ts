@@ -1,0 +1,14 @@
+import { indexNodes } from '../model/node-index.ts';
+import { getNodeHeight, getNodeWidth } from '../model/node-size.ts';
+import { type CanvasState, useCanvas } from '../store.ts';
+
+const measure = (measureNode: typeof getNodeWidth) => (id: string) =>
+  useCanvas(({ nodes }: CanvasState) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    return node ? measureNode(node, index.get(node.parentIds[0] ?? '')) : 0;
+  });
+
+/** The size with which the canvas reckons: cards are drawn in it, so that connections meet them. */
+export const useNodeWidth = measure(getNodeWidth);
+export const useNodeHeight = measure(getNodeHeight);

@@ -1,0 +1,34 @@
+import { swapInputs } from '../actions/swap-inputs.ts';
+import type { ScreenPoint } from '../model/points.ts';
+import { elementAt } from '../surface/surface-element.ts';
+import { followPointer } from './follow-pointer.ts';
+import { useGestures } from './gesture-store.ts';
+
+/** Drags one input of a node onto another, which takes its place. */
+export function startReordering(
+  event: PointerEvent,
+  nodeId: string,
+  inputId: string,
+  inputIds: readonly string[],
+) {
+  event.stopPropagation();
+  if (event.button !== 0 || inputIds.length < 2) return;
+  let targetId = inputId;
+  const show = () => useGestures.setState({ inputDrag: { nodeId, inputId, targetId } });
+  const inputUnder = (point: ScreenPoint) =>
+    elementAt(point)?.closest<HTMLElement>('[data-input-id]')?.dataset.inputId;
+
+  show();
+  followPointer(event, {
+    move(point) {
+      const under = inputUnder(point);
+      if (!under || under === targetId || !inputIds.includes(under)) return;
+      targetId = under;
+      show();
+    },
+    end(_point, cancelled) {
+      useGestures.setState({ inputDrag: undefined });
+      if (!cancelled) swapInputs(nodeId, inputId, targetId);
+    },
+  });
+}

@@ -1,0 +1,37 @@
+import { clamp } from '../model/clamp.ts';
+import { getNodeWidth } from '../model/node-size.ts';
+import { canvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { followPointer } from './follow-pointer.ts';
+
+const LEAST_WIDTH = 200;
+const MOST_WIDTH = 1000;
+
+export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
+  clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);
+
+/** Only the card's own style follows the pointer; the canvas hears of the width once it is chosen. */
+export function startResizing(event: PointerEvent, id: string) {
+  event.stopPropagation();
+  event.preventDefault();
+  const card = (event.target as Element).closest<HTMLElement>('[data-testid="canvas-node-card"]');
+  const node = canvas.getNode(id);
+  if (event.button !== 0 || !card || !node) return;
+  const start = screenPointOf(event);
+  const startWidth = getNodeWidth(node);
+  let customWidth: number | undefined;
+
+  card.dataset.resizing = 'true';
+  followPointer(event, {
+    move({ x }) {
+      // A mere press chooses no width.
+      if (x === start.x && customWidth === undefined) return;
+      customWidth = resizedWidth(startWidth, x - start.x, canvas.getState().viewport.zoom);
+      card.style.width = `${customWidth}px`;
+    },
+    end() {
+      delete card.dataset.resizing;
+      if (customWidth !== undefined) canvas.edit({ kind: 'patch', id, patch: { customWidth } });
+    },
+  });
+}
