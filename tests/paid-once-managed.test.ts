@@ -1,12 +1,20 @@
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
 import { Shell } from './shell.ts';
 
+const PNG = await sharp({
+  create: { width: 8, height: 8, channels: 3, background: 'teal' },
+})
+  .png()
+  .toBuffer();
 const CREATE = 'POST /managed/media/video/create';
 const STATUS = 'POST /managed/media/video/status';
 const CONTENT = 'POST /managed/media/video/content';
@@ -76,7 +84,7 @@ beforeAll(async () => {
   const signUp = `${cloud.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`;
   idToken = (await post(signUp, { email: 'ada@example.com', password: 'secret' })).idToken!;
   await signIn();
-});
+}, 30_000);
 afterEach(() => fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' }));
 afterAll(async () => {
   await shell.kill();
@@ -132,6 +140,35 @@ test('a picture of the library becomes part of the next one', async () => {
   expect(await shell.ask('generation-status', { nodeId: 'picture' })).toMatchObject({
     value: { status: 'success', resultUrl: second },
   });
+});
+
+test('a picture behind a link outlives a broken host and the application', async () => {
+  let isHostWell = false;
+  const host = createServer((_, response) => {
+    response.writeHead(isHostWell ? 200 : 502, { 'Content-Type': 'image/png' }).end(PNG);
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => {
+    host.close();
+  });
+  await once(host, 'listening');
+  const url = `http://127.0.0.1:${(host.address() as AddressInfo).port}/picture`;
+  const route = 'POST /v1/images/generations';
+  await post(`${gateway.url}/sandbox/faults`, { route, answer: { data: [{ url }] } });
+  const request = { imageModel: 'morlavex-nano-banana-2', nodeId: 'linked', prompt: 'linked' };
+  const asked = once(host, 'request');
+  void shell.ask('image-generation', request);
+  const expectStatus = (status: string) =>
+    vi.waitFor(async () => {
+      const envelope = await shell.ask('generation-status', { nodeId: 'linked' });
+      expect(envelope).toMatchObject({ ok: true, value: { status } });
+    }, PATIENCE);
+  await asked;
+  await expectStatus('pending');
+  await shell.kill();
+
+  isHostWell = true;
+  await signIn();
+  await expectStatus('success');
 });
 
 test('a request whose answer the killed application never got is not sent again', async () => {
