@@ -124,6 +124,14 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
     status: 'success',
     imageVariations: keepsSlots ? settled : undefined,
     ...(keepsSlots && { carouselIndex: clampIndex(run.latest().carouselIndex, count) }),
-    errorMessage: urls.length < count ? 'Some variations failed' : undefined,
+    ...(urls.length < count && describeLosses(failures[0])),
   };
 }
+
+/** The pictures are there; why the others are not stands in the details. */
+const describeLosses = ({ errorMessage, generationErrorDetails }: NodePatch = {}): NodePatch => ({
+  errorMessage: 'Some variations failed',
+  generationErrorDetails: errorMessage
+    ? { ...generationErrorDetails, providerMessage: errorMessage }
+    : undefined,
+});

@@ -1,10 +1,13 @@
 import { generateImage, getGenerationStatus } from '../backend/generation.ts';
+import { freezeFrame } from '../backend/media.ts';
 import { canvas } from '../canvas/store.ts';
+import { createQueue } from '../queue/queue.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
 import { keepLiveStatuses, setLiveStatus } from './live-status.ts';
 import { createResultMeasurement } from './measure-results.ts';
 import { createNodeChanges } from './node-changes.ts';
+import { getPromptImprovement, subscribePromptImprovements } from './prompt-improvements.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createGenerationRunner } from './runner.ts';
 
@@ -24,6 +27,7 @@ const runner = createGenerationRunner({
   onResults,
   ensureWorkflowSaved,
   generateImage,
+  freezeFrame,
 });
 
 const recovery = createGenerationRecovery({
@@ -36,14 +40,38 @@ const recovery = createGenerationRecovery({
   keepLiveStatuses,
 });
 
+/** Everything that is generated on this canvas goes through here. */
+export const generationQueue = createQueue(
+  canvas,
+  {
+    generate(nodeId, job) {
+      recovery.watch();
+      return runner.start(nodeId, job);
+    },
+    cancel: runner.cancel,
+  },
+  {
+    isRunning: (nodeId) => getPromptImprovement(nodeId) !== null,
+    subscribe: subscribePromptImprovements,
+  },
+  globalThis.localStorage,
+);
+
+const { triggerQueue, cancelQueueNode } = generationQueue;
+
 /** What Generate does, wherever it is pressed. */
-export function generateNode(nodeId: string) {
-  recovery.watch();
-  return runner.start(nodeId);
-}
+export const generateNode = (nodeId: string) => triggerQueue({ targetNodeId: nodeId });
+
+/** Puts the node into the queue, where it waits until Generate is pressed. */
+export const queueNode = (nodeId: string) =>
+  triggerQueue({ targetNodeId: nodeId, autoStart: false });
+
+/** Just these nodes, each after those of them that it needs. */
+export const generateNodes = (nodeIds: readonly string[]) =>
+  triggerQueue({ targetNodeIds: nodeIds, mode: 'targets_only' });
 
 /** Stops one variation, or all that the node waits for. */
-export const cancelGeneration = runner.cancel;
+export const cancelGeneration = cancelQueueNode;
 
 /** To be called when a project opens. */
 export const resumeGenerations = recovery.resume;

@@ -38,6 +38,9 @@ function openWindow(fields: Partial<WorkflowNode> = {}, others: readonly Workflo
     canvas,
     changeNode,
     onResults,
+    freezeFrame: async ({ videoUrl, timeSeconds }) => ({
+      resultUrl: `${videoUrl}-${timeSeconds}.png`,
+    }),
     ensureWorkflowSaved: async () => canvas.getState().workflowId,
     generateImage(request) {
       requests.push(request);
@@ -150,7 +153,11 @@ test('of four variations with two failures, two pictures are kept', async () => 
   ]);
   await answer(0, { resultUrl: '/1.png' });
   await answer(3, new Failure('No'));
-  expect(node()).toMatchObject({ status: 'success', errorMessage: 'Some variations failed' });
+  expect(node()).toMatchObject({
+    status: 'success',
+    errorMessage: 'Some variations failed',
+    generationErrorDetails: { providerMessage: 'No' },
+  });
   expect(node()?.imageVariations).toBeUndefined();
   expect(keys(node()?.resultUrls)).toEqual(['/1.png', '/3.png']);
 });
@@ -220,6 +227,17 @@ test('a run of a canvas that was left writes nothing into the one that is open',
   canvas.open(document, { workflowId: 'copy', revision: 1 });
   await answer(0, { resultUrl: '/new.png' });
   expect(node()).toMatchObject({ status: 'idle' });
+});
+
+test('an image of a moment of a video is taken from it, without a prompt and without paying', async () => {
+  const video = makeNode('v', 'Video', { resultUrl: '/clip.mp4' });
+  const frame = { selectedVideoFrameTime: 2.5, selectedVideoFrameSourceNodeId: 'v' };
+  const { press, requests, node } = openWindow({ prompt: '', parentIds: ['v'], ...frame }, [video]);
+  await press();
+  expect(requests).toEqual([]);
+  expect(node()?.status).toBe('success');
+  expect(keys([node()?.resultUrl])).toEqual(['/clip.mp4-2.5.png']);
+  expect(node()?.generationInputs).toMatchObject([{ parentNodeId: 'v', sourceTimeSeconds: 2.5 }]);
 });
 
 test('a failure says what happened and which run it was', async () => {

@@ -9,6 +9,7 @@ import type {
 import { clampIndex } from '../canvas/model/clamp.ts';
 import { indexNodes, type NodeIndex } from '../canvas/model/node-index.ts';
 import type { Canvas } from '../canvas/store.ts';
+import { showsVideoFrame, takeVideoFrame } from './freeze-frame.ts';
 import { generateImages } from './generate-images.ts';
 import { hasResult } from './image-results.ts';
 import { rememberNodeModelSettings } from './model-settings.ts';
@@ -43,17 +44,25 @@ export interface RunnerDependencies {
   changeNode: ChangeNode;
   ensureWorkflowSaved(): Promise<string | undefined>;
   generateImage(request: Record<string, unknown>): Promise<GenerationAnswer>;
+  freezeFrame(request: {
+    videoUrl: string;
+    timeSeconds: number;
+    nodeId: string;
+  }): Promise<{ resultUrl: string }>;
   onResults(nodeId: string): void;
 }
 
 export type Maker = (
   run: Run,
   workflowId: string,
-  dependencies: Pick<RunnerDependencies, 'generateImage'>,
+  dependencies: Pick<RunnerDependencies, 'generateImage' | 'freezeFrame'>,
 ) => Promise<void>;
 
 /** How each type of node is generated. */
 const makers: Partial<Record<NodeType, Maker>> = { Image: generateImages };
+
+const findMaker = (node: WorkflowNode) =>
+  showsVideoFrame(node) ? takeVideoFrame : makers[node.type];
 
 interface ActiveRun {
   run: Run;
@@ -108,15 +117,17 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     return own;
   }
 
+  const isActive = (nodeId: string) => active.get(nodeId)?.run.isCurrent() === true;
+
   async function start(nodeId: string, context: RunContext = {}) {
     const nodes = indexNodes(canvas.getState().nodes);
     const node = nodes.get(nodeId);
-    const make = node && makers[node.type];
+    const make = node && findMaker(node);
     if (!node || !make) return;
     // One that is loading without a run of this window is still being made for an earlier one.
-    if (active.has(nodeId) || node.status === 'loading') return;
+    if (isActive(nodeId) || node.status === 'loading') return;
     const prompt = assemblePrompt(node, nodes);
-    if (!prompt) {
+    if (!prompt && !showsVideoFrame(node)) {
       changeNode(nodeId, {
         status: 'error',
         errorMessage: 'Cannot generate: missing prompt or valid prompt-providing parent inputs.',
@@ -210,7 +221,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     start,
     cancel,
     /** Whether a run of this window will tell how the node's generation ends. */
-    isActive: (nodeId: string) => active.get(nodeId)?.run.isCurrent() === true,
+    isActive,
   };
 }
 
