@@ -5,6 +5,7 @@ test.each([
   [undefined, 'queued', 'Preparing · Waiting in queue'],
   [undefined, 'running', 'Generating · Generation in progress'],
   [undefined, 'blocked', 'Failed · Generation failed'],
+  [undefined, 'cancelled', 'Cancelled'],
   [{ phase: ' Downloading ', label: 'Nearly there' }, 'running', 'Saving · Nearly there'],
   [{ phase: 'saving', detail: 'Two of four' }, 'running', 'Saving · Two of four'],
   [{ phase: 'preparing' }, 'running', 'Preparing · Preparing request'],

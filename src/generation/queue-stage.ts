@@ -12,8 +12,8 @@ export interface LiveStatus {
 export type QueueJobStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked' | 'cancelled';
 
 export interface QueueJobStage {
-  stage: 'Preparing' | 'Generating' | 'Saving' | 'Complete' | 'Failed';
-  substate: string;
+  stage: 'Preparing' | 'Generating' | 'Saving' | 'Complete' | 'Failed' | 'Cancelled';
+  substate?: string;
   tone: 'active' | 'recovering' | 'success' | 'error';
 }
 
@@ -33,6 +33,7 @@ export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStat
     tone: 'active',
   });
 
+  if (job === 'cancelled') return { stage: 'Cancelled', tone: 'active' };
   if (status === 'error' || job === 'failed' || job === 'blocked') {
     const substate = errorMessage || detail || 'Generation failed';
     return { stage: 'Failed', substate, tone: 'error' };
@@ -61,5 +62,5 @@ export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStat
 
 export function formatQueueStageLabel(live: LiveStatus | undefined, job: QueueJobStatus) {
   const { stage, substate } = getQueueJobStage(live, job);
-  return `${stage} · ${substate}`;
+  return substate ? `${stage} · ${substate}` : stage;
 }

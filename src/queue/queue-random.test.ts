@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { createRandom } from '../../tests/random.ts';
 import { makeNode } from '../canvas/testing.ts';
 import { getRunStatus, isLive } from './queue-job.ts';
 import { asSaved, openWindow } from './testing.ts';
@@ -16,20 +17,11 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue();
 });
 
-/** The same numbers for the same seed, on every machine. */
 function createDice(seed: number) {
-  let state = seed * 0x9e3779b9;
-  const roll = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
+  const random = createRandom(seed);
   return {
-    chance: (share: number) => roll() < share,
-    pick: <Item>(items: readonly Item[]): Item | undefined =>
-      items[Math.floor(roll() * items.length)],
-    some: <Item>(items: readonly Item[], share: number) => items.filter(() => roll() < share),
+    ...random,
+    some: <Item>(items: readonly Item[], share: number) => items.filter(() => random.chance(share)),
   };
 }
 

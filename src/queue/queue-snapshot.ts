@@ -106,17 +106,18 @@ function restoreJob(
   const isOlderSignature =
     job.expectedGenerationCount === undefined &&
     job.inputSignature === signInputs({ ...node, variationCount: undefined });
+  const status = job.status === 'running' ? resume(job, node) : job.status;
   return {
     ...job,
     inputSignature: isOlderSignature ? signInputs(node) : job.inputSignature,
-    status: job.status === 'running' ? resume(job, node) : job.status,
+    status,
     expectedGenerationCount: [1, 2, 4].includes(job.expectedGenerationCount)
       ? job.expectedGenerationCount
       : countGenerations(node),
     held: job.held === true,
     order: Number.isFinite(job.order) ? job.order : position,
     dependencies: job.dependencies.filter(exists),
-    updatedAt: job.updatedAt ?? now,
+    updatedAt: status === job.status ? (job.updatedAt ?? now) : now,
   };
 }
 
