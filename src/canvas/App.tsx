@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { AnalyticsBootstrap } from '../analytics/AnalyticsBootstrap.tsx';
 import { resumeGenerations } from '../generation/generate-node.ts';
+import { QueueStatusPanel } from '../queue/QueueStatusPanel.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
 import { project } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
@@ -29,6 +30,7 @@ export default function App({ session }: { session: DesktopAuth }) {
     <main className={styles.canvas} data-testid="canvas">
       <AnalyticsBootstrap />
       <CanvasSurface />
+      <QueueStatusPanel />
       <TopBar session={session} />
       <SaveTrouble />
       <AwayNotice />
