@@ -44,9 +44,10 @@ const recovery = createGenerationRecovery({
 export const generationQueue = createQueue(
   canvas,
   {
-    generate(nodeId, job) {
+    async generate(nodeId, job) {
       recovery.watch();
-      return runner.start(nodeId, job);
+      if (job.isResumed && (await recovery.takeUp(nodeId, job.askedAt))) return;
+      await runner.start(nodeId, job);
     },
     cancel: runner.cancel,
   },

@@ -43,7 +43,7 @@ export function recoverGeneration(
   }
 }
 
-const startOf = ({ generationStartedAt, createdAt, updatedAt }: GenerationStatus) =>
+export const startOf = ({ generationStartedAt, createdAt, updatedAt }: GenerationStatus) =>
   Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
 
 const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>

@@ -3,7 +3,7 @@ import type { GenerationStatus } from '../../shared/generation-answers.ts';
 import { canGenerateNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../canvas/store.ts';
 import type { ChangeNode } from './node-changes.ts';
-import { recoverGeneration } from './recovered-result.ts';
+import { recoverGeneration, startOf } from './recovered-result.ts';
 
 const ASK_EVERY = 10_000;
 /** A large project asks for all of its nodes when it opens. */
@@ -86,6 +86,20 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
 
   return {
     watch,
+
+    /**
+     * Leaves a queued node to the request that an earlier session may have sent for it. False when
+     * the backend knows of none, so that it still has to be sent.
+     */
+    async takeUp(nodeId: string, askedAt: number) {
+      const { workflowId, generation } = canvas.getState();
+      const answer = workflowId && (await getStatus(nodeId, workflowId).catch(() => undefined));
+      if (canvas.getState().generation !== generation) return true;
+      if (canvas.getNode(nodeId)?.status !== 'queued') return true;
+      if (!answer || !(startOf(answer) >= askedAt)) return false;
+      changeNode(nodeId, { status: 'loading', generationStartTime: askedAt });
+      return true;
+    },
 
     /** Finds what finished, failed or still goes on since the project was open the last time. */
     async resume() {

@@ -289,3 +289,26 @@ test('a project that opens again takes up what went on without it', async () => 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(node()?.status).toBe('success');
 });
+
+test.each<{ what: string; status: GenerationStatus; isTakenUp: boolean; now: string }>([
+  {
+    what: 'goes on',
+    status: { status: 'pending', generationStartedAt: after(5) },
+    isTakenUp: true,
+    now: 'loading',
+  },
+  {
+    what: 'was never sent',
+    status: { status: 'success', resultUrl: '/old.png', generationStartedAt: after(-60) },
+    isTakenUp: false,
+    now: 'queued',
+  },
+  { what: 'is unknown', status: { status: 'none' }, isTakenUp: false, now: 'queued' },
+])('a queued request of an earlier session that $what', async ({ status, isTakenUp, now }) => {
+  const { recovery, node, backendSays } = openWindow({ status: 'queued' });
+  backendSays(status);
+  expect(await recovery.takeUp('a', START.getTime())).toBe(isTakenUp);
+  expect(node()?.status).toBe(now);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(node()?.status).toBe(now);
+});

@@ -22,6 +22,8 @@ import { stateWithoutRun } from './state-without-run.ts';
 export interface RunContext {
   runId?: string;
   jobId?: string;
+  /** Since when an answer for the node may be meant for this run. */
+  askedAt?: number;
 }
 
 /** One run of one node, as the maker for its type sees it. */
@@ -142,7 +144,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     rememberNodeModelSettings(node);
     run.change({
       status: 'loading',
-      generationStartTime: Date.now(),
+      generationStartTime: context.askedAt ?? Date.now(),
       generationCancelable: true,
       errorMessage: undefined,
       generationErrorDetails: undefined,

@@ -36,6 +36,8 @@ export interface QueueRun {
 }
 
 export interface QueueState {
+  /** The project that the queue belongs to; nothing until its first save. */
+  workflowId?: string;
   /** In queue order; finished jobs stay as history. */
   jobs: readonly QueueJob[];
   runs: readonly QueueRun[];

@@ -139,8 +139,6 @@ function groupByLevel(jobs: readonly QueueJob[]) {
 export interface QueueRequest {
   targetNodeId?: string;
   targetNodeIds?: readonly string[];
-  /** For a caller that has just changed them. */
-  nodes?: readonly WorkflowNode[];
   mode?: 'auto' | 'targets_only' | 'dependency_graph' | 'force_all';
   forceNodeIds?: readonly string[];
   origin?: QueueOrigin;

@@ -37,7 +37,7 @@ export interface QueueStep {
 }
 
 const LIMITS = { image: 5, video: 3 };
-const MAX_FINISHED_JOBS = 200;
+const MAX_FINISHED_JOBS = 100;
 
 const BLOCKED = 'Blocked: an upstream node in this queue run failed.';
 const OUTDATED =
@@ -135,6 +135,8 @@ export function advanceQueue(
       return;
     }
     change(job, { ...renewed, status: 'running' });
+    // What it says otherwise is about an earlier run.
+    if (!isNodeAtWork(node)) patches.set(node.id, { status: 'queued' });
     running[kindOf(node)] += 1;
   }
 
@@ -187,7 +189,7 @@ export function advanceQueue(
   const after = forgetOldest([...jobs.values()]);
   const isSame =
     after.length === before.jobs.length && after.every((job, at) => job === before.jobs[at]);
-  const state = isSame ? before : { jobs: after, runs: followJobs(runs, after, now) };
+  const state = isSame ? before : { ...before, jobs: after, runs: followJobs(runs, after, now) };
   return { state, patches, waiting };
 }
 

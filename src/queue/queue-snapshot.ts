@@ -27,15 +27,17 @@ export type QueueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 const keyOf = (workflowId: string) => `${KEY}:${workflowId}`;
 
 export function writeSnapshot(storage: QueueStorage, workflowId: string, queue: QueueState) {
+  // Only jobs that may still run are compared with their nodes; the others are many.
+  const jobs = queue.jobs.map((job) => (isLive(job) ? job : { ...job, inputSignature: '' }));
   const snapshot: DurableQueueSnapshot = {
     version: VERSION,
     workflowId,
     updatedAt: new Date().toISOString(),
-    queue: queue.jobs,
+    queue: jobs,
     queueRuns: queue.runs,
   };
   try {
-    if (queue.jobs.length === 0) storage.removeItem(keyOf(workflowId));
+    if (jobs.length === 0) storage.removeItem(keyOf(workflowId));
     else storage.setItem(keyOf(workflowId), JSON.stringify(snapshot));
   } catch (error) {
     console.warn('[Queue Debug] failed to persist durable queue snapshot:', error);

@@ -16,10 +16,18 @@ import {
   writeSnapshot,
 } from './queue-snapshot.ts';
 
+export interface GenerationJob {
+  runId: string;
+  jobId: string;
+  askedAt: number;
+  /** From an earlier session, which may have sent the request already. */
+  isResumed: boolean;
+}
+
 /** Makes one node, whose status tells how far that is. */
 export interface NodeGenerator {
-  /** The node is "loading" when this returns, and still is afterwards when the answer comes later. */
-  generate(nodeId: string, job: { runId: string; jobId: string }): Promise<unknown>;
+  /** A node that is still "loading" afterwards gets its answer later. */
+  generate(nodeId: string, job: GenerationJob): Promise<unknown>;
   /** Leaves the node as it was before. */
   cancel(nodeId: string, variationIndex?: number): void;
 }
@@ -46,6 +54,7 @@ export function createQueue(
   let { generation, workflowId } = canvas.getState();
   /** By job and not by node: a node may be queued again at once. */
   const launched = new Set<string>();
+  let resumed: ReadonlySet<string> = new Set();
   let isLaunching = false;
 
   function handle(event: QueueEvent) {
@@ -61,7 +70,7 @@ export function createQueue(
 
   function install(state: QueueState, patches: ReadonlyMap<string, NodePatch>) {
     if (state !== store.getState()) {
-      store.setState(state, true);
+      store.setState({ ...state, workflowId }, true);
       keep();
     }
     patchNodes(patches);
@@ -92,13 +101,17 @@ export function createQueue(
   const find = (isMeant: (job: QueueJob) => boolean) => store.getState().jobs.find(isMeant);
 
   async function start({ nodeId, runId, jobId }: QueueJob) {
+    const opened = generation;
+    const run = store.getState().runs.find((one) => one.runId === runId);
+    const askedAt = Date.parse(run?.createdAt ?? '') || Date.now();
     let message = 'Queue job failed during generation.';
     try {
-      await generator.generate(nodeId, { runId, jobId });
+      await generator.generate(nodeId, { runId, jobId, askedAt, isResumed: resumed.has(jobId) });
       if (canvas.getNode(nodeId)?.status !== 'queued') return;
     } catch (error) {
       message = messageOf(error);
     }
+    if (opened !== generation) return;
     logQueue('node:generate-error', { nodeId, message });
     handle({ kind: 'fail', jobId, message });
   }
@@ -107,7 +120,7 @@ export function createQueue(
     if (state.generation !== generation) {
       ({ generation, workflowId } = state);
       launched.clear();
-      store.setState(EMPTY_QUEUE, true);
+      store.setState({ ...EMPTY_QUEUE, workflowId }, true);
       // Changes that were never saved are put back right after a canvas opens.
       queueMicrotask(() => state.generation === generation && restore());
       return;
@@ -115,6 +128,7 @@ export function createQueue(
     if (state.workflowId !== workflowId) {
       if (workflowId) removeSnapshot(storage, workflowId);
       workflowId = state.workflowId;
+      store.setState({ workflowId });
       keep();
     }
     if (state.nodes === previous.nodes || store.getState().jobs.length === 0) return;
@@ -134,6 +148,7 @@ export function createQueue(
     const snapshot = workflowId ? readSnapshot(storage, workflowId) : undefined;
     const { nodes } = canvas.getState();
     const { state, patches } = restoreQueue(snapshot, nodes, new Date().toISOString());
+    resumed = new Set(state.jobs.filter(isLive).map(({ jobId }) => jobId));
     if (state.jobs.length > 0) logQueue('recovery:queue-hydrated', { jobs: state.jobs.length });
     if (snapshot || patches.size > 0) install(state, patches);
     handle({ kind: 'look' });
@@ -152,7 +167,7 @@ export function createQueue(
   ];
 
   return {
-    /** Changes of the jobs and runs; what is gone from them was removed with its node. */
+    /** To follow the jobs and runs. Within one project, a job that is gone was removed. */
     store,
 
     triggerQueue(request: QueueRequest) {
