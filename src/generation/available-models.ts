@@ -1,22 +1,28 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import type { ManagedProviderStatus } from '../../shared/account-session.ts';
 import { session } from '../session/index.ts';
 import { resolveActiveModelIds } from './active-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
+import { labelOfProvider } from './provider-labels.ts';
 import { useProviderStatuses, validProviderIds } from './provider-status.ts';
 
 /** The models that may be picked in this window. */
 export function useActiveModelIds(): ReadonlySet<string> {
   const enabledModels = useEnabledModelIds();
-  const statuses = useProviderStatuses();
+  const validatedProviderIds = useProviderStatuses(useShallow(validProviderIds));
   return useMemo(
-    () =>
-      resolveActiveModelIds({ enabledModels, validatedProviderIds: validProviderIds(statuses) })
-        .activeModelIds,
-    [enabledModels, statuses],
+    () => resolveActiveModelIds({ enabledModels, validatedProviderIds }).activeModelIds,
+    [enabledModels, validatedProviderIds],
   );
 }
+
+/** Why a model is not among the active ones, to follow its name. */
+export const explainInactiveModel = ({ id, provider }: { id: string; provider: string }) =>
+  useEnabledModelIds.getState().has(id)
+    ? `needs your own ${labelOfProvider(provider)} key`
+    : 'is switched off';
 
 const REASONS: Record<Exclude<ManagedProviderStatus, 'ready'>, string> = {
   provisioning: 'Morlavex is preparing your models. This takes a moment.',

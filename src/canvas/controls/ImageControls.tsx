@@ -2,10 +2,14 @@ import { Brain, Globe, Grid2x2, Play } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
-import { useActiveModelIds, useManagedModelsTrouble } from '../../generation/available-models.ts';
+import { findImageModel } from '../../../shared/providers.ts';
+import {
+  explainInactiveModel,
+  useActiveModelIds,
+  useManagedModelsTrouble,
+} from '../../generation/available-models.ts';
 import { generateNode } from '../../generation/generate-node.ts';
 import {
-  findCatalogModel,
   getNodeModelId,
   type ModelSettings,
   pickModelSettings,
@@ -26,9 +30,9 @@ import {
   type ImageChoices,
   repairImageSettings,
   replaceImageModel,
+  takesInputs,
   VARIATION_OPTIONS,
 } from './image-choices.ts';
-import { labelOfProvider } from './model-groups.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
 import { OptionMenu } from './OptionMenu.tsx';
@@ -223,7 +227,7 @@ function useImageSettings(id: string) {
   });
 
   const isWaiting = choices.model?.provider === MORLAVEX_PROVIDER_ID && trouble;
-  const notice = replaced ? explainReplacement(replaced, choices) : isWaiting;
+  const notice = replaced ? explainReplacement(replaced, choices, inputRatios.length) : isWaiting;
   return { choices, settings, notice };
 }
 
@@ -236,9 +240,11 @@ const ratiosOfInputs = (id: string, nodes: Parameters<typeof indexNodes>[0]) => 
   );
 };
 
-function explainReplacement(modelId: string, { model }: ImageChoices) {
-  const before = findCatalogModel(modelId);
+function explainReplacement(modelId: string, { model }: ImageChoices, inputCount: number) {
+  const before = findImageModel(modelId);
   if (!before || !model || before === model) return undefined;
-  const reason = `${before.name} needs your own ${labelOfProvider(before.provider)} key`;
-  return `${reason}. ${model.name} takes its place.`;
+  const reason = takesInputs(before, inputCount)
+    ? explainInactiveModel(before)
+    : `doesn’t take ${inputCount === 1 ? 'an input picture' : 'several input pictures'}`;
+  return `${before.name} ${reason}. ${model.name} takes its place.`;
 }

@@ -2,11 +2,11 @@ import { Check, ChevronRight, Heart } from 'lucide-react';
 import { useState } from 'react';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
 import { useManagedModelsTrouble } from '../../generation/available-models.ts';
+import { labelOfProvider } from '../../generation/provider-labels.ts';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { ModelProviderIcon } from './ModelProviderIcon.tsx';
 import {
   groupModels,
-  labelOfProvider,
   type MediaModel,
   readFavoriteModels,
   writeFavoriteModels,

@@ -66,7 +66,7 @@ export function getImageChoices(
   };
 }
 
-function takesInputs(model: ImageModelEntry, inputCount: number) {
+export function takesInputs(model: ImageModelEntry, inputCount: number) {
   if (inputCount === 0) return true;
   return inputCount === 1 ? model.supportsImageToImage : model.supportsMultiImage;
 }

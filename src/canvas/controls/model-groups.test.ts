@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { IMAGE_MODELS } from '../../../shared/providers.ts';
-import { groupModels, labelOfProvider, readFavoriteModels } from './model-groups.ts';
+import { labelOfProvider } from '../../generation/provider-labels.ts';
+import { groupModels, readFavoriteModels } from './model-groups.ts';
 
 test('models stand under their providers; Google Vertex has no group', () => {
   const groups = groupModels(IMAGE_MODELS);

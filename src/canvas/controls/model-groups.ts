@@ -2,24 +2,6 @@ import type { ImageModelEntry, VideoModelEntry } from '../../../shared/providers
 
 export type MediaModel = ImageModelEntry | VideoModelEntry;
 
-const PROVIDER_LABELS = new Map([
-  ['morlavex', 'Morlavex'],
-  ['openai', 'OpenAI'],
-  ['google', 'Google'],
-  ['google-vertex', 'Google Vertex'],
-  ['kling', 'Kling AI'],
-  ['kie', 'Kie'],
-  ['fal', 'Fal AI'],
-  ['xai', 'xAI'],
-  ['runware', 'Runware'],
-  ['openrouter', 'OpenRouter'],
-  ['pika', 'Pika API'],
-]);
-
-export const labelOfProvider = (id: string) =>
-  PROVIDER_LABELS.get(id) ??
-  id.replace(/[-_]/g, ' ').replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
-
 /** The models by who makes them, in the order in which the providers first appear. */
 export const groupModels = (models: readonly MediaModel[]) => [
   ...Map.groupBy(
