@@ -160,7 +160,16 @@ export interface StackedItem {
   nodeId: string;
   calloutCode?: string;
   parentIds: string[];
-  children: { nodeId: string; parentIndex: number }[];
+  children: StackedChild[];
+  /** The node that it was, as far as the stack itself can't tell. */
+  original?: WorkflowNode;
+}
+
+/** A node that takes the picture as an input, and as which of its inputs. */
+export interface StackedChild {
+  nodeId: string;
+  parentIndex: number;
+  order?: FrameInput['order'];
 }
 
 export interface NodeProviderGeneration {

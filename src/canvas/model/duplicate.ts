@@ -51,7 +51,7 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
 }
 
 /** The node with all it shows; what is being made for the original doesn't come along. */
-function keepResults(node: WorkflowNode): WorkflowNode {
+export function keepResults(node: WorkflowNode): WorkflowNode {
   // Splitting a copied stack would otherwise take the original's pictures apart.
   const kept = without(node, ['generationStartTime', 'imageArrayConnections']);
   if (node.status !== 'loading' && node.status !== 'queued') return kept;
@@ -62,6 +62,18 @@ function keepResults(node: WorkflowNode): WorkflowNode {
 }
 
 const OFFSET = 20;
+
+/** For a change that shall not touch the original: the copy starts anew with what is asked of it. */
+export const duplicateNodeWithPatch = (
+  node: WorkflowNode,
+  id: string,
+  patch: NodePatch,
+): WorkflowNode => ({
+  ...without({ ...structuredClone(resetGenerationState(node)), ...patch }, ['groupId']),
+  id,
+  x: node.x + OFFSET,
+  y: node.y + OFFSET,
+});
 
 /** A copy beside its original, with the original's callout code for the document to derive from. */
 export function duplicateNode(node: WorkflowNode, { withResults }: { withResults: boolean }) {

@@ -1,0 +1,32 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { readForeignNode } from './foreign-node.ts';
+import { COMMENT_END, COMMENT_START } from './write-html.ts';
+
+export interface CanvasClipboard {
+  version: 1;
+  nodes: WorkflowNode[];
+}
+
+/** The nodes that a copied text carries. Any page can write such a text, so each node is checked. */
+export function parseCanvasClipboardHtml(html: string): CanvasClipboard | undefined {
+  const [, afterStart] = splitOnce(html, COMMENT_START);
+  const [payload, afterEnd] = splitOnce(afterStart ?? '', COMMENT_END);
+  if (afterEnd === undefined) return undefined;
+  try {
+    const { version, nodes } = JSON.parse(decodeBase64(payload));
+    if (version !== 1 || !Array.isArray(nodes)) return undefined;
+    return { version, nodes: nodes.flatMap((node) => readForeignNode(node) ?? []) };
+  } catch {
+    return undefined;
+  }
+}
+
+function splitOnce(text: string, separator: string): [string, string?] {
+  const index = text.indexOf(separator);
+  return index < 0 ? [text] : [text.slice(0, index), text.slice(index + separator.length)];
+}
+
+function decodeBase64(text: string) {
+  const bytes = Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0));
+  return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+}
