@@ -85,6 +85,7 @@ function QueueHistory({ wasSeen, onClose }: QueueHistoryProps) {
           type="button"
           className={styles.close}
           aria-label="Close queue history"
+          data-testid="queue-close-button"
           onClick={onClose}
         >
           <X size={15} />
