@@ -4,6 +4,7 @@ import { formatGenerationErrorContext } from '../../generation/generation-error.
 import { findCatalogModel, getNodeModelId } from '../../generation/model-settings.ts';
 import { copyText } from '../../ui/copy-text.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
+import { dismissError } from '../actions/dismiss-error.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { canvas, useNodeField } from '../store.ts';
 import styles from './controls.module.css';
@@ -37,13 +38,7 @@ export function ErrorReport({ id }: { id: string }) {
         aria-label="Dismiss error"
         title="Dismiss error"
         data-testid="node-error-dismiss"
-        onClick={() =>
-          canvas.edit({
-            kind: 'patch',
-            id,
-            patch: { errorMessage: undefined, generationErrorDetails: undefined },
-          })
-        }
+        onClick={() => dismissError(id)}
       >
         <X size={14} />
       </button>

@@ -1,0 +1,108 @@
+import { Brain, Globe, Grid2x2 } from 'lucide-react';
+import type { ModelSettings } from '../../generation/model-settings.ts';
+import { changeSettings } from '../actions/change-settings.ts';
+import { parseAspectRatio } from '../model/aspect-ratio.ts';
+import styles from './controls.module.css';
+import { type ImageChoices, VARIATION_OPTIONS } from './image-choices.ts';
+import { OptionMenu } from './OptionMenu.tsx';
+import { Toggle } from './Toggle.tsx';
+
+interface ImageOptionsProps {
+  id: string;
+  choices: ImageChoices;
+  settings: ModelSettings;
+}
+
+/** Whatever the model of a picture lets one choose. */
+export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
+  const { aspectRatios, resolutions, qualities, extra } = choices;
+  const { aspectRatio, resolution, imageQuality, variationCount = 1 } = settings;
+  const change = (patch: ModelSettings) => changeSettings(id, patch);
+  return (
+    <>
+      <OptionMenu
+        testId="node-aspect-ratio"
+        heading="Aspect Ratio"
+        face={aspectRatio || 'Auto'}
+        options={aspectRatios}
+        current={aspectRatio}
+        iconOf={(option) => <RatioShape ratio={parseAspectRatio(option)} />}
+        onChoose={(option) => change({ aspectRatio: option })}
+      />
+      {resolutions.some((option) => option !== 'Auto') && (
+        <OptionMenu
+          testId="node-resolution"
+          heading="Quality"
+          face={resolution || 'Auto'}
+          options={resolutions}
+          current={resolution}
+          onChoose={(option) => change({ resolution: option })}
+        />
+      )}
+      {qualities.length > 0 && (
+        <Toggle
+          testId="node-image-quality-toggle"
+          label={`Image quality: ${imageQuality}`}
+          isOn={imageQuality === 'medium'}
+          onChange={(isMedium) => change({ imageQuality: isMedium ? 'medium' : 'low' })}
+        >
+          {imageQuality === 'medium' ? 'Med' : 'Low'}
+        </Toggle>
+      )}
+      {choices.hasVariations && (
+        <OptionMenu
+          testId="node-variations"
+          heading="Variations"
+          title="Number of variations to generate"
+          face={`x${variationCount}`}
+          options={VARIATION_OPTIONS}
+          current={variationCount}
+          labelOf={(count) => `x${count}`}
+          onChoose={(option) => change({ variationCount: option })}
+        />
+      )}
+      {extra.webSearch && (
+        <Toggle
+          testId="node-web-search-toggle"
+          label="Toggle web search"
+          title={settings.webSearch ? 'Web search on' : 'Web search off'}
+          isOn={Boolean(settings.webSearch)}
+          onChange={(webSearch) => change({ webSearch })}
+        >
+          <Globe size={15} />
+        </Toggle>
+      )}
+      {extra.thinkingLevels && (
+        <Toggle
+          testId="node-thinking-toggle"
+          label="Toggle high thinking level"
+          title={settings.thinkingLevel === 'high' ? 'High thinking level' : 'Low thinking level'}
+          isOn={settings.thinkingLevel === 'high'}
+          onChange={(isHigh) => change({ thinkingLevel: isHigh ? 'high' : 'low' })}
+        >
+          <Brain size={15} />
+        </Toggle>
+      )}
+      {choices.hasTransparency && (
+        <Toggle
+          testId="node-transparent-background-toggle"
+          label="Transparent background"
+          isOn={Boolean(settings.transparentBackground)}
+          onChange={(transparentBackground) => change({ transparentBackground })}
+        >
+          <Grid2x2 size={15} />
+        </Toggle>
+      )}
+    </>
+  );
+}
+
+/** How wide and high a picture will be, drawn small; "Auto" is open. */
+const RatioShape = ({ ratio }: { ratio: number | undefined }) => (
+  <span className={styles.ratio}>
+    <span
+      data-open={ratio === undefined || undefined}
+      style={{ aspectRatio: ratio ?? 1, [(ratio ?? 1) >= 1 ? 'width' : 'height']: '100%' }}
+    />
+  </span>
+);
