@@ -6,7 +6,16 @@ export interface ProviderKeyStatus {
   maskedKeys?: Record<string, string>;
 }
 
-export type KeyCheck = { valid: true } | { valid: false; error: string };
+export const maskKey = (key = '') => `••••${key.length > 4 ? key.slice(-4) : ''}`;
+
+/** `isRefused` tells the provider's own no from a check that could not be made. */
+export type KeyCheck = { valid: true } | { valid: false; error: string; isRefused?: boolean };
+
+export const BALANCE_PROVIDER_IDS = ['fal', 'kie', 'openrouter', 'runware'] as const;
+type BalanceProviderId = (typeof BALANCE_PROVIDER_IDS)[number];
+
+export const isBalanceProvider = (id: string): id is BalanceProviderId =>
+  BALANCE_PROVIDER_IDS.some((known) => known === id);
 
 export interface ProviderBalance {
   /** Null when the provider names no amount. */

@@ -117,7 +117,8 @@ test.each([
     const { call } = await setUp();
     await call('keys/validate', openai);
     await sandbox.misbehave(CHECK, fault);
-    expect((await call('keys/validate', openai)).body).toEqual({ valid: false, error });
+    const refused = { valid: false, error, isRefused: !stays };
+    expect((await call('keys/validate', openai)).body).toEqual(refused);
     expect(Object.hasOwn(read('api-key-validations.json'), 'openai')).toBe(stays);
   },
 );

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { PROVIDERS } from '../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import type { KeyCheck, ProviderKeyStatus } from '../../shared/provider-keys.ts';
+import { type KeyCheck, maskKey, type ProviderKeyStatus } from '../../shared/provider-keys.ts';
 import { configFolder } from '../application-folder.ts';
 import { changeSecretJson, isSection, type Section } from '../utils/secret-json.ts';
 import { createKeyRemover, describeForLog } from './generation/failures.ts';
@@ -36,12 +36,13 @@ export function createProviderKeys(
         recordProviderValidation(provider.id, keys);
         return { valid: true };
       } catch (error) {
-        if (isRefusal(error)) forgetValidation(provider.id, keys);
+        const isRefused = isRefusal(error);
+        if (isRefused) forgetValidation(provider.id, keys);
         const { fromText } = createKeyRemover({ ...settings, ...keys });
         const reason = fromText(reasonOf(error, provider));
         console.error(`[API Keys] Validation failed for ${provider.id}:`, reason);
         console.error('[API Keys] Stack:', fromText(describeForLog(error)));
-        return { valid: false, error: reason || 'Validation failed' };
+        return { valid: false, error: reason || 'Validation failed', isRefused };
       }
     },
 
@@ -104,8 +105,6 @@ function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys)
   const masked = names.map((name) => [name, maskKey(settings[name])]);
   return { hasKeys: true, maskedKeys: Object.fromEntries(masked) };
 }
-
-export const maskKey = (key = '') => `••••${key.length > 4 ? key.slice(-4) : ''}`;
 
 /** A service that is out of order or out of reach says nothing about a key. */
 function isRefusal(error: unknown) {

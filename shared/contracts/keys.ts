@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { BALANCE_PROVIDER_IDS } from '../provider-keys.ts';
 import { anyObject, fields, filledText, text } from './kinds.ts';
 
 const providerKeys = fields({ providerId: filledText, keys: z.record(text, text) });
@@ -9,7 +10,7 @@ export const keyContracts = {
   'key-status': anyObject,
   'delete-keys': fields({ providerId: filledText }),
   'kie-balance': anyObject,
-  'provider-balance': fields({ providerId: z.enum(['fal', 'kie', 'openrouter', 'runware']) }),
+  'provider-balance': fields({ providerId: z.enum(BALANCE_PROVIDER_IDS) }),
   'xai-sign-in-start': anyObject,
   'xai-sign-in-status': anyObject,
   'xai-mode': fields({ mode: z.enum(['api-key', 'oauth']) }),

@@ -1,8 +1,11 @@
 import { useEffect } from 'react';
 import { AnalyticsBootstrap } from '../analytics/AnalyticsBootstrap.tsx';
 import { resumeGenerations } from '../generation/generate-node.ts';
+import { startProviderKeys } from '../generation/provider-keys.ts';
 import { QueueStatusPanel } from '../queue/QueueStatusPanel.tsx';
+import { ApiProvidersModal } from '../screens/api-providers/ApiProvidersModal.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
+import { followCanvasTheme } from '../ui/appearance.ts';
 import { project } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
@@ -17,6 +20,10 @@ export default function App({ session }: { session: DesktopAuth }) {
   const { user } = session.session ?? {};
   const accountId = user?.firebaseUid || user?.id;
   useEffect(project.watch, []);
+  useEffect(followCanvasTheme, []);
+  useEffect(() => {
+    startProviderKeys();
+  }, []);
   useEffect(() => {
     project.switchAccount(accountId);
   }, [accountId]);
@@ -35,6 +42,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <SaveTrouble />
       <AwayNotice />
       <CanvasContextMenu />
+      <ApiProvidersModal />
     </main>
   );
 }

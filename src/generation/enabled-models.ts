@@ -32,3 +32,9 @@ export function writeEnabledModelIds(ids: ReadonlySet<string>) {
 }
 
 export const useEnabledModelIds = create(readEnabledModelIds);
+
+export function toggleModel(modelId: string) {
+  const ids = new Set(useEnabledModelIds.getState());
+  if (!ids.delete(modelId)) ids.add(modelId);
+  writeEnabledModelIds(ids);
+}

@@ -1,3 +1,6 @@
+import { messageOf } from '../../shared/failure.ts';
+import { callShell } from '../backend/shell.ts';
+
 /**
  * Earlier versions kept provider keys in the page's storage. They are read once, to be moved into
  * the backend's store, and leave this place one by one as they arrive there.
@@ -41,9 +44,11 @@ export async function readLegacyProviderKeys(): Promise<LegacyProviderKeys> {
 
 /** Forgets one provider's keys, and the whole copy with the last of them. */
 export async function removeLegacyProviderKeys(providerId: string) {
-  const { [providerId]: _removed, ...left } = await readLegacyProviderKeys();
+  const { [providerId]: removed, ...left } = await readLegacyProviderKeys();
+  if (!removed) return;
   if (Object.keys(left).length === 0) {
-    deleteLegacyProviderKeys();
+    localStorage.removeItem(KEYS);
+    localStorage.removeItem(SALT);
     return;
   }
   const iv = crypto.getRandomValues(new Uint8Array(VECTOR_BYTES));
@@ -53,7 +58,20 @@ export async function removeLegacyProviderKeys(providerId: string) {
   localStorage.setItem(KEYS, btoa(letters.join('')));
 }
 
-export function deleteLegacyProviderKeys() {
-  localStorage.removeItem(KEYS);
-  localStorage.removeItem(SALT);
+/** Tells whether any have arrived. What a provider could not be asked about stays for the next start. */
+export async function moveLegacyProviderKeys() {
+  let hasMoved = false;
+  for (const [providerId, keys] of Object.entries(await readLegacyProviderKeys())) {
+    try {
+      const check = await callShell('validate-keys', { providerId, keys });
+      if (check.valid) {
+        await callShell('save-keys', { providerId, keys, activate: false });
+        hasMoved = true;
+      }
+      if (check.valid || check.isRefused) await removeLegacyProviderKeys(providerId);
+    } catch (error) {
+      console.warn(`The keys of ${providerId} could not be moved yet:`, messageOf(error));
+    }
+  }
+  return hasMoved;
 }

@@ -55,6 +55,38 @@ export function saveAppearanceSettings(settings: AppearanceSettings) {
   window.dispatchEvent(new CustomEvent(CHANGED, { detail: normalizeAppearanceSettings(stored) }));
 }
 
+const systemIsDark = () => matchMedia('(prefers-color-scheme: dark)');
+
+const resolveCanvasTheme = (theme: AppearanceSettings['theme']) => {
+  if (theme !== 'system') return theme;
+  return systemIsDark().matches ? 'dark' : 'light';
+};
+
+export function toggleCanvasTheme() {
+  const settings = readAppearanceSettings();
+  const theme = resolveCanvasTheme(settings.theme) === 'dark' ? 'light' : 'dark';
+  saveAppearanceSettings({ ...settings, theme });
+}
+
+/** Keeps the page in the chosen theme, or in the system's; answers with the way to stop. */
+export function followCanvasTheme() {
+  const apply = () => {
+    const theme = resolveCanvasTheme(readAppearanceSettings().theme);
+    const root = document.documentElement;
+    root.setAttribute('data-canvas-theme', theme);
+    root.classList.toggle('dark', theme === 'dark');
+    root.style.colorScheme = theme;
+  };
+  const system = systemIsDark();
+  apply();
+  window.addEventListener(CHANGED, apply);
+  system.addEventListener('change', apply);
+  return () => {
+    window.removeEventListener(CHANGED, apply);
+    system.removeEventListener('change', apply);
+  };
+}
+
 const useSettings = create(readAppearanceSettings);
 
 // Tests of plain rules import this without a window.

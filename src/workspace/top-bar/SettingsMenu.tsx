@@ -1,5 +1,6 @@
-import { Check, Clock, FilePlus2, Save, Settings } from 'lucide-react';
+import { Check, Clock, FilePlus2, KeyRound, Save, Settings } from 'lucide-react';
 import { useState } from 'react';
+import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project, useProject } from '../../workflow/index.ts';
 import styles from './top-bar.module.css';
@@ -27,6 +28,17 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
           }}
         >
           New
+        </MenuItem>
+        <MenuDivider />
+        <MenuItem
+          testId="topbar-settings-api"
+          icon={<KeyRound size={15} />}
+          onClick={() => {
+            close();
+            openApiProviders();
+          }}
+        >
+          API Providers
         </MenuItem>
       </>
     )}

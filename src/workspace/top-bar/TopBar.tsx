@@ -6,6 +6,7 @@ import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
+import { useMenuActions } from '../use-menu-actions.ts';
 import { CanvasTitle } from './CanvasTitle.tsx';
 import { ProjectsMenu } from './ProjectsMenu.tsx';
 import { SettingsMenu } from './SettingsMenu.tsx';
@@ -20,6 +21,7 @@ export function TopBar({ session }: { session: DesktopAuth }) {
     if (canvas.hasUnsavedChanges()) setAsking(true);
     else project.startNew();
   };
+  useMenuActions(startNew);
   return (
     <header className={styles.bar} data-testid="topbar">
       <div className={styles.left}>

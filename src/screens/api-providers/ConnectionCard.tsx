@@ -1,0 +1,97 @@
+import { CircleAlert, ExternalLink, Trash2 } from 'lucide-react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import type { ProviderDefinition } from '../../../shared/providers.ts';
+import { ProviderMark } from '../../ui/provider-mark.tsx';
+import styles from './api-providers.module.css';
+
+interface ConnectionCardProps {
+  provider: ProviderDefinition;
+  /** At the right end of the heading. */
+  mark?: ReactNode;
+  isChecking: boolean;
+  children: ReactNode;
+}
+
+export function ConnectionCard({ provider, mark, isChecking, children }: ConnectionCardProps) {
+  const card = useRef<HTMLElement>(null);
+  const wasChecking = useRef(isChecking);
+  useEffect(() => {
+    // The check has disabled the field that held the keyboard.
+    if (wasChecking.current && !isChecking && document.activeElement === document.body) {
+      const field = card.current?.querySelector<HTMLElement>('input[type="password"]');
+      (field ?? card.current)?.focus();
+    }
+    wasChecking.current = isChecking;
+  }, [isChecking]);
+
+  const { id, name, consoleUrl } = provider;
+  return (
+    <article
+      ref={card}
+      tabIndex={-1}
+      className={styles.card}
+      aria-label={name}
+      data-testid={`api-provider-connection-${id}`}
+    >
+      <header className={styles.cardHeader}>
+        <ProviderMark provider={id} />
+        <h4>{name}</h4>
+        <a
+          className={styles.iconButton}
+          href={consoleUrl}
+          target="_blank"
+          rel="noreferrer"
+          title={`Open ${name} console`}
+          aria-label={`Open ${name} console`}
+          data-testid={`api-provider-console-${id}`}
+        >
+          <ExternalLink size={13} aria-hidden />
+        </a>
+        {mark}
+      </header>
+      {children}
+    </article>
+  );
+}
+
+interface SavedCredentialProps {
+  children: ReactNode;
+  removal: string;
+  testId: string;
+  onRemove(): void;
+}
+
+/** What is connected, with the way to let go of it. */
+export const SavedCredential = ({ children, removal, testId, onRemove }: SavedCredentialProps) => (
+  <div className={styles.saved}>
+    {children}
+    <button
+      type="button"
+      className={styles.iconButton}
+      title={removal}
+      aria-label={removal}
+      data-testid={testId}
+      onClick={onRemove}
+    >
+      <Trash2 size={15} aria-hidden />
+    </button>
+  </div>
+);
+
+export const MaskedKey = ({ children = '••••••••' }: { children?: string }) => (
+  <output className={styles.masked} data-ph-mask>
+    {children}
+  </output>
+);
+
+/** Keeps its place while there is nothing to say. */
+export const ProviderTrouble = ({ id, children }: { id: string; children?: string }) => (
+  <p id={id} className={styles.trouble} role="alert" data-testid={id}>
+    {children && (
+      <>
+        <CircleAlert size={13} aria-hidden />
+        <span>{children}</span>
+      </>
+    )}
+  </p>
+);

@@ -1,0 +1,57 @@
+import type { ProviderDefinition } from '../../../shared/providers.ts';
+import { updateKeyValue, validateProvider } from '../../generation/provider-keys.ts';
+import type { ProviderKeyState } from '../../generation/provider-status.ts';
+import { Button } from '../../ui/button.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import styles from './api-providers.module.css';
+import { isReadyToCheck } from './provider-list.ts';
+
+interface KeyFormProps {
+  provider: ProviderDefinition;
+  state: ProviderKeyState;
+  isChecking: boolean;
+  isRefused: boolean;
+  troubleId: string;
+}
+
+/** Where a key is typed; Enter has it checked. */
+export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: KeyFormProps) {
+  const { id, name, keyFields } = provider;
+  return (
+    <form
+      className={styles.keys}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isReadyToCheck(provider, state)) validateProvider(id);
+      }}
+    >
+      {keyFields.map(({ key, label, placeholder }) => (
+        <input
+          key={key}
+          type="password"
+          autoComplete="off"
+          spellCheck={false}
+          className={styles.key}
+          placeholder={placeholder}
+          aria-label={`${name} ${label}`.replace('API API', 'API')}
+          aria-invalid={isRefused}
+          aria-describedby={isRefused ? troubleId : undefined}
+          disabled={isChecking}
+          value={state.keyValues[key] ?? ''}
+          data-ph-mask
+          data-testid={`api-provider-key-${id}`}
+          onChange={(event) => updateKeyValue(id, key, event.target.value)}
+        />
+      ))}
+      <Button
+        testId={`api-provider-validate-${id}`}
+        type="submit"
+        look="primary"
+        icon={isChecking && <Spinner size={13} />}
+        disabled={!isReadyToCheck(provider, state)}
+      >
+        {isChecking ? 'Validating' : 'Validate'}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,6 @@
+import { create } from 'zustand';
+
+export const useApiProvidersOpen = create(() => false);
+
+export const openApiProviders = () => useApiProvidersOpen.setState(true);
+export const closeApiProviders = () => useApiProvidersOpen.setState(false);

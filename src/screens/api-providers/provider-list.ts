@@ -1,0 +1,45 @@
+import {
+  IMAGE_MODELS,
+  PROVIDERS,
+  type ProviderDefinition,
+  VIDEO_MODELS,
+} from '../../../shared/providers.ts';
+import type { ProviderKeyState } from '../../generation/provider-status.ts';
+
+const HIDDEN_PROVIDER_IDS = ['kling', 'google-vertex'];
+
+type Providers = Readonly<Record<string, ProviderKeyState>>;
+
+/** Connected providers first, the newest on top. */
+export function listProviders(states: Providers) {
+  const rank = ({ id }: ProviderDefinition) =>
+    states[id]?.status === 'valid' ? (states[id].connectedAt ?? 0) : -1;
+  return PROVIDERS.filter(({ id }) => states[id] && !HIDDEN_PROVIDER_IDS.includes(id)).sort(
+    (one, other) => rank(other) - rank(one),
+  );
+}
+
+export const isReadyToCheck = (
+  { keyFields }: ProviderDefinition,
+  { keyValues, status, apiKeyValidating }: ProviderKeyState,
+) =>
+  status !== 'validating' &&
+  !apiKeyValidating &&
+  keyFields.every(({ key }) => keyValues[key]?.trim());
+
+/** "SuperGrok · ada@example.com · 63% remaining" */
+export function describeXaiAccount({ usage, accountEmail }: ProviderKeyState) {
+  const used = usage?.weeklyUsedPercent;
+  const left = typeof used === 'number' && `${Math.round(100 - used)}% remaining`;
+  return [usage?.plan || 'SuperGrok', accountEmail, left].filter(Boolean).join(' · ');
+}
+
+const MODELS = [
+  ...IMAGE_MODELS.map(({ id, name, provider }) => ({ id, name, provider, type: 'Image' as const })),
+  ...VIDEO_MODELS.map(({ id, name, provider }) => ({ id, name, provider, type: 'Video' as const })),
+];
+
+export type ListedModel = (typeof MODELS)[number];
+
+export const modelsOf = (providerId: string) =>
+  MODELS.filter(({ provider }) => provider === providerId);

@@ -1,0 +1,19 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { MenuAction } from '../../shared/page-bridge.ts';
+import { openApiProviders } from '../screens/api-providers/open-state.ts';
+import { toggleCanvasTheme } from '../ui/appearance.ts';
+import { project } from '../workflow/index.ts';
+
+/** Answers the entries of the application's menu. */
+export function useMenuActions(startNew: () => void) {
+  const run = useEffectEvent((action: MenuAction) => {
+    const actions: Record<MenuAction, () => void> = {
+      'new-canvas': startNew,
+      'save-canvas': project.save,
+      'toggle-theme': toggleCanvasTheme,
+      'open-api-providers': openApiProviders,
+    };
+    actions[action]();
+  });
+  useEffect(() => window.morlavex?.onMenuAction(({ action }) => run(action)), []);
+}
