@@ -67,9 +67,8 @@ export const generateNode = (nodeId: string) => triggerQueue({ targetNodeId: nod
 export const queueNode = (nodeId: string) =>
   triggerQueue({ targetNodeId: nodeId, autoStart: false });
 
-/** Just these nodes, each after those of them that it needs. */
-export const generateNodes = (nodeIds: readonly string[]) =>
-  triggerQueue({ targetNodeIds: nodeIds, mode: 'targets_only' });
+/** Just these nodes, each after those of them that it needs, whether they are in the queue or not. */
+export const generateNodes = generationQueue.startNodes;
 
 /** Stops one variation, or all that the node waits for. */
 export const cancelGeneration = cancelQueueNode;

@@ -104,8 +104,10 @@ test('held jobs wait for a request that sets them free', async () => {
   queue.triggerQueue({ targetNodeIds: ['a', 'b'], autoStart: false });
   expect(isExecuting(queue.store.getState())).toBe(false);
   expect(states()).toEqual(['a queued', 'b queued']);
-  queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
-  expect(states()).toEqual(['a running', 'b queued']);
+  queue.triggerQueue({ targetNodeId: 'c', autoStart: false });
+  queue.startNodes(['a', 'b', 'c', 'other']);
+  expect(states()).toEqual(['a running', 'b queued', 'c queued', 'other running']);
+  expect(queue.store.getState().jobs.some(({ held }) => held)).toBe(false);
 });
 
 test('cancelled nodes look as before, late results are dropped, and they can be made again', async () => {

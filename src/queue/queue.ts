@@ -161,6 +161,17 @@ export function createQueue(
     for (const { nodeId } of running) generator.cancel(nodeId, variationIndex);
   }
 
+  function triggerQueue(request: QueueRequest) {
+    const { nodes } = canvas.getState();
+    const { answer, addition } = planRequest(store.getState(), nodes, request);
+    logQueue(addition ? 'trigger:plan' : 'trigger:noop', { ...answer });
+    if (addition) {
+      handle({ kind: 'add', ...addition });
+      handle({ kind: 'look' });
+    }
+    return answer;
+  }
+
   const unsubscribe = [
     canvas.subscribe(follow),
     improvements.subscribe(() => handle({ kind: 'look' })),
@@ -170,15 +181,19 @@ export function createQueue(
     /** To follow the jobs and runs. Within one project, a job that is gone was removed. */
     store,
 
-    triggerQueue(request: QueueRequest) {
-      const { nodes } = canvas.getState();
-      const { answer, addition } = planRequest(store.getState(), nodes, request);
-      logQueue(addition ? 'trigger:plan' : 'trigger:noop', { ...answer });
-      if (addition) {
-        handle({ kind: 'add', ...addition });
-        handle({ kind: 'look' });
+    triggerQueue,
+
+    /** One request can't do both: set free what is held, run by run, and queue the others. */
+    startNodes(nodeIds: readonly string[]) {
+      const held = store
+        .getState()
+        .jobs.filter((job) => job.held && isLive(job) && nodeIds.includes(job.nodeId));
+      const idsOf = (jobs: readonly QueueJob[]) => jobs.map(({ nodeId }) => nodeId);
+      const others = nodeIds.filter((id) => !idsOf(held).includes(id));
+      if (others.length > 0) triggerQueue({ targetNodeIds: others, mode: 'targets_only' });
+      for (const run of Map.groupBy(held, ({ runId }) => runId).values()) {
+        triggerQueue({ targetNodeIds: idsOf(run), mode: 'targets_only' });
       }
-      return answer;
     },
 
     /** Ends every run that is under way; without one, whatever else is left over. */
