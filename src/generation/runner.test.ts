@@ -15,7 +15,9 @@ const START = new Date('2030-01-01T12:00:00Z');
 
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
-  vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const level of ['error', 'debug'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
 });
 afterEach(() => {
   vi.useRealTimers();

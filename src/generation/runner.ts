@@ -125,11 +125,14 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     const nodes = indexNodes(canvas.getState().nodes);
     const node = nodes.get(nodeId);
     const make = node && findMaker(node);
-    if (!node || !make) return;
+    if (!node || !make) return logStep('node-missing', nodeId);
     // One that is loading without a run of this window is still being made for an earlier one.
-    if (isActive(nodeId) || node.status === 'loading') return;
+    if (isActive(nodeId) || node.status === 'loading') {
+      return logStep('duplicate-start-blocked', nodeId);
+    }
     const prompt = assemblePrompt(node, nodes);
     if (!prompt && !showsVideoFrame(node)) {
+      logStep('missing-prompt', nodeId);
       changeNode(nodeId, {
         status: 'error',
         errorMessage: 'Cannot generate: missing prompt or valid prompt-providing parent inputs.',
@@ -142,6 +145,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     const { run } = own;
     let workflowId: string | undefined;
     rememberNodeModelSettings(node);
+    logStep('start', nodeId);
     run.change({
       status: 'loading',
       generationStartTime: context.askedAt ?? Date.now(),
@@ -165,7 +169,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   }
 
   function fail(run: Run, error: unknown, workflowId?: string) {
-    if (!run.isCurrent()) return;
+    if (!run.isCurrent()) return logStep('stale-failure-ignored', run.node.id);
     console.error('[Generation] Failed:', messageOf(error));
     if (/already running for this node/i.test(messageOf(error))) {
       // The one that is waited for started before this one.
@@ -226,6 +230,9 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     isActive,
   };
 }
+
+const logStep = (label: string, nodeId: string) =>
+  console.debug('[Generation Debug]', JSON.stringify({ label, nodeId }));
 
 function stateBefore(node: WorkflowNode): NodePatch {
   const isFinal = node.status === 'success' || node.status === 'error';
