@@ -1,6 +1,7 @@
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodeType } from '../../shared/workflow-node.ts';
 import type { ModelSettings } from './model-settings.ts';
+import { forgetPromptImprovements } from './prompt-improvements.ts';
 
 const lastModels = new Map<NodeType, string>();
 const settings = new Map<string, ModelSettings>();
@@ -26,4 +27,5 @@ export function rememberModelSettings(modelId: string, used: ModelSettings) {
 export function resetSessionModelMemory() {
   lastModels.clear();
   settings.clear();
+  forgetPromptImprovements();
 }
