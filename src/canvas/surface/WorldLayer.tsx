@@ -7,21 +7,42 @@ import styles from './surface.module.css';
 export function WorldLayer({ children }: { children: ReactNode }) {
   const world = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
+    let sharpening: ReturnType<typeof setTimeout> | undefined;
     const place = ({ x, y, zoom }: Viewport, before?: Viewport) => {
       const style = world.current?.style;
       if (!style) return;
       style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
       // Controls on cards keep their size on the screen by this; setting it restyles them all.
-      if (zoom !== before?.zoom) style.setProperty('--zoom', String(zoom));
+      if (zoom === before?.zoom) return;
+      style.setProperty('--zoom', String(zoom));
+      clearTimeout(sharpening);
+      sharpening = setTimeout(() => sharpen(style), 160);
     };
     place(canvas.getState().viewport);
-    return canvas.subscribe(({ viewport }, before) => {
+    const unsubscribe = canvas.subscribe(({ viewport }, before) => {
       if (viewport !== before.viewport) place(viewport, before.viewport);
     });
+    return () => {
+      clearTimeout(sharpening);
+      unsubscribe();
+    };
   }, []);
   return (
     <div ref={world} className={styles.world} data-canvas-world>
       {children}
     </div>
+  );
+}
+
+/**
+ * A layer that is told to move is scaled as the picture it once was, so after zooming in its words are
+ * blurred. For two frames it is an ordinary element, and drawn anew.
+ */
+function sharpen(style: CSSStyleDeclaration) {
+  style.willChange = 'auto';
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      style.willChange = '';
+    }),
   );
 }
