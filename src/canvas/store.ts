@@ -206,16 +206,52 @@ export const canvas = createCanvas();
 export const useCanvas = <Selected>(select: (state: CanvasState) => Selected) =>
   useStore(canvas.store, select);
 
-export const useNode = (id: string) => useCanvas((state) => indexNodes(state.nodes).get(id));
+/** What lies on the canvas, whatever part of it is in view. */
+export type Scene = Omit<CanvasState, 'viewport' | 'version' | 'savedVersion' | 'history'>;
+
+/**
+ * Like `useCanvas`, for everything but the view. Thousands of these may be on the page: a pan or a
+ * zoom asks none of them.
+ */
+export const useScene = <Selected>(select: (scene: Scene) => Selected) =>
+  useStore(sceneStore, select);
+
+const listeners = new Set<Parameters<typeof canvas.subscribe>[0]>();
+const sceneFields: readonly (keyof Scene)[] = [
+  ...([
+    'nodes',
+    'groups',
+    'selectedNodeIds',
+    'selectionDisplayMode',
+    'selectedConnection',
+  ] as const),
+  ...(['highlightedNodeId', 'title', 'callouts', 'workflowId', 'revision', 'generation'] as const),
+];
+canvas.subscribe((state, before) => {
+  if (sceneFields.every((field) => state[field] === before[field])) return;
+  for (const listener of listeners) listener(state, before);
+});
+const sceneStore: typeof canvas.store = {
+  ...canvas.store,
+  subscribe(listener) {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+};
+
+export const useNode = (id: string) => useScene((state) => indexNodes(state.nodes).get(id));
 
 /** One field of a node: the component renders again only when that one changes. */
 export const useNodeField = <Field extends keyof WorkflowNode>(id: string, field: Field) =>
-  useCanvas((state): WorkflowNode[Field] | undefined => indexNodes(state.nodes).get(id)?.[field]);
+  useScene((state): WorkflowNode[Field] | undefined => indexNodes(state.nodes).get(id)?.[field]);
 
 const selections = new WeakMap<readonly string[], ReadonlySet<string>>();
 
 /** As quick with two thousand selected nodes as with one. */
-export function isNodeSelected({ selectedNodeIds }: CanvasState, id: string) {
+export function isNodeSelected(
+  { selectedNodeIds }: Pick<CanvasState, 'selectedNodeIds'>,
+  id: string,
+) {
   let selection = selections.get(selectedNodeIds);
   if (!selection) {
     selection = new Set(selectedNodeIds);

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { NodeControls } from '../controls/NodeControls.tsx';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { pressNode } from '../gestures/press-node.ts';
-import { isNodeSelected, useCanvas, useNodeField } from '../store.ts';
+import { isNodeSelected, useNodeField, useScene } from '../store.ts';
 import styles from './card.module.css';
 import { useCardChrome } from './card-chrome.ts';
 import { NodeCard } from './NodeCard.tsx';
@@ -14,9 +14,9 @@ export const CanvasNode = memo(function CanvasNode({ id }: { id: string }) {
   const y = useNodeField(id, 'y');
   const type = useNodeField(id, 'type');
   const isGenerating = useNodeField(id, 'status') === 'loading';
-  const isSelected = useCanvas((state) => isNodeSelected(state, id));
+  const isSelected = useScene((state) => isNodeSelected(state, id));
   const isTarget = useGestures(({ connection }) => connection?.hoveredNodeId === id);
-  const isHighlighted = useCanvas(
+  const isHighlighted = useScene(
     ({ highlightedNodeId, selectedConnection }) =>
       id === highlightedNodeId ||
       id === selectedConnection?.parentId ||

@@ -2,7 +2,7 @@ import { Images, Pencil, Unplug, Upload } from 'lucide-react';
 import { useState } from 'react';
 import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useCanvas, useNodeField } from '../store.ts';
+import { isNodeSelected, useNodeField, useScene } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
 import { useCardChrome } from './card-chrome.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
@@ -41,7 +41,7 @@ export function ImageContent({ id }: { id: string }) {
 
 /** Pictures that nobody generated here. */
 const useGivenKind = (id: string) =>
-  useCanvas(({ nodes }) => {
+  useScene(({ nodes }) => {
     const node = indexNodes(nodes).get(id);
     if (!node?.resultUrl) return undefined;
     if (node.isEditedAsset) return 'Edited';
@@ -49,7 +49,7 @@ const useGivenKind = (id: string) =>
   });
 
 function GivenBadge({ id, kind }: { id: string; kind: 'Edited' | 'Uploaded' }) {
-  const isSelected = useCanvas((state) => isNodeSelected(state, id));
+  const isSelected = useScene((state) => isNodeSelected(state, id));
   const Icon = kind === 'Edited' ? Pencil : Upload;
   if (!isSelected) return null;
   return (

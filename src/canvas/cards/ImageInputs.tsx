@@ -11,7 +11,7 @@ import {
   isImageInput,
 } from '../model/connected-inputs.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useCanvas, useNodeField } from '../store.ts';
+import { isNodeSelected, useNodeField, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import styles from './image-inputs.module.css';
 import { NodeLoader } from './NodeLoader.tsx';
@@ -20,8 +20,8 @@ import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
 /** What a picture will be made from: the connected ones lie faintly behind. */
 export function ImageInputs({ id }: { id: string }) {
   const status = useNodeField(id, 'status');
-  const isSelected = useCanvas((state) => isNodeSelected(state, id));
-  const inputIds = useCanvas(
+  const isSelected = useScene((state) => isNodeSelected(state, id));
+  const inputIds = useScene(
     useShallow(({ nodes }) => {
       const index = indexNodes(nodes);
       const node = index.get(id);
@@ -87,7 +87,7 @@ interface InputProps {
 }
 
 function Input({ nodeId, inputId, inputIds, label, row, cell }: InputProps) {
-  const url = useCanvas(({ nodes }) => {
+  const url = useScene(({ nodes }) => {
     const input = indexNodes(nodes).get(inputId);
     return input && getInputUrl(input);
   });

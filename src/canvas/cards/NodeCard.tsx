@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { isUploadedMediaNode, type NodeType } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useCanvas, useNodeField } from '../store.ts';
+import { isNodeSelected, useNodeField, useScene } from '../store.ts';
 import styles from './card.module.css';
 import { ImageContent } from './ImageContent.tsx';
 import { NodeStatus } from './NodeStatus.tsx';
@@ -21,8 +21,8 @@ const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> 
 export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const width = useNodeWidth(id);
-  const isSelected = useCanvas((state) => isNodeSelected(state, id));
-  const isPicture = useCanvas(({ nodes }) => {
+  const isSelected = useScene((state) => isNodeSelected(state, id));
+  const isPicture = useScene(({ nodes }) => {
     const node = indexNodes(nodes).get(id);
     return (
       node?.type === 'Image' &&

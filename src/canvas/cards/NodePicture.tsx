@@ -1,6 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { useState } from 'react';
-import { isNodeSelected, useCanvas } from '../store.ts';
+import { isNodeSelected, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { keepMeasuredRatio } from './measured-ratios.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
@@ -16,7 +16,7 @@ interface NodePictureProps {
 export function NodePicture({ id, url, alt }: NodePictureProps) {
   const width = useNodeWidth(id);
   const height = useNodeHeight(id);
-  const isSelected = useCanvas((state) => isNodeSelected(state, id));
+  const isSelected = useScene((state) => isNodeSelected(state, id));
   const [lostUrl, setLostUrl] = useState<string>();
   if (lostUrl === url) {
     return (

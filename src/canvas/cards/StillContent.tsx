@@ -1,7 +1,7 @@
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeDisplayUrl } from '../model/node-media.ts';
-import { type CanvasState, useCanvas } from '../store.ts';
+import { type CanvasState, useScene } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
 import { NodePicture } from './NodePicture.tsx';
 
@@ -13,6 +13,6 @@ export const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
 
 /** The one picture that stands for a node. */
 export function StillContent({ id }: { id: string }) {
-  const url = useCanvas((state) => stillOf(state, id));
+  const url = useScene((state) => stillOf(state, id));
   return <CardBody id={id}>{url && <NodePicture id={id} url={url} />}</CardBody>;
 }

@@ -8,7 +8,7 @@ import { useGestures } from '../gestures/gesture-store.ts';
 import { useOpenMenu } from '../menus/menu-store.ts';
 import { parentsOf } from '../model/connections.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useCanvas } from '../store.ts';
+import { isNodeSelected, useScene } from '../store.ts';
 
 /** What surrounds a card: its panel and connectors, the connectors alone, or neither. */
 export type CardChrome = 'panel' | 'connectors' | 'none';
@@ -44,7 +44,7 @@ export function cardChromeOf(
 export function useCardChrome(id: string): CardChrome {
   const isMenuOpen = useOpenMenu(({ menu }) => menu !== undefined);
   const isSuppressed = useGestures((state) => state.suppressedChromeNodeIds.includes(id));
-  return useCanvas((state) => {
+  return useScene((state) => {
     const index = indexNodes(state.nodes);
     const node = index.get(id);
     const isAlone =

@@ -1,9 +1,9 @@
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeHeight, getNodeWidth } from '../model/node-size.ts';
-import { type CanvasState, useCanvas } from '../store.ts';
+import { useScene } from '../store.ts';
 
 const measure = (measureNode: typeof getNodeWidth) => (id: string) =>
-  useCanvas(({ nodes }: CanvasState) => {
+  useScene(({ nodes }) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     return node ? measureNode(node, index.get(node.parentIds[0] ?? '')) : 0;

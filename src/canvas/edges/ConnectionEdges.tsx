@@ -6,14 +6,14 @@ import { disconnectNodes } from '../model/connecting.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeBox } from '../model/node-size.ts';
 import { toCanvas } from '../model/points.ts';
-import { type CanvasState, type Connection, canvas, useCanvas } from '../store.ts';
+import { type CanvasState, type Connection, canvas, useScene } from '../store.ts';
 import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
 import styles from './edges.module.css';
 
 /** The connections of the canvas, each drawn from the ids that its child lists. */
 export function ConnectionEdges() {
   const hideForInactiveNodes = useAppearance('hideConnectionsForInactiveNodes');
-  const keys = useCanvas(
+  const keys = useScene(
     useShallow((state) => visibleConnections(state, hideForInactiveNodes).map(keyOf)),
   );
   return (
@@ -47,12 +47,12 @@ export function visibleConnections(
 }
 
 const Edge = memo(function Edge({ parentId, childId }: Connection) {
-  const path = useCanvas(({ nodes }) => {
+  const path = useScene(({ nodes }) => {
     const index = indexNodes(nodes);
     const [parent, child] = [index.get(parentId), index.get(childId)];
     return parent && child && connectionPath(parent, child, index);
   });
-  const isSelected = useCanvas(
+  const isSelected = useScene(
     ({ selectedConnection }) =>
       selectedConnection?.parentId === parentId && selectedConnection.childId === childId,
   );
@@ -84,7 +84,7 @@ const Edge = memo(function Edge({ parentId, childId }: Connection) {
 
 function DraggedConnection() {
   const connection = useGestures((gestures) => gestures.connection);
-  const start = useCanvas(
+  const start = useScene(
     useShallow(({ nodes }) => {
       const index = indexNodes(nodes);
       const node = connection && index.get(connection.nodeId);
