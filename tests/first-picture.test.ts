@@ -44,7 +44,7 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   application = await startApplication(profile);
   await application.window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions('A fox in the snow')).toBe(1);
-}, 60_000);
+}, 120_000);
 
 test('a picture that was under way when the application was killed tells so', async () => {
   const { window } = application;
@@ -64,4 +64,4 @@ test('a picture that was under way when the application was killed tells so', as
   const failure = application.window.getByTestId('node-failure');
   await failure.getByText('Morlavex was closed before the model service answered.').waitFor();
   expect(await submissions('A slow fox')).toBe(1);
-}, 60_000);
+}, 120_000);

@@ -39,11 +39,22 @@ async function makeTogether(run: Run, variations: number, ask: Ask): Promise<Nod
   const { runId, jobId } = run;
   run.change({ imageVariations: undefined });
   const answer = await ask({ variations, runId, jobId });
-  if (answer.status === 'pending') return { status: 'loading' };
+  if (answer.status === 'pending') return waitFor([answer]);
   return {
     status: 'success',
     ...newResults(run, urlsOf(answer).map(freshMediaUrl)),
     providerGeneration: answer.providerGeneration,
+  };
+}
+
+/** A job that was taken up again started before this run; its result counts all the same. */
+function waitFor(pending: readonly GenerationAnswer[]): NodePatch {
+  const starts = pending.flatMap(({ generationStartedAt }) =>
+    generationStartedAt ? Date.parse(generationStartedAt) : [],
+  );
+  return {
+    status: 'loading',
+    ...(starts.length > 0 && { generationStartTime: Math.min(...starts) }),
   };
 }
 
@@ -61,6 +72,7 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
   const showsSlots = !hasResult(node);
   const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
   const made: GenerationAnswer[] = [];
+  const pending: GenerationAnswer[] = [];
   const failures: NodePatch[] = [];
 
   const isStopped = (index: number) => run.stoppedVariations.has(index);
@@ -88,7 +100,11 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
         runId: runId ?? jobId ?? token,
         jobId: `${jobId ?? token}:variation:${index + 1}`,
       });
-      if (answer.status === 'pending' || isStopped(index)) return;
+      if (isStopped(index)) return;
+      if (answer.status === 'pending') {
+        pending.push(answer);
+        return;
+      }
       slots[index] = { status: 'success', url: freshMediaUrl(answer.resultUrl ?? '') };
       made[index] = answer;
     } catch (error) {
@@ -108,7 +124,7 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
   const results: NodePatch = urls.length > 0 ? newResults(run, urls) : {};
   if (urls.length > 0) results.providerGeneration = made.find(Boolean)?.providerGeneration;
   if (isPending) {
-    return { ...results, status: 'loading', ...(showsSlots && { imageVariations: settled }) };
+    return { ...results, ...waitFor(pending), ...(showsSlots && { imageVariations: settled }) };
   }
   if (urls.length === 0) {
     return {

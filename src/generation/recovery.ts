@@ -31,6 +31,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   async function check(nodeId: string) {
     const { workflowId, generation } = canvas.getState();
     const wasLoading = canvas.getNode(nodeId)?.status === 'loading';
+    // What was asked during a run may be answered after it, and not know of it yet.
+    const wasActive = isActive(nodeId);
     if (!workflowId) return;
     let answer: GenerationStatus;
     try {
@@ -43,7 +45,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (!node || canvas.getState().generation !== generation) return;
     const isLoading = node.status === 'loading';
     if (wasLoading && !isLoading) return;
-    if (!isActive(nodeId)) {
+    if (!wasActive && !isActive(nodeId)) {
       const patch = recoverGeneration(node, answer);
       if (patch) changeNode(nodeId, patch);
       if (patch?.resultUrl) dependencies.onResults(nodeId);

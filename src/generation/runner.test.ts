@@ -272,6 +272,15 @@ test('a pending answer is followed until the picture is there', async () => {
   expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
 });
 
+test('a job that is taken up again after a restart brings what it made since', async () => {
+  const { press, answer, node, backendSays } = openWindow();
+  await press();
+  await answer(0, { status: 'pending', generationStartedAt: after(-60) });
+  backendSays({ status: 'success', resultUrl: '/new.png', generationStartedAt: after(-60) });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
+});
+
 test('what the backend says of an earlier run does not end the one that is under way', async () => {
   const { press, answer, node, backendSays } = openWindow();
   backendSays({ status: 'error', errorMessage: 'Old', updatedAt: after(-60) });
