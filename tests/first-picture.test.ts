@@ -36,7 +36,7 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
 
   const picture = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   const isDrawn = () =>
-    picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0);
+    picture.evaluate((image: { naturalWidth?: number }) => Boolean(image.naturalWidth));
   await expect.poll(isDrawn, { timeout: 15_000 }).toBe(true);
   expect(await submissions('A fox in the snow')).toBe(1);
 
