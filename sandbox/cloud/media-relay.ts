@@ -1,6 +1,10 @@
-import { Answer, type Area, type Call, type Fields } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 
 const RELAYED_HEADERS = ['content-type', 'retry-after', 'x-litellm-model-id'];
+
+const noAnswer = (): never => {
+  throw new Refusal(502, 'The model gateway did not answer');
+};
 
 /** Passes video tasks on to the gateway, with a key that the caller never sees. */
 export function mediaRelay(gatewayUrl: string, keyFor: (call: Call) => string): Area {
@@ -12,13 +16,17 @@ export function mediaRelay(gatewayUrl: string, keyFor: (call: Call) => string): 
         method: body ? 'POST' : 'GET',
         headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
         ...(body ? { body: JSON.stringify(body) } : {}),
-      });
+      }).catch(noAnswer);
       const headers: Record<string, string> = {};
       for (const name of RELAYED_HEADERS) {
         const value = response.headers.get(name);
         if (value) headers[name] = value;
       }
-      return new Answer(new Uint8Array(await response.arrayBuffer()), headers, response.status);
+      return new Answer(
+        new Uint8Array(await response.arrayBuffer().catch(noAnswer)),
+        headers,
+        response.status,
+      );
     };
   const video = ({ taskId }: Fields) => `/v1/videos/${encodeURIComponent(String(taskId))}`;
   const interactions = '/v1beta/interactions';

@@ -26,6 +26,8 @@ export interface GenerationPayload {
 const WAIT_TIMEOUT = 'DESKTOP_GENERATION_WAIT_TIMEOUT';
 const ATTEMPTS = 10;
 const PAUSE_MS = 500;
+/** The request itself may be what ends the backend. */
+const GENERATION_ATTEMPTS = 3;
 
 export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
@@ -72,9 +74,13 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
 
   /**
    * The result of a generation. The backend's job outlives the wait and the connection, so both end
-   * in a look at its status; the generation is never sent a second time.
+   * in a look at its status. Only a job that no backend has heard of is sent again.
    */
-  async function callLongRunningGeneration(path: string, payload: GenerationPayload = {}) {
+  async function callLongRunningGeneration(
+    path: string,
+    payload: GenerationPayload = {},
+    attempt = 1,
+  ): Promise<unknown> {
     // Without an id, an earlier result of the node could pass for the one that is asked for.
     const body = { ...payload, jobId: payload.jobId || randomUUID() };
     try {
@@ -85,7 +91,10 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
       const { status, ...found } = (await generationStatus(body).catch(() => undefined)) ?? {};
       if (status === 'success' || status === 'pending') return { status, ...found };
       if (status === 'error' && found.errorMessage) throw new Failure(found.errorMessage);
-      if (status === 'none' && payload.workflowId) throw notTaken(error);
+      if (status === 'none' && payload.workflowId) {
+        if (attempt === GENERATION_ATTEMPTS) throw notTaken(error);
+        return callLongRunningGeneration(path, body, attempt + 1);
+      }
       throw waited ? error : stoppedWaiting(error);
     }
   }
@@ -114,9 +123,12 @@ const stoppedWaiting = (cause: unknown) =>
   );
 
 const notTaken = (cause: unknown) =>
-  new Failure('The local backend had to start anew, so nothing was ordered. Run it again.', {
-    ...{ code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
-  });
+  new Failure(
+    'The local backend stopped before it took the request, so nothing was ordered. Run it again.',
+    {
+      ...{ code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
+    },
+  );
 
 const unreachable = (cause: unknown) =>
   new Failure("Couldn't reach the local backend. Restart Morlavex and try again.", {

@@ -12,6 +12,11 @@ const UNREACHABLE = [
 
 /** What `fetch` throws for broken connections, garbled answers and waits that ran out. */
 const LOST = ['TypeError', 'SyntaxError', 'TimeoutError', 'AbortError'];
+/** A server on the way has passed the request on, and heard no more of it. */
+const LOST_ON_THE_WAY = [502, 504];
+
+const isLost = ({ name, statusCode, httpStatus }: Failure) =>
+  LOST.includes(name) || LOST_ON_THE_WAY.includes(statusCode ?? Number(httpStatus));
 
 /**
  * Sends the one request of a generation that costs money, and reads its answer. It is never sent
@@ -22,7 +27,7 @@ export async function paidRequest<Answer>(service: string, send: () => Promise<A
   try {
     return await send();
   } catch (error) {
-    throw LOST.includes((error as Error).name) ? connectionFailure(service, error) : error;
+    throw isLost(error as Failure) ? connectionFailure(service, error) : error;
   }
 }
 

@@ -114,6 +114,7 @@ async function ask(address: string | URL, { failure, requestSummary, ...options 
   // No `statusCode`: the user then reads Google's own reason.
   throw new Failure(`${failure}: ${response.status}`, {
     ...{ providerError: await parseJsonOrText(response), requestSummary },
+    httpStatus: response.status,
   });
 }
 

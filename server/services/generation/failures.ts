@@ -52,13 +52,16 @@ export function isPassingFailure(error: unknown, providerState = '') {
     .join(' ')
     .toLowerCase();
 
+  const statuses = [statusCode, httpStatus, status, fieldsOf(response).status, inner.statusCode];
+  // Too many questions about a task say nothing about the task.
+  if (statuses.includes(429)) return true;
+
   const state = providerState || String(refusal.status ?? '');
   if (FINAL_STATES.includes(state.toLowerCase())) return false;
   if (REFUSAL.test(text) && !text.includes('invalid json')) return false;
   if (TASK_OVER.test(text)) return false;
 
-  const statuses = [statusCode, httpStatus, status, fieldsOf(response).status];
-  const furtherStatuses = [inner.statusCode, refusal.httpStatus, refusal.status];
+  const furtherStatuses = [refusal.httpStatus, refusal.status];
   const isServerError = (value: unknown) =>
     typeof value === 'number' && value >= 500 && value < 600;
   if ([...statuses, ...furtherStatuses].some(isServerError) || /\b5\d\d\b/.test(text)) return true;

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { pictureExtension, saveResults } from './result-files.ts';
+import { fetchResults, pictureExtension, saveResults } from './result-files.ts';
 
 test('when one result cannot be written, none of them stays', () => {
   const folder = mkdtempSync(join(tmpdir(), 'results-'));
@@ -23,4 +23,9 @@ test.each([
   ['https://host/a.png', 'image/webp', 'webp'],
 ])('a picture at %s of type "%s" gets .%s', (url, type, extension) => {
   expect(pictureExtension(url, type)).toBe(extension);
+});
+
+test('the page of a broken proxy is no film', async () => {
+  const page = { bytes: Buffer.from('\n<!DOCTYPE html><p>Bad gateway'), extension: 'mp4' };
+  await expect(fetchResults('video', [page], 'Google')).rejects.toMatchObject({ statusCode: 502 });
 });

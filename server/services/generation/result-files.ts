@@ -26,7 +26,16 @@ export async function downloadRemoteMediaBuffer(url: string, label: string) {
     if (size > LARGEST_DOWNLOAD) throw new Failure(`${label} download is too large`);
     parts.push(part);
   }
-  return { bytes: Buffer.concat(parts), type: response.headers.get('content-type') ?? '' };
+  const bytes = Buffer.concat(parts);
+  requireMedia(bytes, label);
+  return { bytes, type: response.headers.get('content-type') ?? '' };
+}
+
+/** Proxies and busy hosts answer a page of their own, with the status of a success. */
+function requireMedia(bytes: Buffer, label: string) {
+  const start = bytes.toString('latin1', 0, 100);
+  if (!/^\s*(<!doctype html|<html|\{)/i.test(start)) return;
+  throw new Failure(`${label} sent a text in place of the result`, { statusCode: 502 });
 }
 
 type MediaFile = { bytes: Buffer; extension: string };
@@ -42,6 +51,7 @@ export async function fetchResults(
   const files: MediaFile[] = [];
   for (const [index, one] of media.entries()) {
     if (!('url' in one)) {
+      requireMedia(one.bytes, label);
       files.push(one);
       continue;
     }

@@ -1,0 +1,145 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startCloud } from '../sandbox/cloud/server.ts';
+import { startGateway } from '../sandbox/gateway/server.ts';
+import { startProviders } from '../sandbox/providers/server.ts';
+import type { Random } from './random.ts';
+
+/** Where a generation is ordered: the second half of each list answers only with the finished work. */
+const ORDERS = {
+  providers: [
+    'POST /fal/queue/*endpoint',
+    'POST /xai/v1/videos/generations',
+    'POST /gemini/v1beta/models/:method',
+    'POST /openai/v1/images/generations',
+    'POST /xai/v1/images/generations',
+    'POST /gemini/v1beta/interactions',
+  ],
+  gateway: ['POST /v1/videos', 'POST /v1beta/interactions', 'POST /v1/images/generations'],
+  cloud: ['POST /managed/media/video/create', 'POST /managed/media/interactions/create'],
+};
+const READS = {
+  providers: [
+    'GET /fal/queue/:owner/:app/requests/:id/status',
+    'GET /fal/queue/:owner/:app/requests/:id',
+    'GET /xai/v1/videos/:id',
+    'GET /gemini/v1beta/models/:model/operations/:id',
+    'GET /gemini/v1beta/interactions/:id',
+    'GET /gemini/v1beta/files/:name',
+    'GET /files/:name',
+  ],
+  gateway: ['GET /v1/videos/:id', 'GET /v1/videos/:id/content', 'GET /v1beta/interactions/:id'],
+  cloud: [
+    'POST /managed/media/video/status',
+    'POST /managed/media/video/content',
+    'POST /managed/media/interactions/status',
+  ],
+};
+const SERVERS = ['providers', 'gateway', 'cloud'] as const;
+
+const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }];
+const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
+
+/** How each service says that a task has failed for good. */
+const ENDED = 'The sandbox ended this task';
+const ENDINGS = [
+  { route: 'GET /fal/queue/:owner/:app/requests/:id', fault: { status: 422, message: ENDED } },
+  {
+    route: 'GET /xai/v1/videos/:id',
+    fault: { answer: { status: 'failed', error: { message: ENDED } } },
+  },
+  {
+    route: 'GET /gemini/v1beta/models/:model/operations/:id',
+    fault: { answer: { done: true, error: { code: 13, message: ENDED } } },
+  },
+];
+
+/** All outside services, and the trouble that they make. */
+export async function startWorld(folder: string, keys: Record<string, string>) {
+  const dataDir = join(folder, 'sandbox');
+  mkdirSync(dataDir, { recursive: true });
+  drawClipsOnce(folder);
+  const gateway = await startGateway({ dataDir });
+  const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
+  const providers = await startProviders({ dataDir });
+  const servers = { providers, gateway, cloud };
+  const signUp = `${cloud.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`;
+  const account = { email: 'ada@example.com', password: 'secret-password' };
+  const { idToken } = await post(signUp, account);
+  const refusal = `Refused for ${Object.values(keys).join(' and ')}`;
+
+  return {
+    idToken,
+    settings: { ...providers.settings, APP_BACKEND_BASE_URL: cloud.url },
+
+    /** One fault, somewhere. */
+    async makeTrouble(random: Random) {
+      if (random.chance(0.1)) {
+        const { route, fault } = random.pick(ENDINGS);
+        return post(`${providers.url}/sandbox/faults`, { route, ...fault });
+      }
+      const name = random.pick(SERVERS);
+      const isOrder = random.chance(0.3);
+      const route = random.pick(isOrder ? ORDERS[name] : READS[name]);
+      const refused = isOrder ? [{ status: 400, message: refusal }] : [];
+      const fault = random.pick([...BREAKS, ...DELAYS, ...refused]);
+      return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
+    },
+
+    calmDown: () =>
+      Promise.all(
+        SERVERS.map((name) => fetch(`${servers[name].url}/sandbox/faults`, { method: 'DELETE' })),
+      ),
+
+    /** What was ordered and begun, each with its prompt somewhere inside. */
+    async orders() {
+      const lists = SERVERS.slice(0, 2).map(async (name) => {
+        const received = await fetch(`${servers[name].url}/sandbox/requests`);
+        const requests = (await received.json()) as Order[];
+        return requests.filter(
+          ({ route, status }) => ORDERS[name].includes(route) && [0, 200].includes(status),
+        );
+      });
+      return (await Promise.all(lists)).flat();
+    },
+
+    /** What only the signed-in application may know. */
+    secrets: () => [
+      idToken as string,
+      ...Object.values(keys),
+      ...(readAll(dataDir, '.json').match(/sk-sandbox-[0-9a-f]+/g) ?? []),
+    ],
+
+    close: () => Promise.all(SERVERS.map((name) => servers[name].close())),
+  };
+}
+
+interface Order {
+  route: string;
+  status: number;
+  notes: object;
+}
+
+async function post(url: string, body: object): Promise<Record<string, unknown>> {
+  const response = await fetch(url, { method: 'POST', body: JSON.stringify(body) });
+  if (!response.ok) throw new Error(await response.text());
+  return (await response.json()) as Record<string, unknown>;
+}
+
+const readAll = (folder: string, ending: string) =>
+  readdirSync(folder)
+    .filter((name) => name.endsWith(ending))
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('\n');
+
+/** Hundreds of clips would keep the machine busy for minutes, so the stand-ins copy one. */
+function drawClipsOnce(folder: string) {
+  const clip = join(folder, 'clip.mp4');
+  const source = ['-f', 'lavfi', '-i', 'color=teal:size=64x64:duration=1'];
+  execFileSync('ffmpeg', ['-v', 'error', ...source, clip]);
+  const program = join(folder, 'copy-clip');
+  const lines = ['#!/bin/sh', 'for file; do :; done', `exec cp '${clip}' "$file"`, ''];
+  writeFileSync(program, lines.join('\n'), { mode: 0o755 });
+  process.env.FFMPEG_PATH = program;
+}
