@@ -4,7 +4,7 @@ import { maskKey } from '../../shared/provider-keys.ts';
 import { callShell } from '../backend/shell.ts';
 import { moveLegacyProviderKeys, removeLegacyProviderKeys } from './legacy-provider-keys.ts';
 import { changeProvider, putProviders, useProviderStatuses } from './provider-status.ts';
-import { mergeProviders } from './provider-sync.ts';
+import { mergeKeys, mergeXai } from './provider-sync.ts';
 
 /** Whether the backend has told which providers there are, or why it can't. */
 export const useProviderList = create<{ state: 'asking' | 'known' | 'failed'; trouble?: string }>(
@@ -26,11 +26,14 @@ export async function synchroniseProviders() {
     const asked = useProviderStatuses.getState();
     const askingAccount = callShell('xai-sign-in-status').catch(() => ({ connected: false }));
     const keys = await callShell('key-status');
-    const merged = mergeProviders(useProviderStatuses.getState(), asked, { keys });
+    const merged = mergeKeys(useProviderStatuses.getState(), asked, keys);
     putProviders(merged);
     useProviderList.setState({ state: 'known' });
+    // Slower than the rest: xAI is asked for the account's usage.
     const account = await askingAccount;
-    putProviders(mergeProviders(useProviderStatuses.getState(), merged, { keys, account }));
+    if (!keys.xai) return;
+    const xai = mergeXai(stateOf('xai'), asked.xai ?? merged.xai, keys.xai, account);
+    putProviders({ ...useProviderStatuses.getState(), xai });
   } catch (error) {
     useProviderList.setState({ state: 'failed', trouble: messageOf(error) });
   }

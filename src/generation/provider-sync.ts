@@ -4,31 +4,34 @@ import type { ProviderKeyState } from './provider-status.ts';
 
 type Providers = Readonly<Record<string, ProviderKeyState>>;
 
-interface BackendAnswer {
-  keys: Readonly<Record<string, ProviderKeyStatus>>;
-  /** Comes later than the keys: xAI is asked for the account's usage. */
-  account?: Partial<XaiSignInStatus>;
+/** Whoever has connected or left a provider since the backend was asked knows better than its answer. */
+const isAhead = (now?: ProviderKeyState, asked?: ProviderKeyState) =>
+  now?.status !== asked?.status ||
+  now?.maskedKeys !== asked?.maskedKeys ||
+  now?.oauthConnected !== asked?.oauthConnected;
+
+/** What is known after the backend has told of the keys. `asked` is what was known before. */
+export function mergeKeys(
+  now: Providers,
+  asked: Providers,
+  keys: Readonly<Record<string, ProviderKeyStatus>>,
+): Record<string, ProviderKeyState> {
+  const merged = PROVIDERS.flatMap(({ id }) => {
+    const [held, status] = [now[id], keys[id]];
+    if (!status) return [];
+    // Its account is told later.
+    if (id === 'xai') return [[id, held ?? describeXai(held, status)]];
+    return [[id, held && isAhead(held, asked[id]) ? held : describe(held, status)]];
+  });
+  return Object.fromEntries(merged);
 }
 
-/**
- * What is known after the backend has answered. `asked` is what was known when it was asked: whoever
- * has connected or left a provider since then knows better.
- */
-export function mergeProviders(now: Providers, asked: Providers, answer: BackendAnswer) {
-  const { keys, account } = answer;
-  const merged = PROVIDERS.filter(({ id }) => Object.hasOwn(keys, id)).map(({ id }) => {
-    const held = now[id];
-    const isAhead =
-      held?.status !== asked[id]?.status ||
-      held?.maskedKeys !== asked[id]?.maskedKeys ||
-      held?.oauthConnected !== asked[id]?.oauthConnected;
-    const isUndecided = id === 'xai' && !account;
-    if (held && (isAhead || isUndecided)) return [id, held];
-    const status = keys[id] as ProviderKeyStatus;
-    return [id, id === 'xai' ? describeXai(held, status, account) : describe(held, status)];
-  });
-  return Object.fromEntries(merged) as Record<string, ProviderKeyState>;
-}
+export const mergeXai = (
+  now: ProviderKeyState | undefined,
+  asked: ProviderKeyState | undefined,
+  key: ProviderKeyStatus,
+  account: Partial<XaiSignInStatus>,
+) => (now && isAhead(now, asked) ? now : describeXai(now, key, account));
 
 const nothingKnown = (held?: ProviderKeyState): ProviderKeyState => ({
   status: 'idle',
@@ -53,14 +56,17 @@ function describeXai(
   { hasKeys, maskedKeys }: ProviderKeyStatus,
   { connected = false, activeMode, email, usage }: Partial<XaiSignInStatus> = {},
 ): ProviderKeyState {
-  const { oauthConnecting } = held ?? {};
+  const running = {
+    apiKeyValidating: held?.apiKeyValidating,
+    oauthConnecting: held?.oauthConnecting,
+  };
   if (!hasKeys && !connected) {
-    return { ...nothingKnown(held), oauthConnected: false, oauthConnecting };
+    return { ...nothingKnown(held), ...running, oauthConnected: false };
   }
   const usesAccount = connected && (activeMode === 'oauth' || !hasKeys);
   return {
     ...nothingKnown(held),
-    oauthConnecting,
+    ...running,
     status: 'valid',
     maskedKeys: hasKeys ? (maskedKeys ?? held?.maskedKeys) : undefined,
     connectedAt: held?.connectedAt ?? Date.now(),

@@ -1,6 +1,7 @@
 import { Clapperboard, Image } from 'lucide-react';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
 import { Mark } from '../../ui/mark.tsx';
+import { ProviderMark } from '../../ui/provider-mark.tsx';
 
 interface ModelProviderIconProps {
   provider: string | undefined;
@@ -11,5 +12,7 @@ interface ModelProviderIconProps {
 export function ModelProviderIcon({ provider, mediaType }: ModelProviderIconProps) {
   if (provider === MORLAVEX_PROVIDER_ID) return <Mark size={14} />;
   const Icon = mediaType === 'video' ? Clapperboard : Image;
-  return <Icon size={14} aria-hidden />;
+  return (
+    <ProviderMark provider={provider ?? ''} size={14} fallback={<Icon size={14} aria-hidden />} />
+  );
 }
