@@ -38,7 +38,7 @@ export function ImageInputs({ id }: { id: string }) {
       {count > 0 && <InputGrid id={id} inputIds={inputIds} />}
       {isWorking && <NodeLoader id={id} />}
       {!isWorking && status !== 'error' && (
-        <div className={styles.hint}>
+        <div className={styles.hint} data-over-pictures={count > 0 || undefined}>
           <ImageIcon size={40} strokeWidth={1} />
           {isSelected && (
             <span>
@@ -118,7 +118,10 @@ function Input({ nodeId, inputId, inputIds, label, row, cell }: InputProps) {
         type="button"
         data-input-id={inputId}
         aria-label={`${label}. Drag or use arrow keys to reorder.`}
-        onPointerDown={(event) => startReordering(event.nativeEvent, nodeId, inputId, inputIds)}
+        onPointerDown={(event) => {
+          event.stopPropagation();
+          startReordering(event.nativeEvent, nodeId, inputId, inputIds);
+        }}
         onKeyDown={moveByKey}
       >
         {inputIds.length > 1 && <GripVertical size={11} />}

@@ -1,8 +1,5 @@
-import { Plus } from 'lucide-react';
 import { memo } from 'react';
-import { useAppearance } from '../../ui/appearance.ts';
-import { startConnecting } from '../gestures/connect-nodes.ts';
-import styles from './connectors.module.css';
+import { ConnectorButton } from './ConnectorButton.tsx';
 
 const SIDES = [
   { side: 'left', label: 'Connect input' },
@@ -19,21 +16,15 @@ export const NodeConnectors = memo(function NodeConnectors({
   id,
   isPersistent,
 }: NodeConnectorsProps) {
-  const isHidden = useAppearance('hideConnectorsOnHover');
   return SIDES.map(({ side, label }) => (
-    <button
+    <ConnectorButton
       key={side}
-      type="button"
-      className={styles.connector}
-      aria-label={label}
-      data-testid={`node-connector-${side}`}
-      data-node-id={id}
-      data-cursor="connector"
-      data-side={side}
-      data-shown={isPersistent ? 'always' : isHidden ? undefined : 'on-hover'}
-      onPointerDown={(event) => startConnecting(event.nativeEvent, { nodeIds: [id], side })}
-    >
-      <Plus size={18} />
-    </button>
+      side={side}
+      label={label}
+      testId={`node-connector-${side}`}
+      nodeId={id}
+      isPersistent={isPersistent}
+      connectorOf={() => ({ nodeIds: [id], side })}
+    />
   ));
 });

@@ -5,6 +5,9 @@ export const ResizeHandle = ({ id }: { id: string }) => (
   <div
     className={styles.resizeHandle}
     data-testid="node-resize-handle"
-    onPointerDown={(event) => startResizing(event.nativeEvent, id)}
+    onPointerDown={(event) => {
+      event.stopPropagation();
+      startResizing(event.nativeEvent, id);
+    }}
   />
 );

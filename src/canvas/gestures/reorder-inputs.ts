@@ -11,7 +11,6 @@ export function startReordering(
   inputId: string,
   inputIds: readonly string[],
 ) {
-  event.stopPropagation();
   if (event.button !== 0 || inputIds.length < 2) return;
   let targetId = inputId;
   const show = () => useGestures.setState({ inputDrag: { nodeId, inputId, targetId } });

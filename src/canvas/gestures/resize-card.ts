@@ -12,7 +12,6 @@ export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number
 
 /** Only the card's own style follows the pointer; the canvas hears of the width once it is chosen. */
 export function startResizing(event: PointerEvent, id: string) {
-  event.stopPropagation();
   event.preventDefault();
   const card = (event.target as Element).closest<HTMLElement>('[data-testid="canvas-node-card"]');
   const node = canvas.getNode(id);

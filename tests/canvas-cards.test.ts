@@ -1,0 +1,156 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { serveCanvasPage } from './canvas-page.ts';
+import type { CanvasName } from './fixtures/canvases.ts';
+
+let site: Awaited<ReturnType<typeof serveCanvasPage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  site = await serveCanvasPage();
+  browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  await page.addInitScript(COUNT_RENDERS);
+}, 90_000);
+
+afterAll(async () => {
+  await browser?.close();
+  await site?.close();
+});
+
+/** Counts by component what React renders; `takeRenders()` gives the counts since the last time. */
+const COUNT_RENDERS = `
+  let known = new Set();
+  let renders = {};
+  window.takeRenders = () => { const taken = renders; renders = {}; return taken; };
+  window.__REACT_DEVTOOLS_GLOBAL_HOOK__ = {
+    supportsFiber: true,
+    inject: () => 1,
+    onCommitFiberUnmount() {},
+    onPostCommitFiberRoot() {},
+    onCommitFiberRoot(_id, root) {
+      const now = new Set();
+      const waiting = [root.current];
+      for (let fiber; (fiber = waiting.pop()); ) {
+        now.add(fiber);
+        const name = fiber.type?.name ?? fiber.type?.type?.name;
+        const hasRendered = !known.has(fiber) && fiber.flags & 1;
+        if (name && hasRendered) renders[name] = (renders[name] ?? 0) + 1;
+        if (fiber.child) waiting.push(fiber.child);
+        if (fiber.sibling) waiting.push(fiber.sibling);
+      }
+      known = now;
+    },
+  };`;
+
+async function open(canvas: CanvasName, view: string) {
+  await page.goto(`${site.url}?canvas=${canvas}&view=${view}`);
+  await page.getByTestId('canvas-node').first().waitFor();
+}
+
+const getNode = (id: string) => page.evaluate<WorkflowNode>(`canvas.getNode('${id}')`);
+const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
+
+async function drag(from: { x: number; y: number }, by: { x: number; y: number }) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + by.x, from.y + by.y, { steps: 5 });
+  await page.mouse.up();
+}
+
+async function middleOf(locator: ReturnType<typeof card>) {
+  const box = await locator.boundingBox();
+  if (!box) throw new Error('Nothing is there');
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+}
+
+test('a title is written in place, and Escape leaves it as it was', async () => {
+  await open('states', '-1080,40,1');
+  const node = card('image-done');
+  await node.getByTestId('node-title').dblclick();
+  await page.keyboard.type('Evening');
+  await page.keyboard.press('Enter');
+  expect((await getNode('image-done')).title).toBe('Evening');
+  await node.getByTestId('node-title').dblclick();
+  await page.keyboard.type('Morning');
+  await page.keyboard.press('Escape');
+  expect((await getNode('image-done')).title).toBe('Evening');
+  expect(await node.getByTestId('node-title').innerText()).toBe('Evening');
+});
+
+test('dragging the corner changes the width in one step and moves nothing', async () => {
+  await open('states', '-540,40,0.5');
+  await page.evaluate(`canvas.select(['image-done'])`);
+  const before = await getNode('image-done');
+  await drag(await middleOf(card('image-done').getByTestId('node-resize-handle')), {
+    x: 100,
+    y: 0,
+  });
+  expect(await getNode('image-done')).toEqual({ ...before, customWidth: 565 });
+  expect(await page.evaluate('canvas.getState().history.past.length')).toBe(1);
+});
+
+test('leafing through pictures wraps around', async () => {
+  await open('states', '-1080,40,1');
+  const stack = card('image-stack');
+  await stack.hover();
+  for (const [title, counter] of [
+    ['Next image', '3 / 4'],
+    ['Next image', '4 / 4'],
+    ['Next image', '1 / 4'],
+    ['Previous image', '4 / 4'],
+  ] as const) {
+    await stack.getByTitle(title).click();
+    expect(await stack.getByTestId('node-result-counter').innerText()).toBe(counter);
+  }
+  expect((await getNode('image-stack')).carouselIndex).toBe(3);
+});
+
+test('inputs change places by drag and by arrow key, and their card stays where it is', async () => {
+  await open('inputs', '-600,40,1');
+  const before = await getNode('fed-by-3');
+  const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
+  const [from, to] = [await middleOf(handle('source-3')), await middleOf(handle('source-1'))];
+  await drag(from, { x: to.x - from.x, y: to.y - from.y });
+  const parentIds = ['source-3', 'source-2', 'source-1'];
+  expect(await getNode('fed-by-3')).toEqual({ ...before, parentIds });
+  await handle('source-3').press('ArrowRight');
+  await page.waitForFunction(`document.activeElement.dataset.inputId === 'source-3'`);
+  await page.keyboard.press('ArrowRight');
+  expect((await getNode('fed-by-3')).parentIds).toEqual(['source-2', 'source-1', 'source-3']);
+});
+
+test('among 2,000 pictures a pan renders no card and a drag one', async () => {
+  await open('pictures', '-2000,-2000,1');
+  await page.waitForFunction(`document.querySelectorAll('[data-testid=canvas-node]').length > 11`);
+  await page.waitForTimeout(500);
+  await page.evaluate('takeRenders()');
+  for (let step = 1; step <= 5; step += 1) {
+    await page.evaluate(
+      `canvas.edit({ kind: 'viewport', viewport: { x: ${-2000 - step}, y: -2000, zoom: 1 } })`,
+    );
+  }
+  await page.waitForTimeout(100);
+  expect(await page.evaluate('takeRenders()')).toEqual({});
+
+  const id = await page.evaluate(
+    `document.querySelector('[data-testid=canvas-node]').dataset.nodeId`,
+  );
+  await page.evaluate(`canvas.edit({ kind: 'move', ids: ['${id}'], dx: 5, dy: 5 })`);
+  await page.waitForTimeout(100);
+  expect(await page.evaluate('takeRenders()')).toEqual({ CanvasNode: 1 });
+});
+
+test('no picture is loaded larger than the next size above what is shown', async () => {
+  await open('pictures', '20,20,0.1');
+  await page.waitForFunction(`document.querySelectorAll('img').length > 500`);
+  const widths = `[...new Set([...document.images].filter((image) => image.complete).map((image) => image.naturalWidth))]`;
+  await page.waitForFunction(`${widths}.includes(128)`);
+  expect(await page.evaluate(`${widths}.filter((width) => width > 128)`)).toEqual([]);
+});
