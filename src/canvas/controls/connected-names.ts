@@ -3,14 +3,14 @@ import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow
 import { getConnectedInputs, getInputUrl, isImageInput } from '../model/connected-inputs.ts';
 import { parentsOf } from '../model/connections.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { useCanvas } from '../store.ts';
+import { useScene } from '../store.ts';
 import type { MentionCandidate } from './mentions.ts';
 
 const useParents = (
   id: string,
   pick: (node: WorkflowNode, all: ReturnType<typeof indexNodes>) => WorkflowNode[],
 ) =>
-  useCanvas(
+  useScene(
     useShallow(({ nodes }) => {
       const index = indexNodes(nodes);
       const node = index.get(id);

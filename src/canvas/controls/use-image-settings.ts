@@ -12,7 +12,7 @@ import { chooseImageModel } from '../actions/choose-image-model.ts';
 import { parseAspectRatio } from '../model/aspect-ratio.ts';
 import { getConnectedInputs } from '../model/connected-inputs.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { canvas, useCanvas } from '../store.ts';
+import { canvas, useScene } from '../store.ts';
 import {
   getImageChoices,
   type ImageChoices,
@@ -24,14 +24,14 @@ import {
 /** The node's settings and what can be chosen instead; whatever its model can't take is mended. */
 export function useImageSettings(id: string) {
   const activeModelIds = useActiveModelIds();
-  const modelId = useCanvas(({ nodes }) => {
+  const modelId = useScene(({ nodes }) => {
     const node = indexNodes(nodes).get(id);
     return node && getNodeModelId(node);
   });
-  const settings = useCanvas(
+  const settings = useScene(
     useShallow(({ nodes }) => pickModelSettings(indexNodes(nodes).get(id) ?? {})),
   );
-  const inputRatios = useCanvas(useShallow(({ nodes }) => ratiosOfInputs(id, nodes)));
+  const inputRatios = useScene(useShallow(({ nodes }) => ratiosOfInputs(id, nodes)));
   const choices = getImageChoices(modelId, inputRatios.length, activeModelIds);
   const replacement = replaceImageModel(choices);
   const trouble = useManagedModelsTrouble();
