@@ -45,6 +45,9 @@ export async function discoverXaiEndpoints(signal?: AbortSignal) {
   const response = await fetch(`${issuer}/.well-known/openid-configuration`, {
     headers: { Accept: 'application/json' },
     signal: soon(signal),
+  }).catch((cause) => {
+    signal?.throwIfAborted();
+    throw new Failure('xAI could not be reached. Check the connection and try again.', { cause });
   });
   if (!response.ok) throw new Failure(`xAI OAuth discovery failed: HTTP ${response.status}`);
   const { authorization_endpoint, token_endpoint } = ((await response.json()) ?? {}) as Record<

@@ -101,11 +101,14 @@ function MissingProviders() {
     );
   }
   return (
-    <>
-      <Notice testId="api-provider-trouble">{trouble}</Notice>
+    <div className={styles.failed}>
+      <Notice testId="api-provider-trouble">
+        Your connections could not be read.
+        <small>{trouble}</small>
+      </Notice>
       <Button testId="api-provider-try-again" onClick={synchroniseProviders}>
         Try again
       </Button>
-    </>
+    </div>
   );
 }
