@@ -13,6 +13,7 @@ interface GenerationFailureProps {
 export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
+  const canRetry = useNodeField(id, 'type') === 'Image';
   return (
     <div
       className={styles.failure}
@@ -21,13 +22,15 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
     >
       <strong>{message}</strong>
       {typeof action === 'string' && <span>{action}</span>}
-      <Button
-        testId="node-try-again"
-        onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => generateNode(id)}
-      >
-        Try again
-      </Button>
+      {canRetry && (
+        <Button
+          testId="node-try-again"
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={() => generateNode(id)}
+        >
+          Try again
+        </Button>
+      )}
     </div>
   );
 }

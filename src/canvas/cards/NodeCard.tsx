@@ -8,10 +8,10 @@ import { NodeStatus } from './NodeStatus.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
 import { useNodeWidth } from './node-geometry.ts';
 import { ResizeHandle } from './ResizeHandle.tsx';
-import { StillContent } from './StillContent.tsx';
+import { PlainContent } from './StillContent.tsx';
 import { TextContent } from './TextContent.tsx';
 
-/** What each type shows inside its card; the others show their picture. */
+/** What each type shows inside its card. */
 const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> = {
   Text: TextContent,
   Image: ImageContent,
@@ -30,7 +30,7 @@ export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
       (node.status === 'success' || isUploadedMediaNode(node))
     );
   });
-  const Content = (type && contents[type]) ?? StillContent;
+  const Content = (type && contents[type]) ?? PlainContent;
   return (
     <div
       className={styles.card}

@@ -1,18 +1,36 @@
+import type { ReactNode } from 'react';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeDisplayUrl } from '../model/node-media.ts';
-import { type CanvasState, useScene } from '../store.ts';
+import { type CanvasState, useNodeField, useScene } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
+import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodePicture } from './NodePicture.tsx';
 
-export const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
+const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
   const node = indexNodes(nodes).get(id);
   if (!node) return undefined;
   return isVideoNode(node) ? node.lastFrame || node.selectedVideoFrameUrl : getNodeDisplayUrl(node);
 };
 
+/** For types that have nothing of their own to show: their picture, and what went wrong. */
+export function PlainContent({ id }: { id: string }) {
+  const hasFailed = useNodeField(id, 'status') === 'error';
+  const hasPicture = useScene((scene) => Boolean(stillOf(scene, id)));
+  return (
+    <StillContent id={id}>
+      {hasFailed && <GenerationFailure id={id} isOverPicture={hasPicture} />}
+    </StillContent>
+  );
+}
+
 /** The one picture that stands for a node. */
-export function StillContent({ id }: { id: string }) {
+export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
   const url = useScene((state) => stillOf(state, id));
-  return <CardBody id={id}>{url && <NodePicture id={id} url={url} />}</CardBody>;
+  return (
+    <CardBody id={id}>
+      {url && <NodePicture id={id} url={url} />}
+      {children}
+    </CardBody>
+  );
 }

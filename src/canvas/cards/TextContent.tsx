@@ -1,4 +1,4 @@
-import { Maximize2, Minimize2, PenLine } from 'lucide-react';
+import { Image, Maximize2, Minimize2, PenLine } from 'lucide-react';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { textToImage } from '../actions/text-to-image.ts';
@@ -24,17 +24,22 @@ const Analyzing = ({ id }: { id: string }) => (
   </CardBody>
 );
 
+const suggestions = [
+  { action: writeContent, Icon: PenLine },
+  { action: textToImage, Icon: Image },
+];
+
 function Suggestions({ id }: { id: string }) {
   return (
     <CardBody id={id}>
       <div className={styles.suggestions}>
         <p>Try to:</p>
-        {[writeContent, textToImage].map((action) => (
+        {suggestions.map(({ action, Icon }) => (
           <Button
             key={action.id}
             testId={`text-node-${action.id}`}
             look="quiet"
-            icon={<PenLine size={14} />}
+            icon={<Icon size={14} />}
             onPointerDown={(event) => event.stopPropagation()}
             onClick={() => action.run({ nodeIds: [id] })}
           >
