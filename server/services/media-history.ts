@@ -29,6 +29,8 @@ export interface MediaFolders {
 interface MediaItem {
   type: MediaType;
   prompt?: string;
+  /** False keeps it out of the history: it belongs to something that is in there. */
+  isListed?: boolean;
   /** The caller's own description. */
   metadata?: unknown;
 }
@@ -108,12 +110,14 @@ export function saveAssetBuffer({
   mimeType,
   extension = extensionForMediaType(mimeType) ?? FALLBACK_EXTENSIONS[type],
   metadata,
+  isListed = true,
 }: MediaBytes): MediaSaveResult {
   const id = `${Date.now()}-${randomUUID().slice(0, 8)}`;
   const filename = `${id}.${extension}`;
   const path = join(targetDir, filename);
   withFolderLock(targetDir, () => {
     writeFileAtomic(path, buffer);
+    if (!isListed) return;
     try {
       writeSidecar(targetDir, {
         id,

@@ -13,7 +13,12 @@ export const libraryContracts = {
     limit: wholeNumber.optional(),
     offset: wholeNumber.optional(),
   }),
-  'save-media': fields({ type: mediaType, data: filledText, prompt: text.optional() }),
+  'save-media': fields({
+    type: mediaType,
+    data: filledText,
+    prompt: text.optional(),
+    isListed: z.boolean().optional(),
+  }),
   'import-image-url': fields({ url: webAddress, prompt: text.optional() }),
   'delete-media': fields({ type: mediaType, assetId: filledText }),
 };

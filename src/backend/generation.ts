@@ -5,6 +5,9 @@ import { callShell } from './shell.ts';
 export const generateImage = (request: Record<string, unknown>): Promise<GenerationAnswer> =>
   callShell('image-generation', request);
 
+export const generateVideo = (request: Record<string, unknown>): Promise<GenerationAnswer> =>
+  callShell('video-generation', request);
+
 export const getGenerationStatus = (
   nodeId: string,
   workflowId: string | undefined,

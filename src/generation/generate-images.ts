@@ -8,6 +8,7 @@ import { buildImageRequest, countVariations } from './image-request.ts';
 import { addImageResults, hasResult, imageSettingsOf } from './image-results.ts';
 import { freshMediaUrl } from './media-url.ts';
 import { describeFailure } from './node-failure.ts';
+import { waitFor, withoutAbsent } from './requests.ts';
 import type { Maker, Run } from './runner.ts';
 
 type Ask = (extra: Record<string, unknown>) => Promise<GenerationAnswer>;
@@ -22,10 +23,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
 
   const ask: Ask = async (extra) => {
     run.change({ generationCancelable: false });
-    const sent = Object.entries({ ...request, ...extra }).filter(
-      ([, value]) => value !== undefined,
-    );
-    const answer = await generateImage(Object.fromEntries(sent));
+    const answer = await generateImage(withoutAbsent({ ...request, ...extra }));
     if (answer.status === 'pending' || answer.resultUrl) return answer;
     throw new Failure('No image data returned from server');
   };
@@ -44,17 +42,6 @@ async function makeTogether(run: Run, variations: number, ask: Ask): Promise<Nod
     status: 'success',
     ...newResults(run, urlsOf(answer).map(freshMediaUrl)),
     providerGeneration: answer.providerGeneration,
-  };
-}
-
-/** A job that was taken up again started before this run; its result counts all the same. */
-function waitFor(pending: readonly GenerationAnswer[]): NodePatch {
-  const starts = pending.flatMap(({ generationStartedAt }) =>
-    generationStartedAt ? Date.parse(generationStartedAt) : [],
-  );
-  return {
-    status: 'loading',
-    ...(starts.length > 0 && { generationStartTime: Math.min(...starts) }),
   };
 }
 

@@ -1,25 +1,38 @@
-import { generateImage, getGenerationStatus } from '../backend/generation.ts';
-import { freezeFrame } from '../backend/media.ts';
+import { generateImage, generateVideo, getGenerationStatus } from '../backend/generation.ts';
+import { freezeFrame, saveMedia } from '../backend/media.ts';
 import { canvas } from '../canvas/store.ts';
 import { createQueue } from '../queue/queue.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
+import { createLastFrames } from './last-frames.ts';
 import { keepLiveStatuses, setLiveStatus } from './live-status.ts';
-import { createResultMeasurement } from './measure-results.ts';
+import { createResultMeasurement, createVideoMeasurement } from './measure-results.ts';
 import { createNodeChanges } from './node-changes.ts';
 import { getPromptImprovement, subscribePromptImprovements } from './prompt-improvements.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createGenerationRunner } from './runner.ts';
+import { extractLastVideoFrame } from './video-frames.ts';
 
 export { useLiveStatus } from './live-status.ts';
 
 const changeNode = createNodeChanges(canvas);
-const measureResults = createResultMeasurement(canvas);
+const measurePictures = createResultMeasurement(canvas);
+const measureClip = createVideoMeasurement(canvas);
 
 function onResults(nodeId: string) {
   playSuccessCue();
-  measureResults(nodeId);
+  if (canvas.getNode(nodeId)?.type === 'Video') measureClip(nodeId);
+  else measurePictures(nodeId);
 }
+
+const lastFrames = createLastFrames({
+  canvas,
+  async keepLastFrame(videoUrl) {
+    const data = await extractLastVideoFrame(videoUrl);
+    // A part of the clip: among the pictures that people made, it would only be in the way.
+    return (await saveMedia({ type: 'images', data, isListed: false })).url;
+  },
+});
 
 const runner = createGenerationRunner({
   canvas,
@@ -27,7 +40,9 @@ const runner = createGenerationRunner({
   onResults,
   ensureWorkflowSaved,
   generateImage,
+  generateVideo,
   freezeFrame,
+  takeLastFrame: lastFrames.take,
 });
 
 const recovery = createGenerationRecovery({
@@ -74,4 +89,7 @@ export const generateNodes = generationQueue.startNodes;
 export const cancelGeneration = cancelQueueNode;
 
 /** To be called when a project opens. */
-export const resumeGenerations = recovery.resume;
+export function resumeGenerations() {
+  lastFrames.watch();
+  return recovery.resume();
+}

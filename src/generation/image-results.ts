@@ -50,7 +50,7 @@ export function addImageResults(
 }
 
 /** "16:9" as measured ratios are written; a shape that isn't known yet counts as wide. */
-function slashRatio(setting = '') {
+export function slashRatio(setting = '') {
   if (setting.includes('/')) return setting;
   return /^[\d.]+:[\d.]+$/.test(setting) ? setting.replace(':', '/') : '16/9';
 }

@@ -1,7 +1,9 @@
 import { resolveMediaUrl } from '../backend/media-url.ts';
+import { nearestAspectLabel } from '../canvas/model/aspect-ratio.ts';
 import { clampIndex } from '../canvas/model/clamp.ts';
 import type { Canvas } from '../canvas/store.ts';
 import { resultUrlsOf } from './image-results.ts';
+import { measureVideo } from './video-frames.ts';
 
 type Measure = (url: string) => Promise<string | undefined>;
 
@@ -30,7 +32,19 @@ export const createResultMeasurement =
     });
   };
 
-const measurePicture: Measure = (url) =>
+/** A clip says what it is, whatever was asked for. */
+export const createVideoMeasurement =
+  (canvas: Canvas, measure: Measure = measureVideo) =>
+  async (nodeId: string) => {
+    const url = canvas.getNode(nodeId)?.resultUrl;
+    const resultAspectRatio = url && (await measure(url));
+    if (!resultAspectRatio || canvas.getNode(nodeId)?.resultUrl !== url) return;
+    const patch = { resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) };
+    canvas.amend({ kind: 'patch', id: nodeId, patch });
+  };
+
+/** The picture's own ratio; nothing when it doesn't load. */
+export const measurePicture: Measure = (url) =>
   new Promise((resolve) => {
     const picture = new Image();
     picture.onload = () => resolve(`${picture.naturalWidth}/${picture.naturalHeight}`);

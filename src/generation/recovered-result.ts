@@ -5,6 +5,7 @@ import { addImageResults, imageSettingsOf, resultUrlsOf } from './image-results.
 import { dedupeMediaUrls, freshMediaUrl, mediaUrlKey } from './media-url.ts';
 import { describeFailure } from './node-failure.ts';
 import { stateWithoutRun } from './state-without-run.ts';
+import { addVideoResults, videoSettingsOf } from './video-results.ts';
 
 /**
  * What the backend's word on a node's generation changes in a node that no run of this window looks
@@ -64,9 +65,14 @@ function addRecovered(node: WorkflowNode, answer: GenerationStatus, since: numbe
     status: 'success',
     imageVariations: undefined,
     ...(found.length > 0 && {
-      ...addImageResults(node, found.map(freshMediaUrl), imageSettingsOf(node)),
+      ...addResults(node, found.map(freshMediaUrl)),
       providerGeneration: answer.providerGeneration,
       generationRecoveryLabel: 'Recovered result',
     }),
   };
 }
+
+const addResults = (node: WorkflowNode, urls: readonly string[]): NodePatch =>
+  node.type === 'Video'
+    ? { ...addVideoResults(node, urls), lastVideoGenerationSettings: videoSettingsOf(node) }
+    : addImageResults(node, urls, imageSettingsOf(node));

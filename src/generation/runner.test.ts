@@ -26,13 +26,23 @@ afterEach(() => {
 
 /** A window on a saved project, with a backend that answers when the test says so. */
 function openWindow(fields: Partial<WorkflowNode> = {}, others: readonly WorkflowNode[] = []) {
-  const node = makeNode('a', 'Image', { prompt: 'a fox', imageModel: TOGETHER, ...fields });
+  const node = makeNode('a', fields.type ?? 'Image', {
+    prompt: 'a fox',
+    ...(!fields.type && { imageModel: TOGETHER }),
+    ...fields,
+  });
   const document = { ...EMPTY_DOCUMENT, nodes: [...others, node] };
   const canvas = createCanvas(document);
   canvas.open(document, { workflowId: 'project', revision: 1 });
 
   const requests: Record<string, unknown>[] = [];
   const waiting: ((outcome: GenerationAnswer | Error) => void)[] = [];
+  const ask = (request: Record<string, unknown>) => {
+    requests.push(request);
+    return new Promise<GenerationAnswer>((answer, refuse) => {
+      waiting.push((outcome) => (outcome instanceof Error ? refuse(outcome) : answer(outcome)));
+    });
+  };
   let status: GenerationStatus = { status: 'none' };
   const onResults = vi.fn();
   const changeNode = createNodeChanges(canvas);
@@ -44,12 +54,9 @@ function openWindow(fields: Partial<WorkflowNode> = {}, others: readonly Workflo
       resultUrl: `${videoUrl}-${timeSeconds}.png`,
     }),
     ensureWorkflowSaved: async () => canvas.getState().workflowId,
-    generateImage(request) {
-      requests.push(request);
-      return new Promise((answer, refuse) => {
-        waiting.push((outcome) => (outcome instanceof Error ? refuse(outcome) : answer(outcome)));
-      });
-    },
+    generateImage: ask,
+    generateVideo: ask,
+    takeLastFrame: async ({ resultUrl }) => `${resultUrl}-last.png`,
   });
   const recovery = createGenerationRecovery({
     canvas,
@@ -240,6 +247,68 @@ test('an image of a moment of a video is taken from it, without a prompt and wit
   expect(node()?.status).toBe('success');
   expect(keys([node()?.resultUrl])).toEqual(['/clip.mp4-2.5.png']);
   expect(node()?.generationInputs).toMatchObject([{ parentNodeId: 'v', sourceTimeSeconds: 2.5 }]);
+});
+
+const VIDEO = { videoModel: 'morlavex-veo-3.1-lite', videoDuration: 4, aspectRatio: '9:16' };
+
+test('a clip starts and ends with its two pictures, and comes after the earlier one', async () => {
+  const pictures = ['p', 'q'].map((id) => makeNode(id, 'Image', { resultUrl: `/${id}.png` }));
+  const frameInputs: WorkflowNode['frameInputs'] = [
+    { nodeId: 'p', order: 'end' },
+    { nodeId: 'q', order: 'start' },
+  ];
+  const earlier = { status: 'success', resultUrl: '/old.mp4', lastFrame: '/old.png' } as const;
+  const { press, answer, requests, node, onResults } = openWindow(
+    { type: 'Video', ...VIDEO, ...earlier, frameInputs, parentIds: ['p', 'q'] },
+    pictures,
+  );
+  await press();
+  expect(requests).toEqual([
+    {
+      ...{ nodeId: 'a', workflowId: 'project', prompt: 'a fox', videoMode: 'frame-to-frame' },
+      ...{ imageBase64: '/q.png', lastFrameBase64: '/p.png' },
+      ...{ videoModel: VIDEO.videoModel, duration: 4, aspectRatio: '9:16' },
+    },
+  ]);
+  await answer(0, { resultUrl: '/new.mp4' });
+  expect(node()).toMatchObject({
+    ...{ status: 'success', carouselIndex: 1, resultAspectRatio: '9/16' },
+    lastVideoGenerationSettings: { prompt: 'a fox', videoDuration: 4, frameInputs },
+    generationInputs: [
+      { parentNodeId: 'q', role: 'start-frame' },
+      { parentNodeId: 'p', role: 'end-frame' },
+    ],
+  });
+  expect(keys([node()?.resultUrl])).toEqual(['/new.mp4']);
+  expect(keys(node()?.resultUrls)).toEqual(['/old.mp4', '/new.mp4']);
+  expect(node()?.lastFrame).toBeUndefined();
+  expect(onResults).toHaveBeenCalledTimes(1);
+});
+
+test('a clip that its model cannot extend goes on from the last frame, in the same shape', async () => {
+  const clip = makeNode('v', 'Video', { resultUrl: '/v.mp4', resultAspectRatio: '1080/1920' });
+  const { press, requests } = openWindow(
+    { type: 'Video', ...VIDEO, aspectRatio: '16:9', parentIds: ['v'] },
+    [clip],
+  );
+  await press();
+  expect(requests).toMatchObject([
+    { videoMode: 'standard', imageBase64: '/v.mp4-last.png', aspectRatio: '9:16' },
+  ]);
+  expect(requests[0]).not.toHaveProperty('motionReferenceUrl');
+});
+
+test('a clip that a later session finds is shown, and gives its own picture to others', async () => {
+  const { press, answer, node, backendSays } = openWindow({
+    ...{ type: 'Video', ...VIDEO, status: 'success' },
+    ...{ resultUrl: '/old.mp4', lastFrame: '/old.png' },
+  });
+  await press();
+  await answer(0, { status: 'pending' });
+  backendSays({ status: 'success', resultUrl: '/new.mp4', generationStartedAt: after(1) });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(keys([node()?.resultUrl])).toEqual(['/new.mp4']);
+  expect(node()).toMatchObject({ status: 'success', carouselIndex: 1, lastFrame: undefined });
 });
 
 test('a failure says what happened and which run it was', async () => {

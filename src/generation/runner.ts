@@ -11,6 +11,7 @@ import { indexNodes, type NodeIndex } from '../canvas/model/node-index.ts';
 import type { Canvas } from '../canvas/store.ts';
 import { showsVideoFrame, takeVideoFrame } from './freeze-frame.ts';
 import { generateImages } from './generate-images.ts';
+import { generateVideo } from './generate-video.ts';
 import { hasResult } from './image-results.ts';
 import { rememberNodeModelSettings } from './model-settings.ts';
 import type { ChangeNode } from './node-changes.ts';
@@ -46,6 +47,9 @@ export interface RunnerDependencies {
   changeNode: ChangeNode;
   ensureWorkflowSaved(): Promise<string | undefined>;
   generateImage(request: Record<string, unknown>): Promise<GenerationAnswer>;
+  generateVideo(request: Record<string, unknown>): Promise<GenerationAnswer>;
+  /** Where the last frame of a clip is kept, taken now if it wasn't before. */
+  takeLastFrame(clip: WorkflowNode): Promise<string>;
   freezeFrame(request: {
     videoUrl: string;
     timeSeconds: number;
@@ -57,14 +61,27 @@ export interface RunnerDependencies {
 export type Maker = (
   run: Run,
   workflowId: string,
-  dependencies: Pick<RunnerDependencies, 'generateImage' | 'freezeFrame'>,
+  dependencies: Pick<
+    RunnerDependencies,
+    'generateImage' | 'generateVideo' | 'takeLastFrame' | 'freezeFrame'
+  >,
 ) => Promise<void>;
 
 /** How each type of node is generated. */
-const makers: Partial<Record<NodeType, Maker>> = { Image: generateImages };
+const makers: Partial<Record<NodeType, Maker>> = {
+  Image: generateImages,
+  Video: generateVideo,
+};
 
 const findMaker = (node: WorkflowNode) =>
   showsVideoFrame(node) ? takeVideoFrame : makers[node.type];
+
+/** A frame is only taken, and a draft or two pictures say enough by themselves. */
+const needsNoWords = (node: WorkflowNode) =>
+  showsVideoFrame(node) ||
+  (node.type === 'Video' &&
+    (node.videoMode === 'draft-enhance' ||
+      (node.videoModel?.startsWith('kling-') && node.parentIds.length >= 2)));
 
 interface ActiveRun {
   run: Run;
@@ -131,7 +148,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
       return logStep('duplicate-start-blocked', nodeId);
     }
     const prompt = assemblePrompt(node, nodes);
-    if (!prompt && !showsVideoFrame(node)) {
+    if (!prompt && !needsNoWords(node)) {
       logStep('missing-prompt', nodeId);
       changeNode(nodeId, {
         status: 'error',

@@ -22,6 +22,18 @@ export function getResultAspectRatio(node: WorkflowNode) {
 
 export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
 
+const LABELS = [
+  ...['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '5:4', '4:5', '21:9'],
+] as const;
+
+/** What people call the shape of a picture. */
+export function nearestAspectLabel(ratio: string | undefined) {
+  const wanted = parseAspectRatio(ratio);
+  if (!wanted) return '16:9';
+  const distance = (label: string) => Math.abs((parseAspectRatio(label) as number) - wanted);
+  return LABELS.reduce((best, label) => (distance(label) < distance(best) ? label : best));
+}
+
 /** The ratio of a picture as nodes keep it, such as "16/9". */
 export function formatAspectRatio(width: number, height: number) {
   const [w, h] = [Math.round(width), Math.round(height)];

@@ -1,0 +1,64 @@
+import { Failure } from '../../shared/failure.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { slashRatio } from './image-results.ts';
+import { describeSource } from './input-sources.ts';
+import { freshMediaUrl } from './media-url.ts';
+import { waitFor, withoutAbsent } from './requests.ts';
+import type { Maker, Run } from './runner.ts';
+import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
+import { addVideoResults, videoSettingsOf } from './video-results.ts';
+
+type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
+
+/** Makes the clip of a video node, from its words and whatever is connected to it. */
+export const generateVideo: Maker = async (run, workflowId, { generateVideo, takeLastFrame }) => {
+  const { node, runId, jobId } = run;
+  const inputs = await readInputs(run, takeLastFrame);
+  // Taking the frame may have lasted: nothing is paid for a run that was cancelled meanwhile.
+  if (!run.isCurrent()) return;
+  const { generationInputs, orientation, extendsNatively, ...media } = inputs;
+  const aspectRatio = orientation ?? node.aspectRatio;
+  run.change({ generationCancelable: false });
+  const answer = await generateVideo(
+    withoutAbsent({
+      ...{ workflowId, runId, jobId, nodeId: node.id, prompt: run.prompt },
+      ...media,
+      aspectRatio: extendsNatively ? undefined : aspectRatio,
+      resolution: node.resolution,
+      duration: node.videoDuration,
+      videoModel: node.videoModel || node.model,
+      generateAudio: node.generateAudio,
+      grokImagineMode: node.grokImagineMode,
+      webSearch: node.webSearch,
+      autoCrop: node.autoCrop,
+    }),
+  );
+  if (answer.status === 'pending') {
+    run.change({ ...waitFor([answer]), errorMessage: undefined });
+    return;
+  }
+  if (!answer.resultUrl) throw new Failure('No video data returned from server');
+  run.change({
+    status: 'success',
+    ...addVideoResults(run.latest(), [freshMediaUrl(answer.resultUrl)]),
+    aspectRatio,
+    resultAspectRatio: slashRatio(aspectRatio),
+    lastVideoGenerationSettings: videoSettingsOf(node),
+    generationInputs,
+    providerGeneration: answer.providerGeneration,
+    isUploadedAsset: false,
+    errorMessage: undefined,
+  });
+};
+
+/** A clip that its model can't extend goes on from the last frame. */
+async function readInputs(
+  { node, nodes }: Run,
+  takeLastFrame: TakeLastFrame,
+): Promise<VideoInputs> {
+  const { lastFrameNeededOf: clip, ...inputs } = getVideoInputs(node, nodes);
+  if (!clip) return inputs;
+  const imageBase64 = await takeLastFrame(clip);
+  const source = describeSource(clip, { sourceKind: 'video-last-frame', sourceUrl: imageBase64 });
+  return { ...inputs, imageBase64, generationInputs: [{ ...source, role: 'image' }] };
+}
