@@ -12,16 +12,19 @@ process.exitCode = await check(process.argv.slice(2));
 async function check(filters: string[]) {
   if (bringTools('browser', 'ffmpeg', 'display').length > 0) return 1;
   await buildWhenChanged();
-  const tests = [bin('vitest/vitest.mjs'), 'run', ...filters];
-  if (filters.length > 0) return run(process.execPath, tests);
+  const vitest = (...options: string[]) =>
+    run(process.execPath, [bin('vitest/vitest.mjs'), 'run', ...options]);
+  if (filters.length > 0) return vitest(...filters);
 
   const outcomes = await Promise.all([
     quietly('Format and lint', bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off'),
     quietly('Types', bin('typescript/bin/tsc'), '-p', '.'),
     quietly('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
-  const tested = await run(process.execPath, tests);
-  return outcomes.every(Boolean) ? tested : 1;
+  const modules = await vitest('--exclude', 'tests/**');
+  // Each of these starts whole applications: more at a time only wait for one another.
+  const journeys = await vitest('--dir', 'tests', '--maxWorkers', '3');
+  return outcomes.every(Boolean) ? modules || journeys : 1;
 }
 
 /** Runs one check beside the others and prints what it said only when it failed. */
