@@ -6,7 +6,7 @@ import { QueueStatusPanel } from '../queue/QueueStatusPanel.tsx';
 import { ApiProvidersModal } from '../screens/api-providers/ApiProvidersModal.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
 import { followCanvasTheme } from '../ui/appearance.ts';
-import { project } from '../workflow/index.ts';
+import { project, useProject } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
 import styles from './App.module.css';
@@ -33,8 +33,9 @@ export default function App({ session }: { session: DesktopAuth }) {
     resumeGenerations();
   }, [opened]);
 
+  const isOpening = useProject((state) => state.isOpening);
   return (
-    <main className={styles.canvas} data-testid="canvas">
+    <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
       <AnalyticsBootstrap />
       <CanvasSurface />
       <QueueStatusPanel />

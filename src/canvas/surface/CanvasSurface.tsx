@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import { listenForShortcuts } from '../actions/shortcuts.ts';
-import { soundCanvas } from '../canvas-sounds.ts';
+import { soundNodes } from '../canvas-sounds.ts';
 import { ConnectionEdges } from '../edges/ConnectionEdges.tsx';
 import { followAtEdges } from '../gestures/edge-auto-pan.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
@@ -35,7 +35,7 @@ export function CanvasSurface() {
       attachCanvasPinchZoom(element),
       followAtEdges(),
       listenForShortcuts(),
-      soundCanvas(),
+      soundNodes(),
     ];
     return () => {
       setSurfaceElement(null);

@@ -1,0 +1,18 @@
+import { canGenerateNode } from '../../../shared/workflow-node.ts';
+import { generateNodes } from '../../generation/generate-node.ts';
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+const generatable = (nodeIds: readonly string[]) =>
+  nodeIds.filter((id) => {
+    const node = canvas.getNode(id);
+    return node && canGenerateNode(node) && node.status !== 'loading';
+  });
+
+/** Makes every selected picture anew, each after those that it needs. */
+export const generateSelection: CanvasAction = {
+  id: 'generate',
+  label: 'Generate',
+  isAvailable: ({ nodeIds }) => generatable(nodeIds).length > 0,
+  run: ({ nodeIds }) => void generateNodes(generatable(nodeIds)),
+};
