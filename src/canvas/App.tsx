@@ -6,6 +6,7 @@ import { QueueStatusPanel } from '../queue/QueueStatusPanel.tsx';
 import { ApiProvidersModal } from '../screens/api-providers/ApiProvidersModal.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
 import { followCanvasTheme } from '../ui/appearance.ts';
+import { Alerts } from '../ui/alerts.tsx';
 import { project, useProject } from '../workflow/index.ts';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
@@ -43,6 +44,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <SaveTrouble />
       <AwayNotice />
       <CanvasContextMenu />
+      <Alerts />
       <ApiProvidersModal />
     </main>
   );

@@ -1,6 +1,7 @@
 import '../ui/theme.css';
 import { createRoot } from 'react-dom/client';
 import { type CanvasName, canvases } from '../../tests/fixtures/canvases.ts';
+import { Alerts } from '../ui/alerts.tsx';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
 import { EMPTY_DOCUMENT } from './model/document.ts';
 import { canvas } from './store.ts';
@@ -23,5 +24,6 @@ createRoot(document.getElementById('root') as HTMLElement).render(
     <CanvasSurface />
     <AwayNotice />
     <CanvasContextMenu />
+    <Alerts />
   </>,
 );

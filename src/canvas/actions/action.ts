@@ -20,6 +20,8 @@ export interface CanvasAction {
    * first. Without a modifier the key counts whatever else is held.
    */
   shortcuts?: readonly string[];
+  /** The browser tells of these keys by an event of its own, as it does when a menu asks for it. */
+  isSystemShortcut?: true;
   isAvailable?(context: ActionContext): boolean;
   run(context: ActionContext): void;
 }

@@ -1,7 +1,12 @@
 import type { CanvasAction } from './action.ts';
 import { addNode } from './add-node.ts';
+import { copy, paste } from './clipboard.ts';
 import { deleteSelection } from './delete-selection.ts';
 import { duplicate, duplicateWithResults } from './duplicate.ts';
+import { generateSelection } from './generate-selection.ts';
+import { groupNodes, ungroupNodes } from './group.ts';
+import { combine, split } from './image-stack.ts';
+import { saveAll, saveShown } from './save-to-device.ts';
 import { clearSelection, selectAll } from './selection.ts';
 import { textToImage } from './text-to-image.ts';
 import { redo, undo } from './undo.ts';
@@ -13,10 +18,19 @@ export const canvasActions = {
   addText: addNode('Text'),
   writeContent,
   textToImage,
+  generateSelection,
   undo,
   redo,
+  copy,
+  paste,
   duplicate,
   duplicateWithResults,
+  groupNodes,
+  ungroupNodes,
+  combine,
+  split,
+  saveShown,
+  saveAll,
   deleteSelection,
   selectAll,
   clearSelection,

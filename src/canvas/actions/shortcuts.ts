@@ -1,3 +1,4 @@
+import { isModalOpen, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
 import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
@@ -20,8 +21,9 @@ function matches(shortcut: string, event: Keys) {
 }
 
 export const actionFor = (event: Keys): CanvasAction | undefined =>
-  Object.values<CanvasAction>(canvasActions).find(({ shortcuts }) =>
-    shortcuts?.some((shortcut) => matches(shortcut, event)),
+  Object.values<CanvasAction>(canvasActions).find(
+    ({ shortcuts, isSystemShortcut }) =>
+      !isSystemShortcut && shortcuts?.some((shortcut) => matches(shortcut, event)),
   );
 
 /** As menus write it: "Ctrl⇧Z". */
@@ -31,20 +33,9 @@ export const shortcutText = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
     .replace('Shift+', '⇧')
     .replace(/^Delete$/, 'Del');
 
-/** What lies over the canvas takes the keys, Escape above all. */
-const isModalOpen = () =>
-  document.querySelector('[aria-modal="true"], dialog:modal, :popover-open') !== null;
-
-/** Wherever somebody writes, the keys belong to the text. */
-export const isTextEntryTarget = (target: EventTarget | null) =>
-  target instanceof HTMLElement &&
-  (target.isContentEditable ||
-    target.closest(
-      'input, textarea, select, [contenteditable="true"], [contenteditable="plaintext-only"]',
-    ) !== null);
-
 function handleKey(event: KeyboardEvent) {
   if (isTextEntryTarget(event.target) || isTextEntryTarget(document.activeElement)) return;
+  if (ownsKeys(event.target)) return;
   const action = actionFor(event);
   if (!action || isModalOpen()) return;
   if (event.ctrlKey || event.metaKey) {

@@ -30,8 +30,8 @@ export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: num
   };
 }
 
-const isDragging = ({ isMovingNodes, selectionBox, connection }: Gestures) =>
-  Boolean(isMovingNodes || selectionBox || connection);
+const isDragging = ({ isMovingNodes, isResizingNodes, selectionBox, connection }: Gestures) =>
+  Boolean(isMovingNodes || isResizingNodes || selectionBox || connection);
 
 /** Whatever is dragged to an edge of the window takes the view along. */
 export function followAtEdges() {

@@ -15,6 +15,7 @@ export interface ConnectionDrag {
 export interface Gestures {
   isPanning: boolean;
   isMovingNodes: boolean;
+  isResizingNodes: boolean;
   /** Nodes whose controls are out of the way, since they were dragged or held. */
   suppressedChromeNodeIds: readonly string[];
   selectionBox?: { start: ScreenPoint; end: ScreenPoint };
@@ -26,5 +27,6 @@ export interface Gestures {
 export const useGestures = create<Gestures>(() => ({
   isPanning: false,
   isMovingNodes: false,
+  isResizingNodes: false,
   suppressedChromeNodeIds: [],
 }));

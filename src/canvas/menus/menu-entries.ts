@@ -1,17 +1,16 @@
 import {
-  CopyPlus,
-  Files,
+  ClipboardPaste,
   Image,
   LayoutGrid,
   type LucideIcon,
   Redo2,
-  Trash2,
   Type,
   Undo2,
 } from 'lucide-react';
 import type { ActionContext, CanvasAction } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
 import type { CanvasMenu } from './menu-store.ts';
+import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
 export interface ActionEntry {
   action: CanvasAction;
@@ -37,20 +36,12 @@ export interface MenuContent {
   entries: readonly MenuEntry[];
 }
 
-const { addImage, addText, undo, redo, duplicate, duplicateWithResults, deleteSelection } =
-  canvasActions;
+const { addImage, addText, undo, redo, paste } = canvasActions;
 
 const image = (label: string): ActionEntry => ({ action: addImage, label, icon: Image });
 const text: ActionEntry = { action: addText, icon: Type };
 
-const copyAndDelete: readonly MenuEntry[] = [
-  { action: duplicate, icon: CopyPlus },
-  { action: duplicateWithResults, icon: Files },
-  'separator',
-  { action: deleteSelection, icon: Trash2, isDangerous: true },
-];
-
-const menus: Record<Exclude<CanvasMenu['kind'], 'node-connector'>, MenuContent> = {
+const menus: Record<'global' | 'add-nodes', MenuContent> = {
   global: {
     width: 224,
     entries: [
@@ -59,11 +50,11 @@ const menus: Record<Exclude<CanvasMenu['kind'], 'node-connector'>, MenuContent> 
       'separator',
       { action: undo, icon: Undo2 },
       { action: redo, icon: Redo2 },
+      'separator',
+      { action: paste, icon: ClipboardPaste },
     ],
   },
   'add-nodes': { title: 'Add Nodes', width: 224, entries: [image('Image'), text] },
-  'node-options': { width: 208, entries: copyAndDelete },
-  'selection-options': { width: 224, entries: copyAndDelete },
 };
 
 const connectorMenus = {
@@ -73,9 +64,11 @@ const connectorMenus = {
 
 /** A connector offers only what may be connected to it. */
 export function contentOf(menu: CanvasMenu): MenuContent {
+  const context = contextOf(menu);
+  if (menu.kind === 'node-options') return { width: 208, entries: nodeEntries(context) };
+  if (menu.kind === 'selection-options') return { width: 224, entries: selectionEntries(context) };
   if (menu.kind !== 'node-connector') return menus[menu.kind];
   const { entries, ...content } = connectorMenus[menu.side];
-  const context = contextOf(menu);
   return { ...content, entries: entries.filter(({ action }) => action.isAvailable?.(context)) };
 }
 

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { isTextEntryTarget } from '../actions/shortcuts.ts';
+import { isTextEntryTarget } from '../../ui/key-target.ts';
 import type { ScreenPoint } from '../model/points.ts';
 import { canvas } from '../store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';

@@ -39,6 +39,7 @@ export type CanvasChange =
   /** Copies still carry their originals' callout codes: 3 becomes 3A. */
   | { kind: 'add-copies'; nodes: readonly WorkflowNode[] }
   | { kind: 'patch'; id: string; patch: NodePatch }
+  | { kind: 'patch-each'; patches: readonly (NodePatch & { id: string })[] }
   | { kind: 'move'; ids: readonly string[]; dx: number; dy: number }
   | { kind: 'remove'; ids: readonly string[] }
   | { kind: 'replace'; nodes: readonly WorkflowNode[] }
@@ -65,6 +66,13 @@ function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocu
         document,
         mapNodes(nodes, new Set([change.id]), () => change.patch),
       );
+    case 'patch-each': {
+      const patches = new Map(change.patches.map(({ id, ...patch }) => [id, patch]));
+      return withNodes(
+        document,
+        mapNodes(nodes, new Set(patches.keys()), ({ id }) => patches.get(id) ?? {}),
+      );
+    }
     case 'move':
       return withNodes(
         document,
@@ -79,18 +87,13 @@ function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocu
       const { nodes: coded, state } = fillCalloutCodes(document.callouts, change.nodes);
       return { ...document, ...dropSmallGroups(groups, coded), callouts: state };
     }
-    case 'group':
-      return arrange(
-        {
-          ...document,
-          groups: [...groups, change.group],
-          nodes: mapNodes(nodes, new Set(change.group.nodeIds), () => ({
-            groupId: change.group.id,
-          })),
-        },
-        change.group.nodeIds,
-        change.group.alignment,
-      );
+    case 'group': {
+      const { id: groupId, nodeIds, alignment } = change.group;
+      const members = mapNodes(nodes, new Set(nodeIds), () => ({ groupId }));
+      // A node leaves the group it was in, which may have been too small to lose it.
+      const grouped = { ...document, ...dropSmallGroups([...groups, change.group], members) };
+      return arrange(grouped, nodeIds, alignment);
+    }
     case 'patch-group':
       return {
         ...document,

@@ -221,6 +221,7 @@ export function switchImageStackIndex(
   }
   const memberIds = new Set([id, ...connections.map(({ nodeId }) => nodeId)]);
   const target = connections[clampIndex(index, connections.length)] as StackedItem;
+  const living = indexNodes(all);
   return all.map((node) =>
     node.id === id
       ? {
@@ -228,7 +229,9 @@ export function switchImageStackIndex(
           ...patch,
           carouselIndex: index,
           imageArrayConnections: connections,
-          parentIds: target.parentIds.filter((parentId) => !memberIds.has(parentId)),
+          parentIds: target.parentIds.filter(
+            (parentId) => living.has(parentId) && !memberIds.has(parentId),
+          ),
         }
       : reconnect(node, memberIds, inputsFrom([target], node.id, id)),
   );

@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import { listenForShortcuts } from '../actions/shortcuts.ts';
 import { soundNodes } from '../canvas-sounds.ts';
+import { listenForClipboard } from '../clipboard/system-clipboard.ts';
 import { ConnectionEdges } from '../edges/ConnectionEdges.tsx';
 import { followAtEdges } from '../gestures/edge-auto-pan.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
@@ -35,6 +36,7 @@ export function CanvasSurface() {
       attachCanvasPinchZoom(element),
       followAtEdges(),
       listenForShortcuts(),
+      listenForClipboard(element),
       soundNodes(),
     ];
     return () => {

@@ -1,5 +1,6 @@
 import { CanvasNode } from '../cards/CanvasNode.tsx';
 import { LightweightNodeCard } from '../cards/LightweightNodeCard.tsx';
+import { SelectionBoxes } from '../selection/SelectionBoxes.tsx';
 import styles from './surface.module.css';
 import { useDrawnNodes } from './visible-nodes.ts';
 
@@ -9,6 +10,7 @@ export function NodeLayer() {
   const nodes = useDrawnNodes();
   return (
     <div className={styles.nodes} data-crowded={nodes.length > MANY || undefined}>
+      <SelectionBoxes />
       {nodes.map(({ id, isLight }) =>
         isLight ? <LightweightNodeCard key={id} id={id} /> : <CanvasNode key={id} id={id} />,
       )}

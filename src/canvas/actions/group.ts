@@ -1,0 +1,56 @@
+import type { GroupAlignment } from '../../../shared/workflow-node.ts';
+import { getCommonGroup, NEW_GROUP_LABEL } from '../model/groups.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+const groupOf = (nodeIds: readonly string[]) => {
+  const { groups, nodes } = canvas.getState();
+  return getCommonGroup(nodeIds, groups, indexNodes(nodes));
+};
+
+export const groupNodes: CanvasAction = {
+  id: 'group',
+  label: 'Group Nodes',
+  isAvailable: ({ nodeIds }) => nodeIds.length > 1 && !groupOf(nodeIds),
+  run({ nodeIds }) {
+    if (nodeIds.length < 2) return;
+    canvas.edit({
+      kind: 'group',
+      group: {
+        id: crypto.randomUUID(),
+        nodeIds: [...nodeIds],
+        label: NEW_GROUP_LABEL,
+        alignment: 'grid',
+      },
+    });
+    canvas.select(nodeIds);
+  },
+};
+
+export const ungroupNodes: CanvasAction = {
+  id: 'ungroup',
+  label: 'Ungroup',
+  isAvailable: ({ nodeIds }) => groupOf(nodeIds) !== undefined,
+  run({ nodeIds }) {
+    const group = groupOf(nodeIds);
+    if (group) canvas.edit({ kind: 'ungroup', id: group.id });
+  },
+};
+
+export function renameGroup(id: string, text: string) {
+  const label = text.trim();
+  if (label) canvas.edit({ kind: 'patch-group', id, patch: { label } });
+}
+
+/** Lays nodes out; a group remembers how. */
+export function alignNodes(
+  nodeIds: readonly string[],
+  alignment: GroupAlignment,
+  groupId?: string,
+) {
+  canvas.edit([
+    ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
+    { kind: 'arrange', ids: nodeIds, alignment },
+  ]);
+}

@@ -1,0 +1,50 @@
+import { getImageStackItems } from '../model/image-stacks.ts';
+import { getNodeDisplayUrl } from '../model/node-media.ts';
+import { combineNodes, splitNode } from '../model/stack-changes.ts';
+import { canvas, isAtWork } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
+
+/** A result that is still to come would find its node gone. */
+export const combine: CanvasAction = {
+  id: 'combine',
+  label: 'Combine',
+  isAvailable({ nodeIds }) {
+    const nodes = nodesOf(nodeIds);
+    return (
+      nodes.length > 1 &&
+      nodes.every(
+        (node) => node.type === 'Image' && getNodeDisplayUrl(node) !== undefined && !isAtWork(node),
+      )
+    );
+  },
+  run(context) {
+    if (!combine.isAvailable?.(context)) return;
+    const combined = combineNodes(context.nodeIds, canvas.getState().nodes);
+    if (!combined) return;
+    canvas.edit(combined.changes);
+    canvas.select(combined.nodeIds);
+  },
+};
+
+export const split: CanvasAction = {
+  id: 'split',
+  label: 'Split',
+  isAvailable({ nodeIds }) {
+    const [node, ...others] = nodesOf(nodeIds);
+    return (
+      node !== undefined &&
+      others.length === 0 &&
+      !isAtWork(node) &&
+      getImageStackItems(node).length > 1
+    );
+  },
+  run(context) {
+    if (!split.isAvailable?.(context)) return;
+    const parts = splitNode(context.nodeIds[0] as string, canvas.getDocument());
+    if (!parts) return;
+    canvas.edit(parts.changes);
+    canvas.select(parts.nodeIds);
+  },
+};

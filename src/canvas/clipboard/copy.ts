@@ -1,0 +1,48 @@
+import { messageOf } from '../../../shared/failure.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { writeClipboard } from '../../backend/clipboard.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { getReferenceImageUrl } from '../model/node-media.ts';
+import { canvas } from '../store.ts';
+import { buildCanvasClipboardHtml } from './write-html.ts';
+
+/** Other programs get the words or the picture, a canvas the nodes themselves. */
+export function clipboardContentOf(nodes: readonly WorkflowNode[]) {
+  const [node] = nodes;
+  const picture = nodes.length === 1 && node && getReferenceImageUrl(node);
+  if (picture) {
+    return {
+      html: buildCanvasClipboardHtml(nodes, ''),
+      imageSourceUrl: resolveMediaUrl(picture),
+    };
+  }
+  const text = nodes
+    .map(({ prompt, title, type }) => prompt.trim() || title?.trim() || type)
+    .join('\n\n');
+  return { text, html: buildCanvasClipboardHtml(nodes, text) };
+}
+
+let pending: Promise<void> | undefined;
+
+export function copyNodes(nodeIds: readonly string[]) {
+  const nodes = canvas.getState().nodes.filter(({ id }) => nodeIds.includes(id));
+  if (nodes.length === 0) return;
+  const copy = write(nodes).finally(() => {
+    if (pending === copy) pending = undefined;
+  });
+  pending = copy;
+}
+
+/** The copy that is still on its way to the clipboard. */
+export const pendingCopy = () => pending;
+
+async function write(nodes: readonly WorkflowNode[]) {
+  try {
+    await writeClipboard(clipboardContentOf(nodes));
+    console.log(`Copied ${nodes.length} node(s)`);
+  } catch (error) {
+    console.error('Failed to copy canvas selection:', error);
+    showAlert(messageOf(error) || 'The canvas selection could not be copied.');
+  }
+}

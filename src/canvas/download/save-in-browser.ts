@@ -1,0 +1,89 @@
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import type { DownloadItem } from './download-items.ts';
+import { MediaZipWriter } from './media-zip-writer.ts';
+
+interface FileType {
+  description: string;
+  accept: Record<string, readonly string[]>;
+}
+
+interface FileHandle {
+  createWritable(): Promise<{ write(data: Blob): Promise<void>; close(): Promise<void> }>;
+}
+
+declare global {
+  interface Window {
+    /** Only some browsers let a page ask where a file goes. */
+    showSaveFilePicker?(options: {
+      suggestedName: string;
+      types: readonly FileType[];
+    }): Promise<FileHandle>;
+  }
+}
+
+export const saveInBrowser = ([item, ...others]: readonly DownloadItem[]) =>
+  item && others.length === 0 ? saveOne(item) : saveArchive(item ? [item, ...others] : []);
+
+const isCancelled = (error: unknown) =>
+  error instanceof DOMException && error.name === 'AbortError';
+
+async function saveOne(item: DownloadItem) {
+  const { filename, mimeType, extensions } = item;
+  try {
+    const content = await fetchMedia(item, (status) => `HTTP ${status}`);
+    const description = mimeType.startsWith('video/') ? 'Video' : 'Image';
+    const type = { description, accept: { [mimeType]: extensions } };
+    const file = await window.showSaveFilePicker?.({ suggestedName: filename, types: [type] });
+    await write(content, filename, file);
+  } catch (error) {
+    if (isCancelled(error)) return;
+    followLink(resolveMediaUrl(item.url), filename, '_blank');
+  }
+}
+
+async function saveArchive(items: readonly DownloadItem[]) {
+  const name = `morlavex-media-${Date.now()}.zip`;
+  try {
+    // Asked first: after the files are fetched the browser has forgotten the click.
+    const file = await window.showSaveFilePicker?.({
+      suggestedName: name,
+      types: [{ description: 'ZIP archive', accept: { 'application/zip': ['.zip'] } }],
+    });
+    const entries = [];
+    for (const item of items) {
+      const { filename } = item;
+      const content = await fetchMedia(
+        item,
+        (status) => `Failed to download ${filename}: HTTP ${status}`,
+      );
+      entries.push({ name: filename, data: new Uint8Array(await content.arrayBuffer()) });
+    }
+    await write(MediaZipWriter(entries), name, file);
+  } catch (error) {
+    if (isCancelled(error)) return;
+    console.error('Failed to prepare media archive:', error);
+    throw error;
+  }
+}
+
+async function fetchMedia({ url }: DownloadItem, describe: (status: number) => string) {
+  const response = await fetch(resolveMediaUrl(url), { cache: 'no-store' });
+  if (!response.ok) throw new Error(describe(response.status));
+  return response.blob();
+}
+
+async function write(content: Blob, filename: string, file: FileHandle | undefined) {
+  if (file) {
+    const writable = await file.createWritable();
+    await writable.write(content);
+    await writable.close();
+    return;
+  }
+  const url = URL.createObjectURL(content);
+  followLink(url, filename);
+  setTimeout(() => URL.revokeObjectURL(url), 0);
+}
+
+function followLink(href: string, download: string, target = '') {
+  Object.assign(document.createElement('a'), { href, download, target, rel: 'noopener' }).click();
+}

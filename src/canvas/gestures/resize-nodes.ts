@@ -1,0 +1,64 @@
+import { indexNodes } from '../model/node-index.ts';
+import { toCanvas } from '../model/points.ts';
+import { resizeNodesByDrag } from '../model/resize-nodes.ts';
+import { canvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { followPointer } from './follow-pointer.ts';
+import { useGestures } from './gesture-store.ts';
+
+let resizes = 0;
+
+/** Scales the nodes together with the pointer, also while the view moves under it. */
+export function startResizingNodes(event: PointerEvent, nodeIds: readonly string[]) {
+  event.stopPropagation();
+  event.preventDefault();
+  if (event.button !== 0) return;
+  const { nodes, viewport } = canvas.getState();
+  const index = indexNodes(nodes);
+  const pressed = nodeIds.flatMap((id) => index.get(id) ?? []);
+  const start = toCanvas(screenPointOf(event), viewport);
+  const mark = `resize:${++resizes}`;
+  let last = screenPointOf(event);
+
+  const resize = () => {
+    const point = toCanvas(last, canvas.getState().viewport);
+    const patches = resizeNodesByDrag(pressed, point.x - start.x, point.y - start.y, index);
+    canvas.edit({ kind: 'patch-each', patches }, mark);
+  };
+  const unsubscribe = canvas.subscribe((state, before) => {
+    if (state.viewport !== before.viewport) resize();
+  });
+  useGestures.setState({ isResizingNodes: true });
+  resize();
+
+  followPointer(event, {
+    move(point) {
+      last = point;
+      resize();
+    },
+    end() {
+      unsubscribe();
+      useGestures.setState({ isResizingNodes: false });
+    },
+  });
+}
+
+const KEYS: Partial<Record<string, number>> = {
+  ArrowLeft: -1,
+  ArrowUp: -1,
+  ArrowRight: 1,
+  ArrowDown: 1,
+};
+
+/** The same by the arrow keys; one press after the other is one step. */
+export function resizeNodesByKey(event: KeyboardEvent, nodeIds: readonly string[]) {
+  const direction = KEYS[event.key];
+  if (!direction) return;
+  event.preventDefault();
+  const { nodes, viewport } = canvas.getState();
+  const index = indexNodes(nodes);
+  const distance = (direction * (event.shiftKey ? 50 : 10)) / viewport.zoom;
+  const resized = nodeIds.flatMap((id) => index.get(id) ?? []);
+  const patches = resizeNodesByDrag(resized, distance, distance, index);
+  canvas.edit({ kind: 'patch-each', patches }, `resize-keys:${nodeIds.join()}`);
+}

@@ -1,0 +1,131 @@
+import { MoveDiagonal2 } from 'lucide-react';
+import type { MouseEvent, PointerEvent } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
+import { renameGroup } from '../actions/group.ts';
+import { ConnectorButton } from '../cards/ConnectorButton.tsx';
+import { startMovingNodes } from '../gestures/move-nodes.ts';
+import { startPanning } from '../gestures/pan-canvas.ts';
+import { resizeNodesByKey, startResizingNodes } from '../gestures/resize-nodes.ts';
+import { openMenu } from '../menus/menu-store.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { getNodesBounds } from '../model/node-size.ts';
+import { canvas, useCanvas } from '../store.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import { isTouchSelecting, useTouchMode } from '../touch-mode.ts';
+import { EditableName } from '../view/EditableName.tsx';
+import { AlignControls } from './AlignControls.tsx';
+import { SelectionModelPicker } from './SelectionModelPicker.tsx';
+import styles from './selection.module.css';
+
+const PADDING = 25;
+const PADDING_BELOW = 28.125;
+
+interface SelectionBoundingBoxProps {
+  nodeIds: readonly string[];
+  group?: WorkflowGroup;
+  /** It frames what is selected right now, and carries the controls for it. */
+  isActive?: boolean;
+}
+
+/** The frame around several nodes, by which they are moved, connected, laid out and scaled as one. */
+export function SelectionBoundingBox({
+  nodeIds,
+  group,
+  isActive = false,
+}: SelectionBoundingBoxProps) {
+  const scope = group ? 'group' : 'selection';
+  const bounds = useCanvas(
+    useShallow(({ nodes }) => {
+      const index = indexNodes(nodes);
+      const framed = nodeIds.flatMap((id) => index.get(id) ?? []);
+      const { left, top, right, bottom } = getNodesBounds(framed, index);
+      return {
+        left: left - PADDING,
+        top: top - PADDING,
+        right: right + PADDING,
+        bottom: bottom + PADDING_BELOW,
+      };
+    }),
+  );
+
+  const press = ({ target, currentTarget, nativeEvent }: PointerEvent) => {
+    if (target !== currentTarget) return;
+    nativeEvent.stopPropagation();
+    canvas.select(nodeIds);
+    if (useTouchMode.getState().isOn && (!isTouchSelecting() || nativeEvent.button !== 0)) {
+      startPanning(nativeEvent);
+    } else if (nativeEvent.button === 0) startMovingNodes(nativeEvent, nodeIds);
+  };
+  const openOptions = (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    canvas.select(nodeIds);
+    openMenu({ kind: 'selection-options', nodeIds, point: screenPointOf(event) });
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its nodes take the same from the keyboard
+    <div
+      className={styles.box}
+      style={{
+        left: bounds.left,
+        top: bounds.top,
+        width: bounds.right - bounds.left,
+        height: bounds.bottom - bounds.top,
+      }}
+      data-testid="selection-bounding-box"
+      data-selection-scope={scope}
+      data-active={isActive || undefined}
+      onPointerDown={press}
+      onContextMenu={openOptions}
+    >
+      {(['left', 'right'] as const).map((side) => (
+        <ConnectorButton
+          key={side}
+          side={side}
+          label={side === 'left' ? 'Connect selection input' : 'Connect selection output'}
+          testId={`selection-connector-${side}`}
+          isPersistent={isActive}
+          connectorOf={() => ({ nodeIds, side, bounds })}
+        />
+      ))}
+      <div className={styles.header}>
+        {group && (
+          <EditableName
+            name={group.label}
+            label="Group name"
+            testId="group-label"
+            className={styles.label}
+            inputClassName={styles.labelInput}
+            onRename={(label) => renameGroup(group.id, label)}
+          />
+        )}
+        {isActive && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses beside its buttons
+          <div
+            className={styles.toolbar}
+            onPointerDown={(event) => event.stopPropagation()}
+            onContextMenu={(event) => {
+              event.preventDefault();
+              event.stopPropagation();
+            }}
+          >
+            <SelectionModelPicker nodeIds={nodeIds} />
+            <AlignControls nodeIds={nodeIds} group={group} />
+          </div>
+        )}
+      </div>
+      <button
+        type="button"
+        className={styles.resizeHandle}
+        aria-label={group ? 'Resize group' : 'Resize selection'}
+        data-testid="selection-resize-handle"
+        onPointerDown={(event) => startResizingNodes(event.nativeEvent, nodeIds)}
+        onKeyDown={(event) => resizeNodesByKey(event.nativeEvent, nodeIds)}
+      >
+        <MoveDiagonal2 size={16} aria-hidden />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import { type ModelTagEntry, scoreModelTagMatch } from '../../../shared/model-tags.ts';
+import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
+import type { Size } from '../model/viewport.ts';
+import type { SelectionModel } from './selection-models.ts';
+
+type ProviderStates = Readonly<Record<string, { status: string }>>;
+
+/** The models that fit what is looked for, the best one last, where the eye is. */
+export function listModels(
+  models: readonly SelectionModel[],
+  query: string,
+  providers: ProviderStates,
+): SelectionModel[] {
+  const isValid = (provider: string) =>
+    provider === MORLAVEX_PROVIDER_ID || providers[provider]?.status === 'valid';
+  const fullName = ({ provider, name }: ModelTagEntry) => `${provider} ${name}`;
+  return models
+    .filter(({ model }) => providers[model.provider]?.status !== 'invalid')
+    .flatMap((choice) => {
+      const entry: ModelTagEntry = { ...choice.model, kind: choice.kind };
+      const score = scoreModelTagMatch(entry, query.trim());
+      return score === undefined ? [] : { choice, entry, score };
+    })
+    .sort(
+      (a, b) =>
+        a.score - b.score ||
+        Number(isValid(b.entry.provider)) - Number(isValid(a.entry.provider)) ||
+        Number(Boolean(b.entry.recommended)) - Number(Boolean(a.entry.recommended)) ||
+        fullName(a.entry).localeCompare(fullName(b.entry)),
+    )
+    .map(({ choice }) => choice)
+    .reverse();
+}
+
+const MARGIN = 8;
+const GAP = 6;
+
+/** Below its button, or above it where there is no room. */
+export function placePicker(button: { left: number; top: number; bottom: number }, window: Size) {
+  const width = Math.min(260, window.width - 2 * MARGIN);
+  const height = Math.min(300, window.height - 2 * MARGIN);
+  const below = button.bottom + GAP;
+  const above = Math.max(MARGIN, button.top - height - GAP);
+  const fitsBelow = below + height <= window.height - MARGIN;
+  return {
+    width,
+    maxHeight: height,
+    left: Math.max(MARGIN, Math.min(button.left, window.width - 268)),
+    // A short list hangs on its button either way.
+    ...(fitsBelow ? { top: below } : { bottom: window.height - above - height }),
+  };
+}

@@ -1,0 +1,79 @@
+import {
+  findImageModel,
+  findVideoModel,
+  IMAGE_MODELS,
+  type ImageModelEntry,
+  VIDEO_MODELS,
+  type VideoModelEntry,
+} from '../../../shared/providers.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  clampSettingsToModel,
+  pickModelSettings,
+  switchModelKeepingVariant,
+} from '../../generation/model-settings.ts';
+import { settingsForImageModel } from '../controls/image-choices.ts';
+import { isAtWork } from '../store.ts';
+
+export type SelectionModel =
+  { kind: 'image'; model: ImageModelEntry } | { kind: 'video'; model: VideoModelEntry };
+
+export function getNodeModelEntry(node: WorkflowNode): SelectionModel | undefined {
+  if (node.type === 'Image') {
+    const model = findImageModel(node.imageModel) ?? IMAGE_MODELS[0];
+    return model && { kind: 'image', model };
+  }
+  if (node.type === 'Video') {
+    const model = findVideoModel(node.videoModel) ?? VIDEO_MODELS[0];
+    return model && { kind: 'video', model };
+  }
+  return undefined;
+}
+
+/** The model that all pictures and clips have in common. */
+export function getCommonSelectionModel(nodes: readonly WorkflowNode[]) {
+  const [first, ...others] = nodes.flatMap((node) => getNodeModelEntry(node) ?? []);
+  return others.every(({ model }) => model === first?.model) ? first : undefined;
+}
+
+/** The models that at least one of the nodes could take right now. */
+export function getSelectionModelMenu(
+  nodes: readonly WorkflowNode[],
+  enabledModels?: ReadonlySet<string>,
+): SelectionModel[] {
+  const types = new Set(nodes.filter((node) => !isAtWork(node)).map(({ type }) => type));
+  const isEnabled = ({ id, aliases = [] }: { id: string; aliases?: readonly string[] }) =>
+    !enabledModels || [id, ...aliases].some((name) => enabledModels.has(name));
+  return [
+    ...(types.has('Image') ? IMAGE_MODELS.filter(isEnabled) : []).map(
+      (model) => ({ kind: 'image', model }) as const,
+    ),
+    ...(types.has('Video') ? VIDEO_MODELS.filter(isEnabled) : []).map(
+      (model) => ({ kind: 'video', model }) as const,
+    ),
+  ];
+}
+
+/** What the model changes in a node; nothing in one of another kind, or in one that is at work. */
+export function buildSelectionModelPatch(
+  node: WorkflowNode,
+  { kind, model }: SelectionModel,
+  inputCount = 0,
+): NodePatch | undefined {
+  if (isAtWork(node)) return undefined;
+  const settings = pickModelSettings(node);
+  if (node.type === 'Image' && kind === 'image') {
+    const imageModel = switchModelKeepingVariant(node.imageModel, model.id);
+    return { imageModel, ...settingsForImageModel(imageModel, inputCount, settings) };
+  }
+  if (node.type === 'Video' && kind === 'video') {
+    const videoModel = switchModelKeepingVariant(node.videoModel, model.id);
+    return {
+      videoModel,
+      ...clampSettingsToModel(videoModel, settings),
+      grokImagineMode: undefined,
+      generateAudio: model.supportsAudio ? node.generateAudio !== false : undefined,
+    };
+  }
+  return undefined;
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react';
+
+interface EditableNameProps {
+  name: string;
+  /** What the field is called for those who don't see it. */
+  label: string;
+  testId: string;
+  className?: string;
+  inputClassName?: string;
+  onRename(name: string): void;
+}
+
+/** A name that a double click opens for writing. */
+export function EditableName({
+  name,
+  label,
+  testId,
+  className,
+  inputClassName,
+  onRename,
+}: EditableNameProps) {
+  const [typed, setTyped] = useState<string>();
+  if (typed === undefined) {
+    return (
+      <button
+        type="button"
+        className={className}
+        title="Double-click to edit"
+        data-testid={testId}
+        // One click selects what it names; two, or Enter, open the field.
+        onClick={(event) => event.detail !== 1 && setTyped(name)}
+      >
+        {name}
+      </button>
+    );
+  }
+
+  const commit = () => {
+    const next = typed.trim();
+    if (next) onRename(next);
+    setTyped(undefined);
+  };
+  return (
+    <input
+      className={inputClassName}
+      aria-label={label}
+      data-testid={`${testId}-input`}
+      ref={selectOnce}
+      value={typed}
+      onChange={(event) => setTyped(event.target.value)}
+      onPointerDown={(event) => event.stopPropagation()}
+      onBlur={commit}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') commit();
+        if (event.key === 'Escape') setTyped(undefined);
+      }}
+    />
+  );
+}
+
+/** A function of its own: one made anew would select everything again at each key. */
+const selectOnce = (input: HTMLInputElement | null) => input?.select();
