@@ -4,14 +4,14 @@ import { canvas } from '../canvas/store.ts';
 import { createQueue } from '../queue/queue.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
-import { createLastFrames } from './last-frames.ts';
 import { keepLiveStatuses, setLiveStatus } from './live-status.ts';
 import { createResultMeasurement, createVideoMeasurement } from './measure-results.ts';
 import { createNodeChanges } from './node-changes.ts';
 import { getPromptImprovement, subscribePromptImprovements } from './prompt-improvements.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createGenerationRunner } from './runner.ts';
-import { extractLastVideoFrame } from './video-frames.ts';
+import { extractVideoFrameAt } from './video-frames.ts';
+import { createVideoStills } from './video-stills.ts';
 
 export { useLiveStatus } from './live-status.ts';
 
@@ -25,10 +25,10 @@ function onResults(nodeId: string) {
   else measurePictures(nodeId);
 }
 
-const lastFrames = createLastFrames({
+const stills = createVideoStills({
   canvas,
-  async keepLastFrame(videoUrl) {
-    const data = await extractLastVideoFrame(videoUrl);
+  async keepFrame(videoUrl, seconds) {
+    const data = await extractVideoFrameAt(videoUrl, seconds);
     // A part of the clip: among the pictures that people made, it would only be in the way.
     return (await saveMedia({ type: 'images', data, isListed: false })).url;
   },
@@ -42,7 +42,7 @@ const runner = createGenerationRunner({
   generateImage,
   generateVideo,
   freezeFrame,
-  takeLastFrame: lastFrames.take,
+  takeLastFrame: stills.takeLastFrame,
 });
 
 const recovery = createGenerationRecovery({
@@ -88,8 +88,11 @@ export const generateNodes = generationQueue.startNodes;
 /** Stops one variation, or all that the node waits for. */
 export const cancelGeneration = cancelQueueNode;
 
+/** Where the picture is kept that a clip shows at a time. */
+export const takeVideoStill = stills.take;
+
 /** To be called when a project opens. */
 export function resumeGenerations() {
-  lastFrames.watch();
+  stills.watch();
   return recovery.resume();
 }

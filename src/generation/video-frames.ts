@@ -6,11 +6,7 @@ const SIZE_PATIENCE = 15_000;
 /** At the very end some clips have no picture any more. */
 const BEFORE_END = 0.05;
 
-/** The frame with which a clip ends, as a PNG data URL. */
-export const extractLastVideoFrame = (videoUrl: string) =>
-  extractVideoFrameAt(videoUrl, Number.POSITIVE_INFINITY);
-
-/** What a clip shows at a time, as a PNG data URL. */
+/** What a clip shows at a time, or at its end when that comes before, as a PNG data URL. */
 export function extractVideoFrameAt(videoUrl: string, seconds: number) {
   const seek = (video: HTMLVideoElement, isReady: () => void) => {
     video.onloadedmetadata = () => {

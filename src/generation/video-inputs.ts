@@ -25,7 +25,7 @@ import {
   getVideoResultSource,
   type InputSource,
 } from './input-sources.ts';
-import { type ResolvedVideoMode, resolveVideoMode } from './video-mode.ts';
+import { orderFrames, type ResolvedVideoMode, resolveVideoMode } from './video-mode.ts';
 
 /** What the inputs of a video node put into its request. */
 export interface VideoInputs {
@@ -184,15 +184,7 @@ function getFrames(
     const source = pictures[0] && getParentInputSource(pictures[0], node);
     return { imageBase64: source?.sourceUrl, generationInputs: withRole('image', source) };
   }
-  const chosen = (order: 'start' | 'end') => {
-    const frames = node.frameInputs ?? [];
-    const nodeId = frames.length >= 2 && frames.find((frame) => frame.order === order)?.nodeId;
-    return pictures.find(({ id }) => id === nodeId);
-  };
-  const first = chosen('start') ?? pictures.find((one) => one !== chosen('end'));
-  const last = chosen('end') ?? pictures.find((one) => one !== first);
-  const start = getParentInputSource(first, node);
-  const end = getParentInputSource(last, node);
+  const [start, end] = orderFrames(node, pictures).map((one) => getParentInputSource(one, node));
   return {
     imageBase64: start?.sourceUrl,
     lastFrameBase64: end?.sourceUrl,

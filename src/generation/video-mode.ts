@@ -1,4 +1,5 @@
 import {
+  type FrameInput,
   isAudioNodeType,
   isVideoNodeType,
   type NodeType,
@@ -55,4 +56,17 @@ export function resolveVideoMode({
   if (videoMode === 'reference' || images >= 3) return 'reference';
   if (videoMode === 'frame-to-frame' || images === 2) return 'frame-to-frame';
   return 'image-to-video';
+}
+
+/** The pictures with which a clip starts and ends: as somebody chose, else in their order. */
+export function orderFrames<Picture extends { id: string }>(
+  { frameInputs = [] }: { frameInputs?: readonly FrameInput[] },
+  pictures: readonly Picture[],
+) {
+  const chosen = (order: FrameInput['order']) => {
+    const nodeId = frameInputs.length >= 2 && frameInputs.find((f) => f.order === order)?.nodeId;
+    return pictures.find(({ id }) => id === nodeId);
+  };
+  const start = chosen('start') ?? pictures.find((one) => one !== chosen('end'));
+  return [start, chosen('end') ?? pictures.find((one) => one !== start)] as const;
 }

@@ -13,8 +13,11 @@ export function getInputUrl(parent: WorkflowNode) {
 }
 
 /** The parents that bring media, in the order in which they feed the node. */
-export const getConnectedInputs = (node: WorkflowNode, nodes: NodeIndex) =>
-  parentsOf(node, nodes).filter(getInputUrl).slice(0, MAX_CONNECTED_INPUTS);
+export const getConnectedInputs = (
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  most = MAX_CONNECTED_INPUTS,
+) => parentsOf(node, nodes).filter(getInputUrl).slice(0, most);
 
 export const isImageInput = (parent: WorkflowNode) =>
   !isVideoNode(parent) && !isAudioNodeType(parent.type);

@@ -3,7 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../canvas/model/document.ts';
 import { createCanvas } from '../canvas/store.ts';
 import { makeNode } from '../canvas/testing.ts';
-import { createLastFrames } from './last-frames.ts';
+import { createVideoStills } from './video-stills.ts';
 
 beforeEach(() => {
   for (const level of ['debug', 'warn'] as const) {
@@ -21,19 +21,19 @@ function openCanvas(...clips: [id: string, resultUrl: string][]) {
   const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes });
   const asked: string[] = [];
   const answers: ((frame: string | Error) => void)[] = [];
-  const frames = createLastFrames({
+  const stills = createVideoStills({
     canvas,
-    keepLastFrame(url) {
-      asked.push(url);
+    keepFrame(url, seconds) {
+      asked.push(Number.isFinite(seconds) ? `${url} at ${seconds}` : url);
       return new Promise((keep, fail) => {
         answers.push((frame) => (frame instanceof Error ? fail(frame) : keep(frame)));
       });
     },
   });
-  frames.watch();
+  stills.watch();
   return {
     canvas,
-    frames,
+    stills,
     asked,
     node: (id: string) => canvas.getNode(id) as WorkflowNode,
     async answer(frame: string | Error) {
@@ -73,9 +73,19 @@ test('a frame is kept while other nodes change, and dropped when its clip has go
 });
 
 test('whoever needs a frame at once shares the one that is being taken', async () => {
-  const { frames, asked, answer, node } = openCanvas(['a', '/a.mp4']);
-  const taken = frames.take(node('a'));
+  const { stills, asked, answer, node } = openCanvas(['a', '/a.mp4']);
+  const taken = stills.takeLastFrame(node('a'));
   await answer('/a.png');
   expect(await taken).toBe('/a.png');
   expect(asked).toHaveLength(1);
+});
+
+test('an image that is fed by a clip shows the chosen moment as soon as the clip is there', async () => {
+  const { canvas, asked, answer, node } = openCanvas(['a', '/a.mp4']);
+  await answer('/last.png');
+  const frame = { selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'a' };
+  canvas.edit({ kind: 'add', nodes: [makeNode('still', 'Image', frame)] });
+  expect(asked.at(-1)).toBe('/a.mp4 at 2');
+  await answer('/two.png');
+  expect(node('still').selectedVideoFrameUrl).toBe('/two.png');
 });

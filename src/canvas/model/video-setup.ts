@@ -1,0 +1,107 @@
+import { getVideoReferenceTotalLimit } from '../../../shared/providers.ts';
+import type {
+  FrameInput,
+  NodePatch,
+  NodeType,
+  WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import {
+  classifyInputNodes,
+  orderFrames,
+  type ResolvedVideoMode,
+  resolveVideoMode,
+} from '../../generation/video-mode.ts';
+import { getConnectedInputs, swapIds } from './connected-inputs.ts';
+import { MAX_CONNECTED_INPUTS } from './connections.ts';
+import type { NodeIndex } from './node-index.ts';
+
+export interface VideoInput {
+  id: string;
+  type: NodeType;
+}
+
+/** How a clip will be made from what feeds it. */
+export interface VideoSetup {
+  mode: ResolvedVideoMode;
+  inputs: readonly VideoInput[];
+}
+
+export function getVideoSetup(node: WorkflowNode, nodes: NodeIndex): VideoSetup {
+  const limit = getVideoReferenceTotalLimit(node.videoModel || node.model);
+  const connected = getConnectedInputs(node, nodes, Math.max(MAX_CONNECTED_INPUTS, limit));
+  return {
+    mode: resolveVideoMode({ connectedNodes: connected, videoMode: node.videoMode }),
+    inputs: connected.map(({ id, type }) => ({ id, type })),
+  };
+}
+
+export interface VideoSwitch {
+  id: string;
+  label: string;
+  patch: NodePatch;
+}
+
+type Choices = Pick<WorkflowNode, 'frameInputs'>;
+
+/** In which other ways the same inputs can be used. */
+export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): VideoSwitch[] {
+  if (mode === 'draft-enhance') return [];
+  const { imageInputNodes: images, hasMixedInputs, videoInputCount } = classifyInputNodes(inputs);
+  const isSingleClip = inputs.length === 1 && videoInputCount === 1;
+  if (isSingleClip) return [nextUseOfClip(mode)];
+  if (hasMixedInputs) return [];
+
+  const isReference = mode === 'reference';
+  const [first, second] = images;
+  if (images.length === 1 && first && (isReference || mode === 'image-to-video')) {
+    const frameInputs: FrameInput[] = [{ nodeId: first.id, order: 'start' }];
+    return isReference
+      ? [toMode('Start Frame', { videoMode: 'standard', frameInputs })]
+      : [toMode('Reference', { videoMode: 'reference', frameInputs })];
+  }
+  if (images.length !== 2 || !first || !second) return [];
+  if (isReference) {
+    const frameInputs = asFrames([first.id, second.id]);
+    return [toMode('Frame to Frame', { videoMode: 'frame-to-frame', frameInputs })];
+  }
+  if (mode !== 'frame-to-frame') return [];
+  const [start] = orderFrames(node, images);
+  const frameInputs = images.map(
+    ({ id }): FrameInput => ({ nodeId: id, order: id === start?.id ? 'end' : 'start' }),
+  );
+  return [
+    { id: 'places', label: 'Switch Places', patch: { frameInputs } },
+    toMode('References', { videoMode: 'reference' }),
+  ];
+}
+
+const toMode = (name: string, patch: NodePatch): VideoSwitch => ({
+  id: 'mode',
+  label: `Switch to ${name}`,
+  patch,
+});
+
+function nextUseOfClip(mode: ResolvedVideoMode): VideoSwitch {
+  const switchTo = (name: string, videoMode: WorkflowNode['videoMode']) => ({
+    ...toMode(name, { videoMode }),
+    id: 'source',
+  });
+  if (mode === 'extend') return switchTo('Edit', 'video-edit');
+  // Without a choice, a clip that is fed by a clip goes on from it.
+  return mode === 'video-edit'
+    ? switchTo('Reference', 'reference')
+    : switchTo('Extend', 'standard');
+}
+
+const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] => [
+  ...(start ? [{ nodeId: start, order: 'start' } as const] : []),
+  ...(end ? [{ nodeId: end, order: 'end' } as const] : []),
+];
+
+/** What changes when two inputs of a clip take each other's place, as the card shows them. */
+export function swapVideoInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
+  const parentIds = swapIds(node.parentIds, a, b);
+  if (!parentIds || setup.mode !== 'frame-to-frame') return parentIds && { parentIds };
+  const shown = orderFrames(node, setup.inputs).map((frame) => frame?.id ?? '');
+  return { parentIds, frameInputs: asFrames(swapIds(shown, a, b) ?? shown) };
+}
