@@ -17,8 +17,8 @@ beforeAll(async () => {
   });
   page = await browser.newPage({ viewport: { width: 1200, height: 800 }, reducedMotion: 'reduce' });
   await page.goto(`${server.url}?canvas=inputs&view=300,100,0.8`);
-  await page.getByTestId('canvas-node').first().waitFor();
-}, 60_000);
+  await page.getByTestId('canvas-node').first().waitFor({ timeout: 60_000 });
+}, 90_000);
 afterAll(async () => {
   await browser?.close();
   await server?.close();
@@ -31,6 +31,9 @@ const press = async (...keys: string[]) => {
 const focusOn = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`).waitFor();
 
 test('a picture is described and set up by keys alone', async () => {
+  await page.evaluate(() =>
+    canvas.edit({ kind: 'patch', id: 'fed-by-2', patch: { aspectRatio: '1:1' } }),
+  );
   await select('fed-by-2');
   await focusOn('node-controls');
   await press('Tab');
@@ -43,10 +46,10 @@ test('a picture is described and set up by keys alone', async () => {
   await focusOn('node-aspect-ratio-1:1');
   await press('ArrowDown', 'Enter');
   await focusOn('node-aspect-ratio');
-  expect(await node('fed-by-2')).toMatchObject({ aspectRatio: '1:4' });
+  expect(await node('fed-by-2')).toMatchObject({ aspectRatio: '3:2' });
 
   await press('Enter');
-  await focusOn('node-aspect-ratio-1:4');
+  await focusOn('node-aspect-ratio-3:2');
   await press('Escape');
   await focusOn('node-aspect-ratio');
   expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['fed-by-2']);

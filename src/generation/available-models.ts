@@ -33,8 +33,11 @@ const REASONS: Record<Exclude<ManagedProviderStatus, 'ready'>, string> = {
 
 /** Why the managed models can't generate yet; nothing when they can. */
 export const useManagedModelsTrouble = () =>
-  useStore(session.store, ({ session: account }) => {
+  useStore(session.store, ({ phase, session: account }) => {
     const status = account?.managedProvider?.status;
     if (status === 'ready') return undefined;
-    return status ? REASONS[status] : 'Connecting to your account.';
+    if (status) return REASONS[status] ?? REASONS.temporarily_unavailable;
+    return phase === 'account_ready'
+      ? 'Your account has no Morlavex models.'
+      : 'Connecting to your account.';
   });

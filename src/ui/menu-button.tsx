@@ -39,13 +39,13 @@ export function MenuButton({
     <>
       <button
         type="button"
-        {...rest}
         className={`${styles.button} ${className}`}
         style={{ anchorName: anchor }}
         aria-label={label}
         aria-expanded={isOpen}
         aria-haspopup={popup}
         title={label}
+        {...rest}
         data-testid={testId}
         popoverTarget={id}
       >

@@ -1,7 +1,6 @@
 import { Play } from 'lucide-react';
 import { generateNode } from '../../generation/generate-node.ts';
 import { Button } from '../../ui/button.tsx';
-import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { chooseImageModel } from '../actions/choose-image-model.ts';
 import { useNodeField } from '../store.ts';
 import styles from './controls.module.css';
@@ -25,7 +24,7 @@ export function ImageControls({ id }: { id: string }) {
           {notice}
         </p>
       )}
-      <TooltipGroup className={styles.row}>
+      <div className={styles.row}>
         <NodeModelPicker
           models={choices.models}
           currentModel={choices.model}
@@ -46,7 +45,7 @@ export function ImageControls({ id }: { id: string }) {
             Generate
           </Button>
         )}
-      </TooltipGroup>
+      </div>
     </>
   );
 }

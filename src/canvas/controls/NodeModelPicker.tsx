@@ -24,14 +24,17 @@ interface NodeModelPickerProps {
 
 export function NodeModelPicker(props: NodeModelPickerProps) {
   const { currentModel, mediaType } = props;
+  const label = mediaType === 'video' ? 'Video models' : 'Image models';
+  const name = currentModel?.name ?? 'Choose a model';
   return (
     <MenuButton
       testId="node-model-picker"
-      label={mediaType === 'video' ? 'Video models' : 'Image models'}
+      label={label}
+      aria-label={`${label}: ${name}`}
       face={
         <span className={styles.face}>
           <ModelProviderIcon provider={currentModel?.provider} mediaType={mediaType} />
-          {currentModel?.name ?? 'Choose a model'}
+          {name}
         </span>
       }
       width={280}

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { canvas, useNodeField } from '../store.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
@@ -64,7 +65,7 @@ export function NodePromptEditor({ id }: { id: string }) {
   const Icon = isExpanded ? Minimize2 : Maximize2;
   const label = isExpanded ? 'Shrink prompt' : 'Expand prompt';
   return (
-    <div className={editor.editor} data-testid="node-prompt-editor" data-ph-mask>
+    <TooltipGroup className={editor.editor} data-testid="node-prompt-editor" data-ph-mask>
       <PromptChips id={id} />
       {mentions.mention && (
         <AssetMentionMenu
@@ -116,7 +117,7 @@ export function NodePromptEditor({ id }: { id: string }) {
           </button>
         </Tooltip>
       )}
-    </div>
+    </TooltipGroup>
   );
 }
 

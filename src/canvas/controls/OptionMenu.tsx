@@ -8,7 +8,7 @@ interface OptionMenuProps<Option extends string | number> {
   heading: string;
   /** What the button is for, where the heading doesn't say it all. */
   title?: string;
-  face: ReactNode;
+  face: string;
   options: readonly Option[];
   current: Option | undefined;
   labelOf?: (option: Option) => string;
@@ -36,6 +36,7 @@ export function OptionMenu<Option extends string | number>({
     <MenuButton
       testId={testId}
       label={title}
+      aria-label={`${title}: ${face}`}
       face={face}
       width={isWide ? 236 : 160}
       popup="menu"

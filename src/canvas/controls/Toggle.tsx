@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import styles from './controls.module.css';
 
 interface ToggleProps {
@@ -12,16 +11,15 @@ interface ToggleProps {
 }
 
 export const Toggle = ({ testId, label, title = label, isOn, onChange, children }: ToggleProps) => (
-  <Tooltip label={title}>
-    <button
-      type="button"
-      className={styles.toggle}
-      aria-label={label}
-      aria-pressed={isOn}
-      data-testid={testId}
-      onClick={() => onChange(!isOn)}
-    >
-      {children}
-    </button>
-  </Tooltip>
+  <button
+    type="button"
+    className={styles.toggle}
+    aria-label={label}
+    title={title}
+    aria-pressed={isOn}
+    data-testid={testId}
+    onClick={() => onChange(!isOn)}
+  >
+    {children}
+  </button>
 );
