@@ -25,7 +25,12 @@ import {
   getVideoResultSource,
   type InputSource,
 } from './input-sources.ts';
-import { orderFrames, type ResolvedVideoMode, resolveVideoMode } from './video-mode.ts';
+import {
+  isMotionControlModel,
+  orderFrames,
+  type ResolvedVideoMode,
+  resolveVideoMode,
+} from './video-mode.ts';
 
 /** What the inputs of a video node put into its request. */
 export interface VideoInputs {
@@ -47,7 +52,6 @@ export interface VideoInputs {
 }
 
 const LEAST_CANDIDATES = 8;
-const MOTION_CONTROL_MODELS = ['kie-kling-3.0-motion-control', 'fal-kling-3-motion-control'];
 
 export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInputs {
   const modelId = node.videoModel || node.model;
@@ -60,7 +64,7 @@ export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInput
   const extendsNatively =
     mode === 'extend' && findVideoModel(modelId)?.supportsVideoExtend === true;
 
-  const controlsMotion = MOTION_CONTROL_MODELS.includes(modelId.trim().toLowerCase());
+  const controlsMotion = isMotionControlModel(modelId);
   if (controlsMotion && mode !== 'reference') {
     throw new Failure(
       'Kling 3 motion control requires both a connected source video and a character image.',

@@ -70,3 +70,12 @@ export function orderFrames<Picture extends { id: string }>(
   const start = chosen('start') ?? pictures.find((one) => one !== chosen('end'));
   return [start, chosen('end') ?? pictures.find((one) => one !== start)] as const;
 }
+
+/** These make a character move as a clip does; of the two, the first that can be used is taken. */
+export const MOTION_CONTROL_MODELS = [
+  'kie-kling-3.0-motion-control',
+  'fal-kling-3-motion-control',
+] as const;
+
+export const isMotionControlModel = (modelId = '') =>
+  MOTION_CONTROL_MODELS.some((id) => id === modelId.trim().toLowerCase());

@@ -90,7 +90,7 @@ test('settings that the model does not have are mended once', () => {
 });
 
 test('sound is on unless somebody turned it off, where the model has it', () => {
-  expect(settingsForVideoModel('veo-3.1', {}).generateAudio).toBe(true);
-  expect(settingsForVideoModel('veo-3.1', { generateAudio: false }).generateAudio).toBe(false);
+  expect(settingsForVideoModel('fal-wan-3', {}).generateAudio).toBe(true);
+  expect(settingsForVideoModel('fal-wan-3', { generateAudio: false }).generateAudio).toBe(false);
   expect(settingsForVideoModel(OMNI, { generateAudio: true }).generateAudio).toBeUndefined();
 });
