@@ -18,6 +18,13 @@ export function useActiveModelIds(): ReadonlySet<string> {
   );
 }
 
+/** The same for whoever draws nothing. */
+export const getActiveModelIds = () =>
+  resolveActiveModelIds({
+    enabledModels: useEnabledModelIds.getState(),
+    validatedProviderIds: validProviderIds(useProviderStatuses.getState()),
+  }).activeModelIds;
+
 /** Why a model is not among the active ones, to follow its name. */
 export const explainInactiveModel = ({ id, provider }: { id: string; provider: string }) =>
   useEnabledModelIds.getState().has(id)

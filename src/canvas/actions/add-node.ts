@@ -1,4 +1,4 @@
-import type { NodeType } from '../../../shared/workflow-node.ts';
+import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../model/connecting.ts';
 import type { CanvasChange } from '../model/document.ts';
@@ -7,12 +7,15 @@ import { canvas } from '../store.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /** Adds a node where the pointer is; called from a connector it is connected at once. */
-export const addNode = (type: NodeType): CanvasAction => ({
-  id: `add-${type.toLowerCase().replace(' ', '-')}`,
-  label: type,
-  isAvailable: (context) => planNode(type, context) !== undefined,
+export const addNode = (
+  type: NodeType,
+  { name = type, fields = {} }: { name?: string; fields?: NodePatch } = {},
+): CanvasAction => ({
+  id: `add-${name.toLowerCase().replace(' ', '-')}`,
+  label: name,
+  isAvailable: (context) => planNode(type, fields, context) !== undefined,
   run(context) {
-    const plan = planNode(type, context);
+    const plan = planNode(type, fields, context);
     if (!plan) return;
     canvas.edit(plan.changes);
     canvas.select([plan.id]);
@@ -23,17 +26,18 @@ export const addNode = (type: NodeType): CanvasAction => ({
 /** Nothing when the rules forbid the connection that was asked for. */
 function planNode(
   type: NodeType,
+  fields: NodePatch,
   { nodeIds, side, point }: ActionContext,
 ): { id: string; changes: CanvasChange[] } | undefined {
   const { nodes, viewport } = canvas.getState();
   if (!side) {
-    const node = createNodeAt(type, point ?? { x: 0, y: 0 }, viewport);
+    const node = { ...createNodeAt(type, point ?? { x: 0, y: 0 }, viewport), ...fields };
     return { id: node.id, changes: [{ kind: 'add', nodes: [node] }] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
-  const node = { ...created, parentIds: [] };
+  const node = { ...created, ...fields, parentIds: [] };
   const connections =
     side === 'right'
       ? connectNodes(nodeIds, node.id, [...nodes, node])

@@ -1,11 +1,11 @@
-import { Brain, Globe, Grid2x2 } from 'lucide-react';
+import { Brain, Grid2x2 } from 'lucide-react';
 import type { ModelSettings } from '../../generation/model-settings.ts';
 import { changeSettings } from '../actions/change-settings.ts';
-import { parseAspectRatio } from '../model/aspect-ratio.ts';
-import styles from './controls.module.css';
 import { type ImageChoices, VARIATION_OPTIONS } from './image-choices.ts';
 import { OptionMenu } from './OptionMenu.tsx';
+import { RatioMenu } from './RatioMenu.tsx';
 import { Toggle } from './Toggle.tsx';
+import { WebSearchToggle } from './WebSearchToggle.tsx';
 
 interface ImageOptionsProps {
   id: string;
@@ -20,13 +20,10 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const change = (patch: ModelSettings) => changeSettings(id, patch);
   return (
     <>
-      <OptionMenu
-        testId="node-aspect-ratio"
+      <RatioMenu
         heading="Aspect Ratio"
-        face={aspectRatio || 'Auto'}
         options={aspectRatios}
         current={aspectRatio}
-        iconOf={(option) => <RatioShape ratio={parseAspectRatio(option)} />}
         onChoose={(option) => change({ aspectRatio: option })}
       />
       {resolutions.some((option) => option !== 'Auto') && (
@@ -62,15 +59,10 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
         />
       )}
       {extra.webSearch && (
-        <Toggle
-          testId="node-web-search-toggle"
-          label="Toggle web search"
-          title={settings.webSearch ? 'Web search on' : 'Web search off'}
+        <WebSearchToggle
           isOn={Boolean(settings.webSearch)}
           onChange={(webSearch) => change({ webSearch })}
-        >
-          <Globe size={15} />
-        </Toggle>
+        />
       )}
       {extra.thinkingLevels && (
         <Toggle
@@ -96,13 +88,3 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
     </>
   );
 }
-
-/** How wide and high a picture will be, drawn small; "Auto" is open. */
-const RatioShape = ({ ratio }: { ratio: number | undefined }) => (
-  <span className={styles.ratio}>
-    <span
-      data-open={ratio === undefined || undefined}
-      style={{ aspectRatio: ratio ?? 1, [(ratio ?? 1) >= 1 ? 'width' : 'height']: '100%' }}
-    />
-  </span>
-);

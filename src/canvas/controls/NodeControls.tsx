@@ -4,9 +4,11 @@ import { useNodeField } from '../store.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
 import { usePanelPlace } from './use-panel-place.ts';
+import { VideoControls } from './VideoControls.tsx';
 
 const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
   Image: ImageControls,
+  Video: VideoControls,
 };
 
 /** The panel under the one selected node, with everything that decides what it generates. */

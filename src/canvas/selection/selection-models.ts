@@ -7,12 +7,7 @@ import {
   type VideoModelEntry,
 } from '../../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import {
-  clampSettingsToModel,
-  pickModelSettings,
-  switchModelKeepingVariant,
-} from '../../generation/model-settings.ts';
-import { settingsForImageModel } from '../controls/image-choices.ts';
+import { buildModelPatch } from '../controls/model-patch.ts';
 import { isAtWork } from '../store.ts';
 
 export type SelectionModel =
@@ -61,19 +56,6 @@ export function buildSelectionModelPatch(
   inputCount = 0,
 ): NodePatch | undefined {
   if (isAtWork(node)) return undefined;
-  const settings = pickModelSettings(node);
-  if (node.type === 'Image' && kind === 'image') {
-    const imageModel = switchModelKeepingVariant(node.imageModel, model.id);
-    return { imageModel, ...settingsForImageModel(imageModel, inputCount, settings) };
-  }
-  if (node.type === 'Video' && kind === 'video') {
-    const videoModel = switchModelKeepingVariant(node.videoModel, model.id);
-    return {
-      videoModel,
-      ...clampSettingsToModel(videoModel, settings),
-      grokImagineMode: undefined,
-      generateAudio: model.supportsAudio ? node.generateAudio !== false : undefined,
-    };
-  }
-  return undefined;
+  const isMeant = kind === 'image' ? node.type === 'Image' : node.type === 'Video';
+  return isMeant ? buildModelPatch(node, model.id, inputCount) : undefined;
 }

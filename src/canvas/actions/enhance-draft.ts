@@ -1,0 +1,44 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { generateNodes } from '../../generation/generate-node.ts';
+import { createConnectedNode } from '../model/node-factory.ts';
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+/** The models that make the final film of another one's draft. */
+const FINAL_MODELS: Readonly<Record<string, string>> = {
+  'fal-flux-3-video-draft': 'fal-flux-3-video',
+  'runware-flux-3-video-draft': 'runware-flux-3-video',
+};
+
+export function finalModelOf(node: WorkflowNode | undefined) {
+  const draft = node?.type === 'Video' && node.status === 'success' && node.resultUrl;
+  const { draftId, modelId = '', providerId } = node?.providerGeneration ?? {};
+  const final = FINAL_MODELS[modelId];
+  return draft && draftId && final?.startsWith(`${providerId}-`) ? final : undefined;
+}
+
+/** Makes the final film of a draft, beside it and at once. */
+export const enhanceDraft: CanvasAction = {
+  id: 'enhance-draft',
+  label: 'Enhanced Draft',
+  isAvailable: ({ nodeIds }) => finalModelOf(canvas.getNode(nodeIds[0] ?? '')) !== undefined,
+  run({ nodeIds }) {
+    const draft = canvas.getNode(nodeIds[0] ?? '');
+    const model = finalModelOf(draft);
+    if (!draft || !model) return;
+    const { node } = createConnectedNode(
+      'Video',
+      draft,
+      { side: 'right' },
+      canvas.getState().viewport,
+      {
+        title: 'Enhanced Draft',
+        videoMode: 'draft-enhance',
+        ...{ model, videoModel: model, resolution: '720p' },
+      },
+    );
+    canvas.edit({ kind: 'add', nodes: [node] });
+    canvas.select([node.id]);
+    void generateNodes([node.id]);
+  },
+};

@@ -1,0 +1,23 @@
+import type { NodePatch } from '../../../shared/workflow-node.ts';
+import { createConnectedNode } from '../model/node-factory.ts';
+import { canvas } from '../store.ts';
+
+const DISTANCE = 440;
+
+/** Adds what a text describes beside it. The text stays selected: it is what one goes on with. */
+export function growFromText(
+  textId: string,
+  type: 'Image' | 'Video',
+  linkOf: (newId: string) => NodePatch = () => ({}),
+) {
+  const source = canvas.getNode(textId);
+  if (!source) return;
+  const { viewport } = canvas.getState();
+  const { node } = createConnectedNode(type, source, { side: 'right' }, viewport);
+  const grown = { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt };
+  canvas.edit([
+    { kind: 'patch', id: source.id, patch: { textMode: 'editing', ...linkOf(node.id) } },
+    { kind: 'add', nodes: [grown] },
+  ]);
+  canvas.select([source.id]);
+}

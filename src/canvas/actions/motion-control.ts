@@ -1,0 +1,46 @@
+import { isVideoNode } from '../../../shared/workflow-node.ts';
+import { getActiveModelIds } from '../../generation/available-models.ts';
+import { getModelDefaultSettings } from '../../generation/model-settings.ts';
+import { MOTION_CONTROL_MODELS } from '../../generation/video-mode.ts';
+import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
+import { getNodeHeight, getNodeWidth, NODE_GAP } from '../model/node-size.ts';
+import { canvas } from '../store.ts';
+import type { CanvasAction } from './action.ts';
+
+const BELOW = 56;
+
+const findModel = () => {
+  const active = getActiveModelIds();
+  return MOTION_CONTROL_MODELS.find((id) => active.has(id));
+};
+
+/** Adds a clip that moves a character as this one does, and the image for the character. */
+export const motionControl: CanvasAction = {
+  id: 'motion-control',
+  label: 'Motion Control',
+  isAvailable({ nodeIds }) {
+    const source = canvas.getNode(nodeIds[0] ?? '');
+    return source !== undefined && isVideoNode(source) && findModel() !== undefined;
+  },
+  run({ nodeIds, point }) {
+    const source = canvas.getNode(nodeIds[0] ?? '');
+    const model = findModel();
+    if (!source || !model) return;
+    const { viewport } = canvas.getState();
+    const place = { side: 'right', dropPoint: point } as const;
+    const { node: video } = createConnectedNode('Video', source, place, viewport, {
+      ...getModelDefaultSettings(model),
+      ...{ title: 'Motion Control', videoMode: 'reference', model, videoModel: model },
+    });
+    const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
+    const character = {
+      ...blank,
+      title: 'Character Image',
+      x: video.x - getNodeWidth(blank) - NODE_GAP,
+      y: video.y + getNodeHeight(video) + BELOW,
+    };
+    const parentIds = [source.id, character.id];
+    canvas.edit({ kind: 'add', nodes: [character, { ...video, parentIds }] });
+    canvas.select([video.id]);
+  },
+};

@@ -1,0 +1,31 @@
+import { parseAspectRatio } from '../model/aspect-ratio.ts';
+import styles from './controls.module.css';
+import { OptionMenu } from './OptionMenu.tsx';
+
+interface RatioMenuProps {
+  heading: string;
+  options: readonly string[];
+  current: string | undefined;
+  onChoose(option: string): void;
+}
+
+/** How wide and high something will be. */
+export const RatioMenu = ({ current, ...rest }: RatioMenuProps) => (
+  <OptionMenu
+    testId="node-aspect-ratio"
+    face={current || 'Auto'}
+    current={current}
+    iconOf={(option) => <RatioShape ratio={parseAspectRatio(option)} />}
+    {...rest}
+  />
+);
+
+/** Drawn small; "Auto" is open. */
+const RatioShape = ({ ratio }: { ratio: number | undefined }) => (
+  <span className={styles.ratio}>
+    <span
+      data-open={ratio === undefined || undefined}
+      style={{ aspectRatio: ratio ?? 1, [(ratio ?? 1) >= 1 ? 'width' : 'height']: '100%' }}
+    />
+  </span>
+);

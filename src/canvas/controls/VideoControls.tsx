@@ -1,0 +1,42 @@
+import { Sparkles } from 'lucide-react';
+import { Button } from '../../ui/button.tsx';
+import { enhanceDraft, finalModelOf } from '../actions/enhance-draft.ts';
+import { canvas, useScene } from '../store.ts';
+import { GenerationControls } from './GenerationControls.tsx';
+import { useVideoSettings } from './use-video-settings.ts';
+import { VideoOptions } from './VideoOptions.tsx';
+
+/** How a clip is made. */
+export function VideoControls({ id }: { id: string }) {
+  const { choices, settings, notice } = useVideoSettings(id);
+  const canEnhance = useScene(() => finalModelOf(canvas.getNode(id)) !== undefined);
+  return (
+    <GenerationControls
+      id={id}
+      mediaType="video"
+      choices={choices}
+      notice={choices.needsCharacter ? <CharacterNeeded /> : notice}
+      action={canEnhance && <EnhanceButton id={id} />}
+    >
+      <VideoOptions id={id} choices={choices} settings={settings} />
+    </GenerationControls>
+  );
+}
+
+const EnhanceButton = ({ id }: { id: string }) => (
+  <Button
+    testId="node-enhance-button"
+    title="Enhance FLUX 3 Draft"
+    icon={<Sparkles size={13} />}
+    onClick={() => enhanceDraft.run({ nodeIds: [id] })}
+  >
+    Enhance
+  </Button>
+);
+
+const CharacterNeeded = () => (
+  <>
+    <strong>Motion Control</strong> requires a character image. Please connect an Image node to
+    define the character appearance.
+  </>
+);
