@@ -17,6 +17,8 @@ beforeAll(async () => {
   });
   page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
   await page.addInitScript(COUNT_RENDERS);
+  // The first visit translates every module of the page.
+  await open('states', '0,0,1');
 }, 90_000);
 
 afterAll(async () => {

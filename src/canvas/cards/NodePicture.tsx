@@ -34,7 +34,10 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
       cssWidth={width}
       cssHeight={height}
       selected={isSelected}
-      onLoad={({ currentTarget }) => keepMeasuredRatio(id, currentTarget)}
+      onLoad={({ currentTarget }) => {
+        currentTarget.dataset.loaded = 'true';
+        keepMeasuredRatio(id, currentTarget);
+      }}
       onError={() => setLostUrl(url)}
     />
   );

@@ -14,7 +14,7 @@ export function NodeStatus({ id }: { id: string }) {
   return (
     <span className={styles.status}>
       <StatusPill id={id} />
-      {type === 'Image' && isIdle && (
+      {(type === 'Image' || type === 'Video') && isIdle && (
         <button
           type="button"
           className={styles.queue}
@@ -25,7 +25,7 @@ export function NodeStatus({ id }: { id: string }) {
           onClick={() => queueNode(id)}
         >
           <Plus size={12} />
-          Queue
+          <span>Queue</span>
         </button>
       )}
     </span>

@@ -12,9 +12,13 @@ export function WorldLayer({ children }: { children: ReactNode }) {
       const style = world.current?.style;
       if (!style) return;
       style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
-      // Controls on cards keep their size on the screen by this; setting it restyles them all.
       if (zoom === before?.zoom) return;
-      style.setProperty('--zoom', String(zoom));
+      // Controls on cards keep their size on the screen by this. Setting it restyles every card, so
+      // it stays as it is where they stop growing, which is also where most cards are in view.
+      const readableZoom = String(Math.max(zoom, 0.5));
+      if (style.getPropertyValue('--zoom') !== readableZoom) {
+        style.setProperty('--zoom', readableZoom);
+      }
       clearTimeout(sharpening);
       sharpening = setTimeout(() => sharpen(style), 160);
     };
