@@ -1,39 +1,25 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { serveCanvasPage } from './canvas-page.ts';
+import type { Canvas } from '../src/canvas/store.ts';
+import { openCanvasPage } from './canvas-browser.ts';
 
-let browser: Browser;
-let server: Awaited<ReturnType<typeof serveCanvasPage>>;
+declare const canvas: Canvas;
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
 
 beforeAll(async () => {
-  server = await serveCanvasPage();
-  browser = await chromium.launch({
-    executablePath: '/usr/bin/chromium',
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
-
-beforeEach(async () => {
-  await page?.close();
-  page = await browser.newPage({ viewport: { width: 1200, height: 800 }, reducedMotion: 'reduce' });
-  await page.goto(`${server.url}?canvas=empty&view=0,0,1`);
-  await page.getByTestId('canvas-background').waitFor();
-});
+  opened = await openCanvasPage('canvas=empty&view=0,0,1');
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
 
 const rightClick = (x: number, y: number) => page.mouse.click(x, y, { button: 'right' });
 const choose = (item: string) => page.getByTestId(`context-menu-item-${item}`).click();
 const menu = (kind: string) => page.getByTestId(`context-menu-${kind}`);
 const nodes = () =>
   page.evaluate(() => {
-    const { canvas } = window as never as {
-      canvas: { getState(): { nodes: WorkflowNode[]; selectedNodeIds: string[] } };
-    };
     const state = canvas.getState();
     return state.nodes.map((node) => ({
       ...node,
@@ -91,7 +77,7 @@ test('the keys lead through a menu and its flyout, and back out again', async ()
   await page.keyboard.press('Enter');
   expect(await nodes()).toMatchObject([{ type: 'Text' }]);
 });
-const focusedItem = () => page.evaluate(() => document.activeElement?.ariaLabel);
+const focusedItem = () => page.evaluate('document.activeElement?.ariaLabel');
 
 test('what one types stays in the field: no key of the canvas reaches it', async () => {
   await addText(300, 300);
@@ -145,8 +131,7 @@ test('a node that is dragged to the edge takes the view along', async () => {
   await page.mouse.move(600, 480);
   await page.mouse.down();
   await page.mouse.move(1195, 480, { steps: 5 });
-  await page.waitForTimeout(400);
+  const x = async () => (await nodes())[0]?.x;
+  await expect.poll(x, { timeout: 10_000 }).toBeGreaterThan(1195 - 600 + 430);
   await page.mouse.up();
-  const [node] = await nodes();
-  expect(node?.x).toBeGreaterThan(1195 - 600 + 430);
 });

@@ -1,0 +1,136 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Canvas } from '../src/canvas/store.ts';
+import { openCanvasPage } from './canvas-browser.ts';
+
+declare const canvas: Canvas;
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=inputs&view=500,100,0.5');
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
+
+const box = () => page.getByTestId('selection-bounding-box');
+const press = (testId: string) => page.getByTestId(testId).click();
+const choose = (item: string) => press(`context-menu-item-${item}`);
+const select = (...ids: string[]) => page.evaluate((chosen) => canvas.select(chosen), ids);
+const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
+const selected = () => page.evaluate(() => canvas.getState().selectedNodeIds);
+const undo = () => page.evaluate(() => canvas.undo());
+const sources = ['source-1', 'source-2', 'source-3'];
+
+async function drag(from: { x: number; y: number }, dx: number, dy: number) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + dx / 2, from.y + dy / 2, { steps: 3 });
+  await page.mouse.move(from.x + dx, from.y + dy, { steps: 3 });
+  await page.mouse.up();
+}
+
+const middleOf = async (testId: string) => {
+  const { x, y, width, height } = (await page.getByTestId(testId).boundingBox()) as DOMRectLike;
+  return { x: x + width / 2, y: y + height / 2 };
+};
+interface DOMRectLike {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+test('a group is made, named, laid out, moved by its frame and taken apart', async () => {
+  await select(...sources);
+  await page.mouse.click(220, 120, { button: 'right' });
+  await choose('group-nodes');
+  await expect.poll(() => box().getAttribute('data-selection-scope')).toBe('group');
+
+  await page.getByTestId('group-label').dblclick();
+  await page.getByTestId('group-label-input').fill('  Lanterns ');
+  await page.keyboard.press('Enter');
+  await page.getByText('Lanterns', { exact: true }).waitFor();
+
+  await press('selection-align-row');
+  const places = await Promise.all(sources.map(node));
+  expect(new Set(places.map((place) => place?.y)).size).toBe(1);
+  expect(await page.getByTestId('selection-align-row').getAttribute('aria-pressed')).toBe('true');
+
+  // Once nothing is selected, a press on the frame takes the whole group along.
+  await page.keyboard.press('Escape');
+  expect(await selected()).toEqual([]);
+  const frame = (await box().boundingBox()) as DOMRectLike;
+  await drag({ x: frame.x + 5, y: frame.y + 5 }, 0, 200);
+  expect(await selected()).toEqual(sources);
+  const moved = await node('source-3');
+  expect(moved?.x).toBe(places[2]?.x);
+  expect(moved?.y).toBeGreaterThan((places[2]?.y ?? 0) + 200);
+
+  await box().click({ button: 'right', position: { x: 5, y: 5 } });
+  await choose('ungroup');
+  expect(await box().getAttribute('data-selection-scope')).toBe('selection');
+  await undo();
+  expect(await box().getAttribute('data-selection-scope')).toBe('group');
+});
+
+test('a selection is scaled by its corner, and back in one step', async () => {
+  await select(...sources);
+  await drag(await middleOf('selection-resize-handle'), 60, 150);
+  const widths = (await Promise.all(sources.map(node))).map((source) => source?.customWidth ?? 0);
+  expect(widths[0]).toBeGreaterThan(400);
+  expect(new Set(widths).size).toBe(1);
+  await undo();
+  expect((await node('source-1'))?.customWidth).toBeUndefined();
+
+  await page.getByTestId('selection-resize-handle').press('Shift+ArrowRight');
+  expect((await node('source-1'))?.customWidth).toBeGreaterThan(365);
+});
+
+test('all of a selection is connected by its frame', async () => {
+  await page.evaluate(() =>
+    canvas.edit({
+      kind: 'add',
+      nodes: [{ ...canvas.getNode('fed-by-1')!, id: 'target', x: 400, y: 1000, parentIds: [] }],
+    }),
+  );
+  await select(...sources);
+  const from = await middleOf('selection-connector-right');
+  await drag(from, 790 - from.x, 660 - from.y);
+  expect((await node('target'))?.parentIds).toEqual(sources);
+});
+
+test('one model for all pictures is found by its name and chosen by keys', async () => {
+  await select(...sources);
+  await page.getByTestId('selection-model-picker').press('ArrowDown');
+  await page.keyboard.type('image lite');
+  await page.keyboard.press('Enter');
+  const [first, ...others] = await Promise.all(sources.map(node));
+  expect(first?.imageModel).toBeTruthy();
+  expect(others.map((other) => other?.imageModel)).toEqual(others.map(() => first?.imageModel));
+  const picker = page.getByTestId('selection-model-picker');
+  expect(await picker.getAttribute('aria-label')).toBe('Selected nodes model: Image Lite');
+  await page.keyboard.press('Delete');
+  expect(await selected()).toEqual(sources);
+});
+
+test('pictures are combined into a stack and split again', async () => {
+  const before = await page.evaluate(() => canvas.getState().nodes);
+  await select(...sources);
+  await page.mouse.click(220, 120, { button: 'right' });
+  await choose('combine');
+  expect(await selected()).toEqual(['source-1']);
+  await page.getByTestId('node-result-counter').getByText('1 / 3').waitFor();
+  await page.getByTitle('Next image').click();
+  expect((await node('fed-by-2'))?.parentIds).toEqual(['source-1']);
+  expect((await node('fed-by-1'))?.parentIds).toEqual([]);
+
+  await page.mouse.click(220, 120, { button: 'right' });
+  await choose('split');
+  const after = await page.evaluate(() => canvas.getState().nodes);
+  expect(after.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl }))).toEqual(
+    before.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl })),
+  );
+});
