@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useId, useRef } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { synchroniseProviders, useProviderList } from '../../generation/provider-keys.ts';
 import { useProviderStatuses } from '../../generation/provider-status.ts';
 import { Button } from '../../ui/button.tsx';
@@ -28,8 +28,13 @@ function ApiProvidersWindow({ isLeaving }: { isLeaving: boolean }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const heading = useId();
   useModalTouchLock(true);
+  useLayoutEffect(() => {
+    const element = dialog.current;
+    element?.showModal();
+    // Gives the keyboard back to where it was, which a removed element can't.
+    return () => element?.close();
+  }, []);
   useEffect(() => {
-    dialog.current?.showModal();
     if (useProviderList.getState().state === 'failed') synchroniseProviders();
   }, []);
   const states = useProviderStatuses();

@@ -16,7 +16,7 @@ interface KeyFormProps {
 
 /** Where a key is typed; Enter has it checked. */
 export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: KeyFormProps) {
-  const { id, name, keyFields } = provider;
+  const { id, keyFields } = provider;
   return (
     <form
       className={styles.keys}
@@ -25,7 +25,7 @@ export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: K
         if (isReadyToCheck(provider, state)) validateProvider(id);
       }}
     >
-      {keyFields.map(({ key, label, placeholder }) => (
+      {keyFields.map(({ key, placeholder }) => (
         <input
           key={key}
           type="password"
@@ -33,7 +33,7 @@ export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: K
           spellCheck={false}
           className={styles.key}
           placeholder={placeholder}
-          aria-label={`${name} ${label}`.replace('API API', 'API')}
+          aria-label={placeholder.replace('Enter ', '')}
           aria-invalid={isRefused}
           aria-describedby={isRefused ? troubleId : undefined}
           disabled={isChecking}
