@@ -33,7 +33,7 @@ import type { AssetHistoryItem } from '../shared/library-documents.ts';
  */
 interface SharedDocument {
   save(library: string, writer: string, count: number): void;
-  saved(library: string, writer: string): number | undefined;
+  saved(library: string, writer: string): number | undefined | Promise<number | undefined>;
 }
 
 export const documents: Record<string, SharedDocument> = {
@@ -75,8 +75,8 @@ function openProject(id: string) {
 }
 
 function findInProjectList(id: string) {
-  return (library: string, writer: string) => {
-    const projects = listWorkflows(workflowsOf(library), account);
+  return async (library: string, writer: string) => {
+    const projects = await listWorkflows(workflowsOf(library), account);
     return countIn(projects.find((project) => project.id === id)?.title, writer);
   };
 }
@@ -151,7 +151,7 @@ if (import.meta.main) {
     for (const [name, { save, saved }] of Object.entries(documents)) {
       save(library, writer, count);
       writeSync(1, `${JSON.stringify([name, count])}\n`);
-      equal(saved(library, writer), count, `${name} of ${writer}`);
+      equal(await saved(library, writer), count, `${name} of ${writer}`);
     }
   }
 }

@@ -48,9 +48,9 @@ class Writer {
     }
   }
 
-  findAllSaves() {
+  async findAllSaves() {
     for (const [document, count] of this.reported) {
-      const found = documents[document]?.saved(this.library, this.name);
+      const found = await documents[document]?.saved(this.library, this.name);
       // One more save may have ended, with the process killed before it could report.
       expect(found, `${document} of ${this.name}`).toBeGreaterThanOrEqual(count);
     }
@@ -67,11 +67,11 @@ test('killed at any moment, two processes lose no save and damage no document', 
       writers.map(async (writer) => {
         while (writer.kills < rounds) {
           await writer.saveUntilKilled();
-          writer.findAllSaves();
+          await writer.findAllSaves();
         }
       }),
     );
-    for (const writer of writers) writer.findAllSaves();
+    for (const writer of writers) await writer.findAllSaves();
     expect(globSync('**/*.corrupt-*', { cwd: library })).toEqual([]);
     const told = writers.map(({ name, kills, saves }) => `${name} ${kills} kills, ${saves} saves`);
     console.log(`${rounds} rounds, ${Object.keys(documents).length} documents: ${told.join('; ')}`);

@@ -28,8 +28,8 @@ export function blueprintRoutes({ blueprintsDir, sanitizeNodes }: Dependencies) 
   );
   routes.get(
     '/',
-    loggingFailures('List blueprints error:', (_request, response) => {
-      response.json(listBlueprints(blueprintsDir));
+    loggingFailures('List blueprints error:', async (_request, response) => {
+      response.json(await listBlueprints(blueprintsDir));
     }),
   );
   routes.get(

@@ -33,19 +33,19 @@ export function workflowRoutes({ workflowsDir, sanitizeNodes }: Dependencies) {
   routes.get(
     '/',
     signedIn,
-    loggingFailures('List workflows error:', (_request, response) => {
-      response.json(listWorkflows(workflowsDir, response.locals.account));
+    loggingFailures('List workflows error:', async (_request, response) => {
+      response.json(await listWorkflows(workflowsDir, response.locals.account));
     }),
   );
   // Before the routes of one project, which would take "recent" for its id.
   routes.get(
     '/recent',
     signedIn,
-    loggingFailures('List recent workflows error:', ({ query }, response) => {
+    loggingFailures('List recent workflows error:', async ({ query }, response) => {
       const limit = wholeNumber(query.limit) || 10;
       const offset = Math.max(0, wholeNumber(query.offset));
       const { account } = response.locals;
-      response.json(listRecentWorkflows(workflowsDir, limit, offset, account));
+      response.json(await listRecentWorkflows(workflowsDir, limit, offset, account));
     }),
   );
   routes.get(

@@ -55,14 +55,14 @@ test('an update changes what it names, but never the id and the counts', () => {
   expect(deleteBlueprintById(folder, 'a')).toEqual({ found: false });
 });
 
-test('the list is newest first, counts for itself and leaves out damaged files', () => {
+test('the list is newest first, counts for itself and leaves out damaged files', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const store = (id: string, document: object) =>
     writeFileSync(join(folder, `${id}.json`), JSON.stringify({ id, ...document }));
   store('old', { updatedAt: '2020-01-01', nodes: [1, 2], nodeCount: 7 });
   store('new', { updatedAt: '2021-01-01' });
   writeFileSync(join(folder, 'damaged.json'), '{');
-  expect(listBlueprints(folder)).toMatchObject([
+  expect(await listBlueprints(folder)).toMatchObject([
     { id: 'new', nodeCount: 0, groupCount: 0 },
     { id: 'old', nodeCount: 2 },
   ]);

@@ -58,10 +58,10 @@ function write(path: string, blueprint: StoredDocument) {
   return counted as unknown as BlueprintDocument;
 }
 
-export const listBlueprints = (blueprintsDir: string): BlueprintSummary[] =>
-  summarizeDocuments(blueprintsDir, 1, toBlueprintSummary)
-    .map(({ summary }) => summary)
-    .sort(byUpdate);
+export async function listBlueprints(blueprintsDir: string): Promise<BlueprintSummary[]> {
+  const blueprints = await summarizeDocuments(blueprintsDir, 1, toBlueprintSummary);
+  return blueprints.map(({ summary }) => summary).sort(byUpdate);
+}
 
 function toBlueprintSummary(blueprint: StoredDocument): BlueprintSummary {
   const { id, name, description, coverUrl, sourceGroupLabel, createdAt, updatedAt } =

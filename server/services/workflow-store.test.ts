@@ -1,6 +1,16 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoredDocument } from '../../shared/library-documents.ts';
 import {
@@ -26,6 +36,8 @@ const fileOf = (id: string) => join(workflows, `${id}.json`);
 const store = (id: string, document: unknown) =>
   writeFileSync(fileOf(id), typeof document === 'string' ? document : JSON.stringify(document));
 const stored = (id: string) => JSON.parse(readFileSync(fileOf(id), 'utf8'));
+const idsListed = async (account: object) =>
+  (await listWorkflows(workflows, account)).map(({ id }) => id);
 const keptCopies = (folder: string) =>
   readdirSync(folder).filter((name) => name.includes('.corrupt-'));
 
@@ -91,11 +103,11 @@ test.each([
   expect(readdirSync(library)).toEqual(['workflows']);
 });
 
-test('a damaged project is kept aside before it is saved anew, and hides no other from the list', () => {
+test('a damaged project is kept aside before it is saved anew, and hides no other from the list', async () => {
   for (const damaged of ['{"id":"a","nod', '', 'null']) {
     store('a', damaged);
     store('b', { id: 'b', ownerId: 'anna' });
-    expect(listWorkflows(workflows, anna).map(({ id }) => id)).toEqual(['b']);
+    expect(await idsListed(anna)).toEqual(['b']);
     expect(() => getWorkflowById(workflows, 'a', anna)).toThrow('damaged');
     expect(save({ id: 'a' })).toMatchObject({ revision: 1 });
     const [copy = ''] = keptCopies(workflows);
@@ -109,7 +121,7 @@ test('a project that cannot be read is not written over', () => {
   expect(() => save({ id: 'a', expectedRevision: 1 })).toThrow('EISDIR');
 });
 
-test('a list holds what the account may open, newest first, and adopts what has no owner', () => {
+test('a list holds what the account may open, newest first, and adopts what has no owner', async () => {
   const old = { id: 'old', revision: 5, updatedAt: '2020-01-01T00:00:00.000Z' };
   store('old', old);
   store('shared', {
@@ -121,20 +133,16 @@ test('a list holds what the account may open, newest first, and adopts what has 
   store('private', { id: 'private', ownerId: 'ben', updatedAt: '2022-01-01' });
   store('undated', { id: 'undated', ownerId: 'anna', updatedAt: 'once' });
   for (const _again of ['read', 'from the cache']) {
-    expect(listWorkflows(workflows, anna).map(({ id }) => id)).toEqual([
-      'shared',
-      'old',
-      'undated',
-    ]);
+    expect(await idsListed(anna)).toEqual(['shared', 'old', 'undated']);
     expect(stored('old')).toEqual({ ...old, ownerId: 'anna', ownerEmail: 'anna@example.com' });
   }
-  expect(listWorkflows(workflows, ben).map(({ id }) => id)).toEqual(['private', 'shared']);
-  expect(listWorkflows(workflows, {})).toEqual([]);
-  expect(listRecentWorkflows(workflows, 1, 1, anna).map(({ id }) => id)).toEqual(['old']);
-  expect(listRecentWorkflows(workflows, 10, 3, anna)).toEqual([]);
+  expect(await idsListed(ben)).toEqual(['private', 'shared']);
+  expect(await idsListed({})).toEqual([]);
+  expect(await listRecentWorkflows(workflows, 1, 1, anna)).toMatchObject([{ id: 'old' }]);
+  expect(await listRecentWorkflows(workflows, 10, 3, anna)).toEqual([]);
 });
 
-test('a summary follows every change of its project', () => {
+test('a summary follows every change of its project', async () => {
   const image = (resultUrls: unknown, resultUrl: unknown) => ({
     type: 'Image',
     resultUrls,
@@ -142,21 +150,47 @@ test('a summary follows every change of its project', () => {
   });
   const nodes = [{ type: 'Video', resultUrl: 'v' }, null, image(['1', '1'], '2'), image(null, '3')];
   const { id } = save({ title: 'A', nodes });
-  const summary = () => listWorkflows(workflows, anna)[0];
-  expect(summary()).toMatchObject({ title: 'A', nodeCount: 4, imageUrls: ['1', '2'] });
+  const summary = async () => (await listWorkflows(workflows, anna))[0];
+  expect(await summary()).toMatchObject({ title: 'A', nodeCount: 4, imageUrls: ['1', '2'] });
   for (const title of ['B', 'C', 'D']) {
     save({ id, title, expectedRevision: stored(id).revision });
-    expect(summary()).toMatchObject({ title, nodeCount: 0, imageUrls: [] });
+    expect(await summary()).toMatchObject({ title, nodeCount: 0, imageUrls: [] });
   }
   writeFileSync(join(workflows, '.summaries'), '{"version":1}');
-  expect(summary()).toMatchObject({ title: 'D' });
+  expect(await summary()).toMatchObject({ title: 'D' });
   deleteWorkflowById(workflows, id, anna);
-  expect(summary()).toBeUndefined();
+  expect(await summary()).toBeUndefined();
 });
 
-test('a list removes what a killed process left half written', () => {
+test('a copied library is listed without reading its projects again', async () => {
+  const store = (folder: string, text: string) => {
+    writeFileSync(join(folder, 'a.json'), text);
+    utimesSync(join(folder, 'a.json'), 1_700_000_000, 1_700_000_000);
+  };
+  const text = JSON.stringify({ id: 'a', title: 'A', ownerId: 'anna' });
+  store(workflows, text);
+  await listWorkflows(workflows, anna);
+  const copy = join(library, 'copy');
+  cpSync(workflows, copy, { recursive: true, preserveTimestamps: true });
+  store(copy, 'x'.repeat(text.length));
+  expect(await listWorkflows(copy, anna)).toMatchObject([{ title: 'A' }]);
+});
+
+test('others get their turn while many new projects are read', async () => {
+  for (let index = 0; index < 20; index += 1) store(`${index}`, { id: index, ownerId: 'anna' });
+  let isListed = false;
+  const list = listWorkflows(workflows, anna).finally(() => {
+    isListed = true;
+  });
+  let turns = 0;
+  for (; !isListed; turns += 1) await setImmediate();
+  expect(turns).toBeGreaterThanOrEqual(20);
+  expect(await list).toHaveLength(20);
+});
+
+test('a list removes what a killed process left half written', async () => {
   writeFileSync(join(workflows, 'a.json.1-1.tmp'), '{');
-  listWorkflows(workflows, anna);
+  await listWorkflows(workflows, anna);
   expect(readdirSync(workflows)).not.toContain('a.json.1-1.tmp');
 });
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { Failure } from '../../shared/failure.ts';
+import { setImmediate } from 'node:timers/promises';
+import { Failure, messageOf } from '../../shared/failure.ts';
 import type {
   ProjectAccount,
   RememberedAccount,
@@ -122,24 +123,36 @@ const ownershipOf = (stored: StoredDocument | undefined, saver: ProjectAccount) 
     : { ownerId: saver.id, ownerEmail: saver.email, accessAccountIds: [] };
 
 /** Every project that the account may open, the newest first. Ownerless ones become its own. */
-export function listWorkflows(workflowsDir: string, account: unknown): WorkflowSummary[] {
+export async function listWorkflows(
+  workflowsDir: string,
+  account: unknown,
+): Promise<WorkflowSummary[]> {
   const reader = normalizeAccount(account);
   if (!reader) return [];
-  return summarizeDocuments(workflowsDir, 1, toListEntry)
-    .flatMap(({ path, summary: entry }) => {
-      if (entry.ownerId) return hasWorkflowAccess(entry, reader) ? [entry.summary] : [];
+  const found: WorkflowSummary[] = [];
+  for (const { path, summary: entry } of await summarizeDocuments(workflowsDir, 1, toListEntry)) {
+    if (entry.ownerId) {
+      if (hasWorkflowAccess(entry, reader)) found.push(entry.summary);
+      continue;
+    }
+    try {
       const claimed = openWorkflow(path, reader);
-      return claimed ? [toWorkflowSummary(claimed)] : [];
-    })
-    .sort(byUpdate);
+      if (claimed) found.push(toWorkflowSummary(claimed));
+    } catch (error) {
+      console.warn(`[Library] A project found no owner: ${messageOf(error)}`);
+      found.push(entry.summary);
+    }
+    await setImmediate();
+  }
+  return found.sort(byUpdate);
 }
 
-export const listRecentWorkflows = (
+export const listRecentWorkflows = async (
   workflowsDir: string,
   limit = 10,
   offset = 0,
   account?: unknown,
-) => listWorkflows(workflowsDir, account).slice(offset, offset + Math.max(0, limit));
+) => (await listWorkflows(workflowsDir, account)).slice(offset, offset + Math.max(0, limit));
 
 const toListEntry = (workflow: StoredDocument) => ({
   ownerId: workflow.ownerId,

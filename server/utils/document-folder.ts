@@ -1,12 +1,14 @@
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../shared/failure.ts';
 import type { StoredDocument } from '../../shared/library-documents.ts';
-import { DamagedFile, readJson, unlessMissing, withFolderLock, writeJson } from './files.ts';
+import { isDeviceName } from './device-names.ts';
+import { DamagedFile, readJson, withFolderLock, writeJson } from './files.ts';
 
 /** The file of the document with this id, unless the id names none directly in the folder. */
 export function documentPath(folder: string, id: unknown): string | undefined {
-  if (typeof id !== 'string' || /[/\\\0]/.test(id)) return undefined;
+  if (typeof id !== 'string' || /[/\\\0]/.test(id) || isDeviceName(id)) return undefined;
   const path = resolve(folder, `${id}.json`);
   return dirname(path) === resolve(folder) ? path : undefined;
 }
@@ -27,32 +29,39 @@ interface Cached<Summary> {
   summary: Summary;
 }
 
+interface Entry<Summary> extends Cached<Summary> {
+  name: string;
+  mayChangeUnseen: boolean;
+}
+
 type Cache<Summary> = Record<string, Cached<Summary>>;
 
 /**
  * What `summarize` tells of every document in the folder, with the document's path. Only documents
- * that have changed since the last list are read; one that cannot be read is left out with a warning.
+ * that have changed since the last list are read, and others get their turn after each: a library that is
+ * new to this computer may hold a thousand of them. One that cannot be read is left out with a warning.
  * A change of what `summarize` returns needs a new `version`.
  */
-export function summarizeDocuments<Summary>(
+export async function summarizeDocuments<Summary>(
   folder: string,
   version: number,
   summarize: (document: StoredDocument) => Summary,
-): { path: string; summary: Summary }[] {
+): Promise<{ path: string; summary: Summary }[]> {
   const cachePath = join(folder, '.summaries');
   const known = readCache<Summary>(cachePath, version);
   const files = readdirSync(folder);
-  const entries = files
-    .filter((name) => name.endsWith('.json'))
-    .flatMap((name) => {
-      try {
-        const entry = bringUpToDate(join(folder, name), known[name], summarize);
-        return entry ? [{ name, ...entry }] : [];
-      } catch (error) {
-        console.warn(`[Library] Left out of the list: ${messageOf(error)}`);
-        return [];
-      }
-    });
+  const entries: Entry<Summary>[] = [];
+  for (const name of files) {
+    if (!name.endsWith('.json')) continue;
+    try {
+      const entry = bringUpToDate(folder, name, known[name], summarize);
+      if (!entry) continue;
+      entries.push(entry);
+      if (entry.summary !== known[name]?.summary) await setImmediate();
+    } catch (error) {
+      console.warn(`[Library] Left out of the list: ${messageOf(error)}`);
+    }
+  }
 
   const kept = entries.filter(isWorthKeeping);
   const isCurrent =
@@ -65,27 +74,33 @@ export function summarizeDocuments<Summary>(
   return entries.map(({ name, summary }) => ({ path: join(folder, name), summary }));
 }
 
+/** Longer than the clock of any file system stands still. */
+const CLOCK_TICK_MS = 2000;
+
+/**
+ * Size and time tell documents apart, and stay with them when somebody copies the library. Of two
+ * saves within one tick of the clock the second may look like the first, so a document is summarized
+ * anew until its time has passed.
+ */
 function bringUpToDate<Summary>(
-  path: string,
+  folder: string,
+  name: string,
   known: Cached<Summary> | undefined,
   summarize: (document: StoredDocument) => Summary,
-): Cached<Summary> | undefined {
-  const stamp = unlessMissing(() => stampOf(path));
-  if (!stamp) return undefined;
-  if (known?.stamp === stamp) return known;
+): Entry<Summary> | undefined {
+  const path = join(folder, name);
+  const file = statSync(path, { bigint: true, throwIfNoEntry: false });
+  if (!file) return undefined;
+  const stamp = `${file.size}-${file.mtimeNs}`;
+  if (known?.stamp === stamp) return { name, ...known, mayChangeUnseen: false };
+  const mayChangeUnseen = Math.abs(Date.now() - Number(file.mtimeMs)) < CLOCK_TICK_MS;
   const document = readDocument(path);
-  return document && { stamp, summary: summarize(document) };
-}
-
-/** A document is always replaced by a new file, so a change shows even within one tick of the clock. */
-function stampOf(path: string) {
-  const { size, mtimeNs, ino } = statSync(path, { bigint: true });
-  return `${size}-${mtimeNs}-${ino}`;
+  return document && { name, stamp, summary: summarize(document), mayChangeUnseen };
 }
 
 /** A summary may hold a picture as inline data. Such a one is read from its document each time. */
-const isWorthKeeping = ({ summary }: { summary: unknown }) =>
-  JSON.stringify(summary).length < 20_000;
+const isWorthKeeping = ({ summary, mayChangeUnseen }: Entry<unknown>) =>
+  !mayChangeUnseen && JSON.stringify(summary).length < 20_000;
 
 function readCache<Summary>(path: string, version: number): Cache<Summary> {
   try {

@@ -1,11 +1,9 @@
 import { join, relative, resolve, sep } from 'node:path';
+import { isDeviceName } from './device-names.ts';
 import { findFileInside, findFileInsideSync } from './file-inside.ts';
 
 /** The folders whose files may be shown. Database, projects and accounts lie beside them. */
 const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
-
-/** Windows opens a device under these names, whatever folder and extension stand around them. */
-const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
 
 /**
  * The real path of the media file at this path of the library; nothing for a missing file, and
@@ -25,7 +23,7 @@ function placeOf(libraryDir: string, path: string) {
   const names = relative(libraryDir, resolve(libraryDir, path)).split(sep);
   const [folder = ''] = names;
   // Names that begin with a dot are the library's own: locks, caches, unfinished files.
-  const isRefused = (name: string) => name.startsWith('.') || DEVICE_NAME.test(name);
+  const isRefused = (name: string) => name.startsWith('.') || isDeviceName(name);
   if (!MEDIA_FOLDERS.includes(folder) || names.some(isRefused)) return undefined;
   return { folder: join(libraryDir, folder), file: join(libraryDir, ...names) };
 }
