@@ -9,9 +9,12 @@ vi.stubGlobal('localStorage', {
 });
 beforeEach(() => storage.clear());
 
+const callShell = vi.hoisted(() => vi.fn());
+vi.mock('../backend/shell.ts', () => ({ callShell }));
+
 const { readEnabledModelIds, writeEnabledModelIds } = await import('./enabled-models.ts');
 const { readProviderStatusCache, validProviderIds } = await import('./provider-status.ts');
-const { readLegacyProviderKeys, removeLegacyProviderKeys } = await import(
+const { moveLegacyProviderKeys, readLegacyProviderKeys, removeLegacyProviderKeys } = await import(
   './legacy-provider-keys.ts'
 );
 
@@ -33,7 +36,8 @@ test('only providers whose keys were accepted count', () => {
   expect(readProviderStatusCache()).toEqual({});
 });
 
-test('keys of an earlier version are read, and leave one provider at a time', async () => {
+/** As an earlier version left them. */
+async function keepEarlierKeys(keys: object) {
   const salt = '00112233445566778899aabbccddeeff';
   const secret = new TextEncoder().encode(salt);
   const material = await crypto.subtle.importKey('raw', secret, 'PBKDF2', false, ['deriveKey']);
@@ -45,13 +49,16 @@ test('keys of an earlier version are read, and leave one provider at a time', as
     ['encrypt'],
   );
   const iv = new Uint8Array(12).fill(7);
-  const keys = { fal: { apiKey: 'fal-ü' }, kie: { apiKey: 'kie' } };
   const text = new TextEncoder().encode(JSON.stringify(keys));
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, text);
   storage.set('apiKeys_encryptionSalt', salt);
   const letters = [...iv, ...new Uint8Array(sealed)].map((byte) => String.fromCharCode(byte));
   storage.set('apiKeys_encrypted', btoa(letters.join('')));
+}
 
+test('keys of an earlier version are read, and leave one provider at a time', async () => {
+  const keys = { fal: { apiKey: 'fal-ü' }, kie: { apiKey: 'kie' } };
+  await keepEarlierKeys(keys);
   expect(await readLegacyProviderKeys()).toEqual(keys);
   await removeLegacyProviderKeys('kie');
   expect(await readLegacyProviderKeys()).toEqual({ fal: keys.fal });
@@ -59,10 +66,27 @@ test('keys of an earlier version are read, and leave one provider at a time', as
   expect(storage.size).toBe(0);
 });
 
+test('they move to the backend, and only what arrived or was refused is forgotten here', async () => {
+  const keys = { fal: { key: 'good' }, xai: { key: 'refused' }, openai: { key: 'unreachable' } };
+  await keepEarlierKeys(keys);
+  callShell.mockImplementation(async (name: string, { providerId }: { providerId: string }) => {
+    if (name === 'save-keys') return { success: true };
+    return { valid: providerId === 'fal', isRefused: providerId === 'xai' };
+  });
+  expect(await moveLegacyProviderKeys()).toBe(true);
+  const saved = { providerId: 'fal', keys: keys.fal, activate: false };
+  expect(callShell.mock.calls.filter(([name]) => name === 'save-keys')).toEqual([
+    ['save-keys', saved],
+  ]);
+  expect(await readLegacyProviderKeys()).toEqual({ openai: keys.openai });
+});
+
 test('a copy that cannot be read counts as empty and is named in the log', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   storage.set('apiKeys_encrypted', 'bm90IGEga2V5');
   expect(await readLegacyProviderKeys()).toEqual({});
+  await removeLegacyProviderKeys('fal');
+  expect(storage.size).toBe(1);
   expect(log).toHaveBeenCalledWith('[Encryption] Decryption failed:', expect.anything());
   log.mockRestore();
 });
