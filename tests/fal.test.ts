@@ -14,6 +14,7 @@ import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts
 import { fal } from '../server/services/providers/fal.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 
+const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const SUBMIT = 'POST /fal/queue/*endpoint';
 const STATUS = 'GET /fal/queue/:owner/:app/requests/:id/status';
 const RESULT = 'GET /fal/queue/:owner/:app/requests/:id';
@@ -157,8 +158,8 @@ test('a draft is enhanced without any upload', async () => {
 });
 
 test.each([
-  [{ drop: true }, { message: 'fetch failed' }],
-  [{ cut: true }, { message: expect.stringContaining('without returning a request id') }],
+  [{ drop: true }, ANSWER_LOST],
+  [{ cut: true }, ANSWER_LOST],
   [
     { status: 503, message: 'Busy' },
     { message: 'Busy', statusCode: 503 },

@@ -25,6 +25,7 @@ vi.mock('node:timers/promises', async (importOriginal) => {
   return { ...timers, setTimeout };
 });
 
+const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const INTERACT = 'POST /gemini/v1beta/interactions';
 const INTERACTION = 'GET /gemini/v1beta/interactions/:id';
 const FILE = 'GET /gemini/v1beta/files/:name';
@@ -214,7 +215,7 @@ const submissions = {
 const refused = { error: { code: 503, message: 'Overloaded', status: 'UNAVAILABLE' } };
 
 test.each([
-  ['image', INTERACT, { drop: true }, { message: 'fetch failed' }],
+  ['image', INTERACT, { drop: true }, ANSWER_LOST],
   [
     'image',
     INTERACT,
@@ -224,19 +225,14 @@ test.each([
       ...{ providerError: refused, requestSummary: { modelId: 'gemini-pro' } },
     },
   ],
-  ['omni', INTERACT, { cut: true }, { message: 'terminated' }],
+  ['omni', INTERACT, { cut: true }, ANSWER_LOST],
   [
     'omni',
     INTERACT,
     { status: 500, nonsense: true },
     { providerError: { text: expect.stringContaining('Bad gateway') } },
   ],
-  [
-    'veo',
-    PREDICT,
-    { drop: true },
-    { message: 'Veo generation request failed: fetch failed', providerError: {} },
-  ],
+  ['veo', PREDICT, { drop: true }, { message: expect.stringContaining('may have been charged') }],
   [
     'veo',
     PREDICT,

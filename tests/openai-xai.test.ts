@@ -21,6 +21,7 @@ vi.mock('node:timers/promises', async (importOriginal) => {
   return { ...timers, setTimeout };
 });
 
+const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const OPENAI = 'POST /openai/v1/images/generations';
 const OPENAI_EDIT = 'POST /openai/v1/images/edits';
 const XAI = 'POST /xai/v1/images/generations';
@@ -122,8 +123,8 @@ const xai = () => generateXAIImage({ prompt: 'A fox', apiKey });
 const xaiVideo = () => generateXAIVideo({ prompt: 'A fox', apiKey });
 
 test.each([
-  [OPENAI, openai, { drop: true }, { message: 'fetch failed' }],
-  [OPENAI, openai, { cut: true }, { message: 'terminated' }],
+  [OPENAI, openai, { drop: true }, ANSWER_LOST],
+  [OPENAI, openai, { cut: true }, ANSWER_LOST],
   [OPENAI, openai, { status: 503, message: 'Busy' }, { message: 'Busy', statusCode: 503 }],
   [
     OPENAI,
@@ -131,7 +132,7 @@ test.each([
     { answer: { data: [{}] } },
     { message: 'No image data returned from OpenAI generations API' },
   ],
-  [XAI, xai, { drop: true }, { message: 'fetch failed' }],
+  [XAI, xai, { drop: true }, ANSWER_LOST],
   [XAI, xai, { answer: { data: [] } }, { message: 'xAI returned no image results' }],
   [
     XAI,
@@ -139,16 +140,8 @@ test.each([
     { status: 400, answer: { error: { message: `No ${apiKey}` } } },
     { message: 'xAI image generation failed: No [redacted]', statusCode: 400 },
   ],
-  [
-    XAI_VIDEO,
-    xaiVideo,
-    { status: 502, nonsense: true },
-    {
-      message: expect.stringMatching(/^xAI video create failed: HTTP 502: <!doctype/),
-      statusCode: 502,
-    },
-  ],
-  [XAI_VIDEO, xaiVideo, { cut: true }, { message: 'terminated' }],
+  [XAI_VIDEO, xaiVideo, { status: 502, nonsense: true }, ANSWER_LOST],
+  [XAI_VIDEO, xaiVideo, { cut: true }, ANSWER_LOST],
   [
     XAI_VIDEO,
     xaiVideo,

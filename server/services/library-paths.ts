@@ -44,6 +44,17 @@ function parseUrl(input: string, warning: string) {
 export const randomToken = (length: number) =>
   Array.from({ length }, () => randomInt(36).toString(36)).join('');
 
+/** Where a media file of one of the library's folders goes, and its address. */
+export function newMediaFile(folder: string, prefix: string, extension: string, customId?: string) {
+  const id = customId || `${prefix}_${Date.now()}_${randomToken(9)}`;
+  const filename = `${id}.${extension}`;
+  if (/[/\\\0]/.test(filename)) {
+    throw new Failure('Invalid file name', { code: 'VALIDATION_ERROR', statusCode: 400 });
+  }
+  const url = `/library/${basename(resolve(folder))}/${filename}`;
+  return { id, path: resolve(folder, filename), url, filename };
+}
+
 /**
  * Writes a media file into one of the library's folders, which must exist, and tells its address.
  * A file of the same id is replaced.
@@ -55,13 +66,8 @@ export function saveBufferToFile(
   extension: string,
   customId?: string,
 ) {
-  const id = customId || `${prefix}_${Date.now()}_${randomToken(9)}`;
-  const filename = `${id}.${extension}`;
-  if (/[/\\\0]/.test(filename)) {
-    throw new Failure('Invalid file name', { code: 'VALIDATION_ERROR', statusCode: 400 });
-  }
-  const path = resolve(folder, filename);
+  const file = newMediaFile(folder, prefix, extension, customId);
   accessSync(folder);
-  writeFileAtomic(path, bytes);
-  return { id, path, url: `/library/${basename(resolve(folder))}/${filename}`, filename };
+  writeFileAtomic(file.path, bytes);
+  return file;
 }

@@ -10,6 +10,7 @@ import type {
 } from '../providers/provider.ts';
 import { type ActiveGenerations, videoNodeKey } from './active-generations.ts';
 import { createKeyRemover, describeForLog, getUserFacingGenerationError } from './failures.ts';
+import { fetchResults } from './fetch-results.ts';
 import { reuseExplicitGenerationJob } from './job-claim.ts';
 import {
   getProviderId,
@@ -19,7 +20,7 @@ import {
 } from './model-provider.ts';
 import { createProviderGenerationMetadata } from './provider-generation.ts';
 import type { GenerationRecovery } from './recovery.ts';
-import { fetchResults, saveResults } from './result-files.ts';
+import { saveResults } from './result-files.ts';
 
 /** All that a handler reads of a request, so that it serves callers inside the backend as well. */
 export interface GenerationRequest {
@@ -172,7 +173,8 @@ export function createGenerationHandler<Request extends BranchRequest>(
     const asList = Array.isArray(media);
     const results = asList ? media : [media];
     if (results.length === 0) throw new Failure(`${label} completed without an ${type} result.`);
-    const files = await fetchResults(type, results, label, (position) =>
+    const folder = isVideo ? settings.VIDEOS_DIR : settings.IMAGES_DIR;
+    const files = await fetchResults(type, folder, results, label, (position) =>
       isVideo
         ? `Failed to download video from ${label}`
         : `Failed to download image ${position} from ${label}`,
@@ -195,7 +197,7 @@ export function createGenerationHandler<Request extends BranchRequest>(
     const ownDetails = providerDetails && { [id]: providerDetails };
     const urls = saveResults(
       type,
-      isVideo ? settings.VIDEOS_DIR : settings.IMAGES_DIR,
+      folder,
       files,
       { nodeId, jobId: identity.generationJobId, asList },
       {

@@ -3,12 +3,13 @@ import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts'
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { GeneratedMedia, GenerationSettings } from '../providers/provider.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
+import { fetchResults, pictureExtension } from './fetch-results.ts';
 import { type JobStatus, startOf } from './job-status.ts';
 import {
   createProviderGenerationMetadata,
   normalizeProviderGenerationMetadata,
 } from './provider-generation.ts';
-import { fetchResults, pictureExtension, saveResults } from './result-files.ts';
+import { saveResults } from './result-files.ts';
 
 /** Brings the media of a task that finished without its request into the library. */
 export async function saveRecoveredProviderResult(
@@ -34,7 +35,8 @@ export async function saveRecoveredProviderResult(
   if (media.length === 0) {
     throw new Failure('Recovered provider task completed but returned no result media');
   }
-  const files = await fetchResults(type, media, `${provider} recovery`);
+  const folder = type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR;
+  const files = await fetchResults(type, folder, media, `${provider} recovery`);
 
   const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
   const isOmni = model === 'gemini-omni';
@@ -48,7 +50,7 @@ export async function saveRecoveredProviderResult(
   const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
   const resultUrls = saveResults(
     type,
-    type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
+    folder,
     files,
     { nodeId: isNewest ? nodeId : undefined, jobId, asList: files.length > 1 },
     { prompt: job.prompt ?? '', model: model ?? 'unknown', ...task, providerGeneration },

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { downloadRemoteMediaBuffer } from '../generation/result-files.ts';
+import { downloadRemoteMediaBuffer } from '../generation/fetch-results.ts';
 import type { ImageAdapterRequest } from '../provider-adapter.ts';
 import { askXai } from './api.ts';
 
@@ -53,6 +53,6 @@ export async function generateXAIImage({
 
 async function readImage({ b64_json, url }: { b64_json?: string; url?: string }) {
   if (b64_json) return Buffer.from(b64_json, 'base64');
-  if (url) return (await downloadRemoteMediaBuffer(url, 'xAI image')).bytes;
+  if (url) return downloadRemoteMediaBuffer(url, 'xAI image');
   throw new Failure('xAI returned no image data');
 }
