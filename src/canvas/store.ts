@@ -245,6 +245,12 @@ export const useNode = (id: string) => useScene((state) => indexNodes(state.node
 export const useNodeField = <Field extends keyof WorkflowNode>(id: string, field: Field) =>
   useScene((state): WorkflowNode[Field] | undefined => indexNodes(state.nodes).get(id)?.[field]);
 
+export const useIsAtWork = (id: string) =>
+  useScene(({ nodes }) => {
+    const node = indexNodes(nodes).get(id);
+    return node !== undefined && isAtWork(node);
+  });
+
 const selections = new WeakMap<readonly string[], ReadonlySet<string>>();
 
 /** As quick with two thousand selected nodes as with one. */

@@ -13,7 +13,8 @@ interface GenerationFailureProps {
 export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
-  const canRetry = useNodeField(id, 'type') === 'Image';
+  const type = useNodeField(id, 'type');
+  const canRetry = type === 'Image' || type === 'Video';
   return (
     <div
       className={styles.failure}

@@ -1,78 +1,22 @@
-import { Images, Pencil, Unplug, Upload } from 'lucide-react';
-import { useState } from 'react';
-import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
+import { isVideoNode } from '../../../shared/workflow-node.ts';
+import { parentsOf } from '../model/connections.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useNodeField, useScene } from '../store.ts';
-import { CardBody } from './CardBody.tsx';
-import { useCardChrome } from './card-chrome.ts';
-import { GenerationFailure } from './GenerationFailure.tsx';
+import { useScene } from '../store.ts';
+import { FreezeFrame } from './FreezeFrame.tsx';
+import { GeneratedContent } from './GeneratedContent.tsx';
 import { ImageInputs } from './ImageInputs.tsx';
 import { ImageResults } from './ImageResults.tsx';
-import styles from './image-content.module.css';
 
-/** A picture: the one that was made, or else what it will be made from. */
+/** A picture that is made, or taken from a clip. */
 export function ImageContent({ id }: { id: string }) {
-  const status = useNodeField(id, 'status');
-  const hasVariations = Boolean(useNodeField(id, 'imageVariations')?.length);
-  const hasResult = Boolean(useNodeField(id, 'resultUrl')) || (hasVariations && status !== 'error');
-  const given = useGivenKind(id);
-
-  const isActive = useCardChrome(id) === 'panel';
-  const canShowInputs = isActive && status === 'success' && hasResult && !given;
-  const [wantsInputs, setWantsInputs] = useState(false);
-  if (wantsInputs && !canShowInputs) setWantsInputs(false);
-  const showsInputs = !hasResult || (wantsInputs && canShowInputs);
-
-  return (
-    <CardBody id={id}>
-      {showsInputs ? (
-        <ImageInputs id={id} />
-      ) : (
-        <ImageResults id={id} alt={given === 'Uploaded' ? given : 'Generated'} />
-      )}
-      {status === 'error' && <GenerationFailure id={id} isOverPicture={hasResult} />}
-      {given && <GivenBadge id={id} kind={given} />}
-      {canShowInputs && (
-        <InputsToggle isOn={showsInputs} onToggle={() => setWantsInputs(!wantsInputs)} />
-      )}
-    </CardBody>
-  );
-}
-
-/** Pictures that nobody generated here. */
-const useGivenKind = (id: string) =>
-  useScene(({ nodes }) => {
-    const node = indexNodes(nodes).get(id);
-    if (!node?.resultUrl) return undefined;
-    if (node.isEditedAsset) return 'Edited';
-    return isUploadedMediaNode(node) ? 'Uploaded' : undefined;
+  const clipId = useScene(({ nodes }) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    const clips = node ? parentsOf(node, index).filter(isVideoNode) : [];
+    return clips.find(({ resultUrl }) => resultUrl)?.id;
   });
-
-function GivenBadge({ id, kind }: { id: string; kind: 'Edited' | 'Uploaded' }) {
-  const isSelected = useScene((state) => isNodeSelected(state, id));
-  const Icon = kind === 'Edited' ? Pencil : Upload;
-  if (!isSelected) return null;
+  if (clipId) return <FreezeFrame id={id} sourceId={clipId} />;
   return (
-    <span className={styles.badge} title={kind} data-testid="node-given-badge">
-      <Icon size={13} aria-label={kind} />
-    </span>
-  );
-}
-
-function InputsToggle({ isOn, onToggle }: { isOn: boolean; onToggle(): void }) {
-  const label = isOn ? 'Show generated media' : 'Show connected inputs';
-  const Icon = isOn ? Images : Unplug;
-  return (
-    <button
-      type="button"
-      className={styles.toggle}
-      aria-label={label}
-      title={label}
-      data-testid="node-input-preview-toggle"
-      onPointerDown={(event) => event.stopPropagation()}
-      onClick={onToggle}
-    >
-      <Icon size={14} />
-    </button>
+    <GeneratedContent id={id} inputs={<ImageInputs id={id} />} results={<ImageResults id={id} />} />
   );
 }

@@ -1,13 +1,20 @@
-import { ChevronLeft, ChevronRight, CircleX } from 'lucide-react';
+import { CircleX } from 'lucide-react';
+import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
 import { showResult } from '../actions/show-result.ts';
 import { clampIndex } from '../model/clamp.ts';
-import { useNodeField } from '../store.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { useNodeField, useScene } from '../store.ts';
+import { Carousel } from './Carousel.tsx';
 import styles from './image-content.module.css';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
 
 /** The pictures of a node, one at a time. */
-export function ImageResults({ id, alt }: { id: string; alt: string }) {
+export function ImageResults({ id }: { id: string }) {
+  const isUploaded = useScene(({ nodes }) => {
+    const node = indexNodes(nodes).get(id);
+    return node !== undefined && isUploadedMediaNode(node);
+  });
   const status = useNodeField(id, 'status');
   const resultUrl = useNodeField(id, 'resultUrl');
   const urls = useNodeField(id, 'resultUrls') ?? [];
@@ -22,7 +29,7 @@ export function ImageResults({ id, alt }: { id: string; alt: string }) {
     : status === 'loading' || status === 'queued';
   return (
     <>
-      {url && <NodePicture id={id} url={url} alt={alt} />}
+      {url && <NodePicture id={id} url={url} alt={isUploaded ? 'Uploaded' : 'Generated'} />}
       {variation?.status === 'failed' && (
         <div className={styles.failedVariation}>
           <CircleX size={24} />
@@ -30,33 +37,14 @@ export function ImageResults({ id, alt }: { id: string; alt: string }) {
         </div>
       )}
       {isWaiting && <NodeLoader id={id} variation={variation && index} />}
-      {count > 1 && <Carousel id={id} index={index} count={count} />}
+      {count > 1 && (
+        <Carousel
+          what="image"
+          index={index}
+          count={count}
+          onShow={(next) => showResult(id, next)}
+        />
+      )}
     </>
-  );
-}
-
-function Carousel({ id, index, count }: { id: string; index: number; count: number }) {
-  const steps = [
-    { title: 'Previous image', step: -1, Icon: ChevronLeft },
-    { title: 'Next image', step: 1, Icon: ChevronRight },
-  ];
-  return (
-    <div className={styles.carousel}>
-      {steps.map(({ title, step, Icon }) => (
-        <button
-          key={title}
-          type="button"
-          title={title}
-          aria-label={title}
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={() => showResult(id, (index + step + count) % count)}
-        >
-          <Icon size={16} />
-        </button>
-      ))}
-      <output data-testid="node-result-counter">
-        {index + 1} / {count}
-      </output>
-    </div>
   );
 }

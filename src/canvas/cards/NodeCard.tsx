@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react';
 import { isUploadedMediaNode, type NodeType } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { isNodeSelected, useNodeField, useScene } from '../store.ts';
+import { AudioContent } from './AudioContent.tsx';
 import styles from './card.module.css';
 import { ImageContent } from './ImageContent.tsx';
 import { NodeStatus } from './NodeStatus.tsx';
@@ -10,11 +11,14 @@ import { useNodeWidth } from './node-geometry.ts';
 import { ResizeHandle } from './ResizeHandle.tsx';
 import { PlainContent } from './StillContent.tsx';
 import { TextContent } from './TextContent.tsx';
+import { VideoContent } from './VideoContent.tsx';
 
 /** What each type shows inside its card. */
 const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> = {
   Text: TextContent,
   Image: ImageContent,
+  Video: VideoContent,
+  Audio: AudioContent,
 };
 
 /** The card itself with what is written and pressed around its edge. */
@@ -40,7 +44,7 @@ export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
       data-picture={isPicture || undefined}
     >
       <div className={styles.label}>
-        <NodeTitle id={id} />
+        {type !== 'Audio' && <NodeTitle id={id} />}
         <NodeStatus id={id} />
       </div>
       <Content id={id} />

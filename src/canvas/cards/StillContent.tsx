@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { isVideoNode } from '../../../shared/workflow-node.ts';
+import { isAudioNodeType, isVideoNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeDisplayUrl } from '../model/node-media.ts';
 import { type CanvasState, useNodeField, useScene } from '../store.ts';
@@ -9,7 +9,7 @@ import { NodePicture } from './NodePicture.tsx';
 
 const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
   const node = indexNodes(nodes).get(id);
-  if (!node) return undefined;
+  if (!node || isAudioNodeType(node.type)) return undefined;
   return isVideoNode(node) ? node.lastFrame || node.selectedVideoFrameUrl : getNodeDisplayUrl(node);
 };
 

@@ -1,7 +1,8 @@
-import { Image, Maximize2, Minimize2, PenLine } from 'lucide-react';
+import { Image, Maximize2, Minimize2, PenLine, Video } from 'lucide-react';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { textToImage } from '../actions/text-to-image.ts';
+import { textToVideo } from '../actions/text-to-video.ts';
 import { writeContent } from '../actions/write-content.ts';
 import { canvas, useNodeField } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
@@ -26,6 +27,7 @@ const Analyzing = ({ id }: { id: string }) => (
 
 const suggestions = [
   { action: writeContent, Icon: PenLine },
+  { action: textToVideo, Icon: Video },
   { action: textToImage, Icon: Image },
 ];
 

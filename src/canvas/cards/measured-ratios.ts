@@ -1,4 +1,5 @@
 import { onFrame } from '../gestures/on-frame.ts';
+import { parseAspectRatio } from '../model/aspect-ratio.ts';
 import { canvas } from '../store.ts';
 
 const measured = new Map<string, string>();
@@ -12,11 +13,16 @@ const keep = onFrame(() => {
   );
 });
 
+type Measured = Pick<HTMLImageElement, 'naturalWidth' | 'naturalHeight'>;
+
 /** Older projects don't say how wide their pictures are. The preview knows it as well as the file. */
-export function keepMeasuredRatio(id: string, { naturalWidth, naturalHeight }: HTMLImageElement) {
+export function keepMeasuredRatio(id: string, { naturalWidth, naturalHeight }: Measured) {
   const node = canvas.getNode(id);
-  const isUnknown = node?.status === 'success' && node.resultUrl && !node.resultAspectRatio;
-  if (!isUnknown || !naturalWidth || !naturalHeight) return;
+  if (node?.status !== 'success' || !node.resultUrl || !naturalWidth || !naturalHeight) return;
+  const known = parseAspectRatio(node.resultAspectRatio);
+  // The clips of a node may differ, and it keeps the ratio of the one that it shows.
+  const isRight = known && Math.abs(known / (naturalWidth / naturalHeight) - 1) < 0.01;
+  if (isRight || (known && node.type !== 'Video')) return;
   measured.set(id, `${naturalWidth}/${naturalHeight}`);
   keep.ask();
 }

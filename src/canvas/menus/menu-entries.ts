@@ -1,14 +1,23 @@
 import {
+  AudioLines,
   ClipboardPaste,
   Image,
   LayoutGrid,
   type LucideIcon,
+  PersonStanding,
   Redo2,
+  Scissors,
+  Snowflake,
+  StepForward,
   Type,
   Undo2,
+  Video,
+  WandSparkles,
 } from 'lucide-react';
+import { isVideoNode } from '../../../shared/workflow-node.ts';
 import type { ActionContext, CanvasAction } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
+import { canvas } from '../store.ts';
 import type { CanvasMenu } from './menu-store.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
@@ -36,17 +45,27 @@ export interface MenuContent {
   entries: readonly MenuEntry[];
 }
 
-const { addImage, addText, undo, redo, paste } = canvasActions;
+const { addImage, addVideo, addText, addAudio, undo, redo, paste } = canvasActions;
+const { editVideo, motionControl, enhanceDraft } = canvasActions;
 
 const image = (label: string): ActionEntry => ({ action: addImage, label, icon: Image });
+const video = (label: string): ActionEntry => ({ action: addVideo, label, icon: Video });
 const text: ActionEntry = { action: addText, icon: Type };
+const audio = (label: string): ActionEntry => ({ action: addAudio, label, icon: AudioLines });
 
 const menus: Record<'global' | 'add-nodes', MenuContent> = {
   global: {
     width: 224,
     entries: [
       image('Image Node'),
-      { id: 'more-nodes', label: 'More Nodes', icon: LayoutGrid, width: 192, entries: [text] },
+      video('Video Node'),
+      {
+        id: 'more-nodes',
+        label: 'More Nodes',
+        icon: LayoutGrid,
+        width: 192,
+        entries: [text, audio('Audio Node')],
+      },
       'separator',
       { action: undo, icon: Undo2 },
       { action: redo, icon: Redo2 },
@@ -54,22 +73,49 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
       { action: paste, icon: ClipboardPaste },
     ],
   },
-  'add-nodes': { title: 'Add Nodes', width: 224, entries: [image('Image'), text] },
+  'add-nodes': {
+    title: 'Add Nodes',
+    width: 224,
+    entries: [image('Image'), video('Video'), text, audio('Audio')],
+  },
 };
 
-const connectorMenus = {
-  left: { title: 'Add Input', width: 224, entries: [image('Image'), text] },
-  right: { title: 'Output To', width: 224, entries: [image('Image node')] },
-};
+const inputs = [image('Image'), video('Video'), audio('Audio'), text];
+const outputs = [image('Image node'), video('Video node')];
+const outputsOfClip: readonly ActionEntry[] = [
+  { action: enhanceDraft, icon: WandSparkles },
+  { action: addImage, label: 'Freeze Frame', icon: Snowflake },
+  { action: addVideo, label: 'Video Extend', icon: StepForward },
+  { action: editVideo, icon: Scissors },
+  { action: motionControl, icon: PersonStanding },
+];
 
 /** A connector offers only what may be connected to it. */
+function connectorMenu(context: ActionContext): MenuContent {
+  const source = canvas.getNode(context.nodeIds[0] ?? '');
+  const isLeft = context.side === 'left';
+  const offered = isLeft ? inputs : source && isVideoNode(source) ? outputsOfClip : outputs;
+  const possible = offered.filter(({ action }) => action.isAvailable?.(context));
+  return {
+    title: isLeft ? 'Add Input' : 'Output To',
+    width: 224,
+    // Without any, the menu shows what a connection from here would be for.
+    entries: possible.length > 0 ? possible : offered,
+  };
+}
+
 export function contentOf(menu: CanvasMenu): MenuContent {
   const context = contextOf(menu);
-  if (menu.kind === 'node-options') return { width: 208, entries: nodeEntries(context) };
-  if (menu.kind === 'selection-options') return { width: 224, entries: selectionEntries(context) };
-  if (menu.kind !== 'node-connector') return menus[menu.kind];
-  const { entries, ...content } = connectorMenus[menu.side];
-  return { ...content, entries: entries.filter(({ action }) => action.isAvailable?.(context)) };
+  switch (menu.kind) {
+    case 'node-options':
+      return { width: 208, entries: nodeEntries(context) };
+    case 'selection-options':
+      return { width: 224, entries: selectionEntries(context) };
+    case 'node-connector':
+      return connectorMenu(context);
+    default:
+      return menus[menu.kind];
+  }
 }
 
 export const contextOf = (menu: CanvasMenu): ActionContext => ({ nodeIds: [], ...menu });

@@ -49,7 +49,7 @@ function cardAspectRatio(node: WorkflowNode) {
     return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
   }
   // A picture stays in sight while the next one waits or after it has failed.
-  if (node.resultUrl) {
+  if (node.resultUrl || node.selectedVideoFrameUrl) {
     return (
       getResultAspectRatio(node) ??
       getRequestedAspectRatio(node) ??

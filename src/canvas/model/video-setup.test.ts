@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../testing.ts';
 import { indexNodes } from './node-index.ts';
-import { getVideoSetup, getVideoSwitches, swapVideoInputs } from './video-setup.ts';
+import { getShownInputs, getVideoSetup, getVideoSwitches, swapShownInputs } from './video-setup.ts';
 
 function connect(types: readonly NodeType[], fields: Partial<WorkflowNode> = {}) {
   const parents = types.map((type, i) =>
@@ -86,9 +86,33 @@ test('start and end change places, by button and by drag, however often', () => 
     ({ node, setup } = connect(['Image', 'Image'], patch));
   }
   node = { ...node, ...getVideoSwitches(node, setup)[0]?.patch };
-  expect(swapVideoInputs(node, setup, 'a', 'b')).toEqual({
+  expect(swapShownInputs(node, setup, 'a', 'b')).toEqual({
     parentIds: ['b', 'a'],
     frameInputs: frames('a', 'b'),
   });
-  expect(swapVideoInputs(node, setup, 'a', 'gone')).toBeUndefined();
+  expect(swapShownInputs(node, setup, 'a', 'gone')).toBeUndefined();
+});
+
+test.each<{ types: NodeType[]; fields?: Partial<WorkflowNode>; shown: string[] }>([
+  { types: ['Image'], shown: ['a Start Frame'] },
+  { types: ['Image', 'Image'], shown: ['a Start Frame', 'b End Frame'] },
+  {
+    types: ['Image', 'Image'],
+    fields: {
+      frameInputs: [
+        { nodeId: 'a', order: 'end' },
+        { nodeId: 'b', order: 'start' },
+      ],
+    },
+    shown: ['b Start Frame', 'a End Frame'],
+  },
+  {
+    types: ['Image', 'Video', 'Audio', 'Character', 'Video'],
+    shown: ['a Image 1', 'b Video 1', 'd Image 2', 'e Video 2'],
+  },
+  { types: ['Video'], shown: ['a Source Video'] },
+  { types: ['Video'], fields: { videoMode: 'video-edit' }, shown: ['a Edit Source'] },
+])('$types are shown as $shown', ({ types, fields, shown }) => {
+  const { node, setup } = connect(types, fields);
+  expect(getShownInputs(node, setup).map(({ id, label }) => `${id} ${label}`)).toEqual(shown);
 });

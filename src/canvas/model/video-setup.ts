@@ -98,10 +98,42 @@ const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] =
   ...(end ? [{ nodeId: end, order: 'end' } as const] : []),
 ];
 
-/** What changes when two inputs of a clip take each other's place, as the card shows them. */
-export function swapVideoInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
+/** What changes when two inputs take each other's place, as the card shows them. */
+export function swapShownInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
   const parentIds = swapIds(node.parentIds, a, b);
-  if (!parentIds || setup.mode !== 'frame-to-frame') return parentIds && { parentIds };
+  const hasFrames = node.type === 'Video' && setup.mode === 'frame-to-frame';
+  if (!parentIds || !hasFrames) return parentIds && { parentIds };
   const shown = orderFrames(node, setup.inputs).map((frame) => frame?.id ?? '');
   return { parentIds, frameInputs: asFrames(swapIds(shown, a, b) ?? shown) };
+}
+
+export interface ShownInput {
+  id: string;
+  label: string;
+}
+
+/** What the card shows of a clip's inputs, and what they are for. */
+export function getShownInputs(node: Choices, { mode, inputs }: VideoSetup): ShownInput[] {
+  const { imageInputNodes: images, videoInputNodes: videos } = classifyInputNodes(inputs);
+  const name = (input: VideoInput | undefined, label: string) =>
+    input ? [{ id: input.id, label }] : [];
+  switch (mode) {
+    case 'text-to-video':
+      return [];
+    case 'image-to-video':
+      return name(images[0], 'Start Frame');
+    case 'frame-to-frame': {
+      const [start, end] = orderFrames(node, images);
+      return [...name(start, 'Start Frame'), ...name(end, 'End Frame')];
+    }
+    case 'reference': {
+      const visual = inputs.filter((input) => images.includes(input) || videos.includes(input));
+      return visual.map((input) => {
+        const [kind, same] = images.includes(input) ? ['Image', images] : ['Video', videos];
+        return { id: input.id, label: `${kind} ${same.indexOf(input) + 1}` };
+      });
+    }
+    default:
+      return name(videos[0], mode === 'video-edit' ? 'Edit Source' : 'Source Video');
+  }
 }

@@ -1,0 +1,141 @@
+import { Snowflake } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { takeVideoStill } from '../../generation/generate-node.ts';
+import { frameTime } from '../../generation/video-frames.ts';
+import { Button } from '../../ui/button.tsx';
+import { canvas, useIsAtWork, useNodeField } from '../store.ts';
+import { CardBody } from './CardBody.tsx';
+import { clockText } from './clock-text.ts';
+import styles from './freeze-frame.module.css';
+import { GenerationFailure } from './GenerationFailure.tsx';
+import { NodeLoader } from './NodeLoader.tsx';
+import { NodePicture } from './NodePicture.tsx';
+
+interface FreezeFrameProps {
+  id: string;
+  /** The clip that it is taken from. */
+  sourceId: string;
+}
+
+/** A moment of a clip as a picture, and the way to choose another moment. */
+export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
+  const videoUrl = useNodeField(sourceId, 'resultUrl') ?? '';
+  const time = useNodeField(id, 'selectedVideoFrameTime') ?? 0;
+  const hasFailed = useNodeField(id, 'status') === 'error';
+  const isWorking = useIsAtWork(id);
+  const chosenUrl = useNodeField(id, 'selectedVideoFrameUrl');
+  const resultUrl = useNodeField(id, 'resultUrl');
+  const frameUrl = chosenUrl || resultUrl;
+  const edited = `${videoUrl} ${time}`;
+  const [editing, setEditing] = useState<string>();
+
+  return (
+    <CardBody id={id}>
+      {editing === edited ? (
+        <MomentPicker
+          id={id}
+          sourceId={sourceId}
+          videoUrl={videoUrl}
+          startTime={time}
+          onDone={() => setEditing(undefined)}
+        />
+      ) : (
+        <div className={styles.frame} data-testid="freeze-frame">
+          {frameUrl && <NodePicture id={id} url={frameUrl} alt="Freeze frame" />}
+          <span className={styles.mark}>
+            <Snowflake size={12} />
+            Freeze Frame
+          </span>
+          <Button
+            testId="freeze-frame-edit"
+            className={styles.edit}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={() => setEditing(edited)}
+          >
+            Edit
+          </Button>
+        </div>
+      )}
+      {hasFailed && <GenerationFailure id={id} isOverPicture={Boolean(frameUrl)} />}
+      {isWorking && <NodeLoader id={id} />}
+    </CardBody>
+  );
+}
+
+interface MomentPickerProps extends FreezeFrameProps {
+  videoUrl: string;
+  startTime: number;
+  onDone(): void;
+}
+
+function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPickerProps) {
+  const video = useRef<HTMLVideoElement>(null);
+  const [time, setTime] = useState(startTime);
+  const [duration, setDuration] = useState(0);
+  const [isSaving, setSaving] = useState(false);
+
+  const seek = (seconds: number) => {
+    setTime(seconds);
+    if (video.current) video.current.currentTime = seconds;
+  };
+  async function save() {
+    setSaving(true);
+    try {
+      const selectedVideoFrameUrl = await takeVideoStill(videoUrl, time);
+      const patch = {
+        selectedVideoFrameUrl,
+        selectedVideoFrameTime: time,
+        selectedVideoFrameSourceNodeId: sourceId,
+        resultAspectRatio: canvas.getNode(sourceId)?.resultAspectRatio,
+        isUploadedAsset: false,
+      };
+      canvas.edit({ kind: 'patch', id, patch });
+      onDone();
+    } catch (error) {
+      console.error('Failed to extract selected video frame:', error);
+      setSaving(false);
+    }
+  }
+
+  return (
+    <div className={styles.frame} data-testid="freeze-frame-picker">
+      <video
+        ref={video}
+        src={resolveMediaUrl(videoUrl)}
+        muted
+        playsInline
+        preload="auto"
+        onLoadedMetadata={({ currentTarget }) => {
+          setDuration(currentTarget.duration);
+          seek(frameTime(startTime, currentTarget.duration));
+        }}
+      />
+      <Button
+        testId="freeze-frame-done"
+        className={styles.edit}
+        disabled={isSaving}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={save}
+      >
+        {isSaving ? 'Saving...' : 'Done'}
+      </Button>
+      <div className={styles.line} onPointerDown={(event) => event.stopPropagation()}>
+        <span>{clockText(time)}</span>
+        <input
+          type="range"
+          aria-label="Moment"
+          data-testid="freeze-frame-time"
+          min={0}
+          max={Math.max(duration, 0.01)}
+          step={0.01}
+          value={time}
+          disabled={isSaving}
+          onChange={(event) => seek(event.target.valueAsNumber)}
+          onKeyDown={(event) => event.stopPropagation()}
+        />
+        <span>{clockText(duration)}</span>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,109 @@
+import { Play } from 'lucide-react';
+import { type PointerEvent, useRef, useState } from 'react';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { areVideosMuted } from '../../ui/sounds/audio-mode.ts';
+import { useAudioMode } from '../../ui/sounds/use-audio-mode.ts';
+import { useIsAtWork, useNodeField, useScene } from '../store.ts';
+import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { MediaHoverCursor } from './MediaHoverCursor.tsx';
+import { keepMeasuredRatio } from './measured-ratios.ts';
+import { useMediaHover } from './media-hover.ts';
+import { useMediaSlot } from './media-slots.ts';
+import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+import styles from './video-content.module.css';
+
+/** The player's own buttons and its time line, as high as the browser draws them. */
+const PLAYER_BAR = 72;
+/** Further than this, a press was a drag and no click on the player. */
+const CLICK_DISTANCE = 4;
+
+/** A clip that fills its node's card: a still picture until somebody rests on it or selects it. */
+export function NodeClip({ id, url }: { id: string; url: string }) {
+  const video = useRef<HTMLVideoElement>(null);
+  const isStartedByPerson = useRef(false);
+  const pressed = useRef({ x: 0, y: 0 });
+  const [isPlaying, setPlaying] = useState(false);
+  const [lostUrl, setLostUrl] = useState<string>();
+  const lastFrame = useNodeField(id, 'lastFrame');
+  const cssWidth = useNodeWidth(id);
+  const cssHeight = useNodeHeight(id);
+  const isMuted = areVideosMuted(useAudioMode());
+  const isBusy = useIsAtWork(id);
+  const isAlone = useScene(
+    ({ selectedNodeIds }) => selectedNodeIds.length === 1 && selectedNodeIds[0] === id,
+  );
+  const slot = useMediaSlot(id, isAlone || !lastFrame);
+  const { isWaiting, handlers } = useMediaHover(id, {
+    canStart() {
+      if (isAlone || isBusy || isPlaying) return false;
+      slot.open();
+      return true;
+    },
+    start() {
+      isStartedByPerson.current = false;
+      video.current?.play().catch(() => {});
+    },
+    stop() {
+      if (!isStartedByPerson.current) video.current?.pause();
+    },
+  });
+
+  // The time line is dragged, and the card must not come along.
+  const press = (event: PointerEvent<HTMLVideoElement>) => {
+    const { offsetX: x, offsetY: y } = event.nativeEvent;
+    pressed.current = { x, y };
+    if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
+  };
+
+  if (lostUrl === url) {
+    return (
+      <div className={styles.lost} data-testid="node-clip-lost">
+        This clip is no longer in the library.
+      </div>
+    );
+  }
+  return (
+    <div
+      className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}
+      data-testid="node-clip"
+      {...handlers}
+    >
+      {lastFrame && (
+        <CanvasPreviewImage originalSrc={lastFrame} cssWidth={cssWidth} cssHeight={cssHeight} />
+      )}
+      {slot.isOpen && (
+        <video
+          ref={video}
+          src={resolveMediaUrl(url)}
+          controls={isAlone && !isBusy}
+          muted={isMuted}
+          loop
+          playsInline
+          disablePictureInPicture
+          preload="auto"
+          onPointerDown={press}
+          onClick={(event) => {
+            const { offsetX, offsetY } = event.nativeEvent;
+            const { x, y } = pressed.current;
+            if (Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE) event.preventDefault();
+          }}
+          onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
+            keepMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight })
+          }
+          onPlay={() => {
+            isStartedByPerson.current = isAlone;
+            setPlaying(true);
+          }}
+          onPause={() => setPlaying(false)}
+          onError={() => setLostUrl(url)}
+        />
+      )}
+      {!isAlone && !isPlaying && !isBusy && !isWaiting && (
+        <span className={styles.play}>
+          <Play size={18} fill="currentColor" />
+        </span>
+      )}
+      <MediaHoverCursor owner={id} />
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { Columns2, Images, Video } from 'lucide-react';
+import type { ResolvedVideoMode } from '../../generation/video-mode.ts';
+import { Button } from '../../ui/button.tsx';
+import { getShownInputs, getVideoSwitches } from '../model/video-setup.ts';
+import { canvas, useNodeField } from '../store.ts';
+import { useVideoSetup } from '../use-video-setup.ts';
+import { InputBody } from './InputBody.tsx';
+import styles from './video-content.module.css';
+
+const READY: Partial<Record<ResolvedVideoMode, string>> = {
+  'image-to-video': 'Ready to animate',
+  'video-edit': 'Ready to edit',
+  extend: 'Ready to extend',
+  'draft-enhance': 'Ready to enhance',
+  'text-to-video': 'Waiting for input...',
+};
+
+/** What a clip will be made from, and in which other ways that can be used. */
+export function VideoInputs({ id }: { id: string }) {
+  const setup = useVideoSetup(id);
+  const frameInputs = useNodeField(id, 'frameInputs');
+  const inputs = getShownInputs({ frameInputs }, setup);
+  const isReference = setup.mode === 'reference';
+  const told = isReference
+    ? `${inputs.length} ${inputs.length === 1 ? 'reference' : 'references'}`
+    : READY[setup.mode];
+  return (
+    <InputBody id={id} inputs={inputs} mark={<ModeMark mode={setup.mode} count={inputs.length} />}>
+      {told && <span>{told}</span>}
+      <span className={styles.switches}>
+        {getVideoSwitches({ frameInputs }, setup).map(({ id: name, label, patch }) => (
+          <Button
+            key={name}
+            testId={`video-switch-${name}`}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={() => canvas.edit({ kind: 'patch', id, patch })}
+          >
+            {label}
+          </Button>
+        ))}
+      </span>
+    </InputBody>
+  );
+}
+
+function ModeMark({ mode, count }: { mode: ResolvedVideoMode; count: number }) {
+  const Icon = mode === 'reference' ? Images : mode === 'frame-to-frame' ? Columns2 : Video;
+  return (
+    <span className={styles.mark}>
+      <Icon size={40} strokeWidth={1} />
+      {mode === 'reference' && <small>{count}</small>}
+    </span>
+  );
+}

@@ -1,0 +1,36 @@
+import { memo, type Ref } from 'react';
+import styles from './audio-content.module.css';
+
+const STEP = 4;
+const HEIGHT = 100;
+
+interface WaveformProps {
+  peaks: readonly number[];
+  isGuess: boolean;
+  /** Its `--progress` says how much has been heard. */
+  ref: Ref<SVGSVGElement>;
+}
+
+/** Drawn as shapes, so that it is sharp at any zoom without being drawn again. */
+export const Waveform = memo(function Waveform({ peaks, isGuess, ref }: WaveformProps) {
+  const bars = peaks
+    .map((peak, i) => {
+      const half = (peak * (HEIGHT - STEP)) / 2;
+      return `M${i * STEP + STEP / 2} ${HEIGHT / 2 - half}v${half * 2}`;
+    })
+    .join('');
+  return (
+    <svg
+      ref={ref}
+      className={styles.waveform}
+      role="img"
+      aria-label="Audio waveform"
+      data-guess={isGuess || undefined}
+      viewBox={`0 0 ${peaks.length * STEP} ${HEIGHT}`}
+      preserveAspectRatio="none"
+    >
+      <path d={bars} />
+      <path d={bars} className={styles.heard} />
+    </svg>
+  );
+});

@@ -1,0 +1,85 @@
+import { type PointerEvent, useEffect, useRef } from 'react';
+import { create } from 'zustand';
+
+/** How long the pointer rests on media before they play. */
+export const MEDIA_HOVER_DELAY_MS = 500;
+/** The pointer comes back once it has moved this far from where playing began. */
+const WAKE_DISTANCE = 20;
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+interface Hover extends Point {
+  /** The node under the pointer: there is only one at a time. */
+  owner: string;
+}
+
+interface MediaHovers {
+  /** Where the pointer waits for the media to start. */
+  waiting?: Hover;
+  /** Where it was when they did. */
+  started?: Hover;
+}
+
+export const useMediaHovers = create<MediaHovers>(() => ({}));
+
+const pointOf = ({ clientX: x, clientY: y }: PointerEvent): Point => ({ x, y });
+
+interface HoverPlayback {
+  canStart(): boolean;
+  start(): void;
+  stop(): void;
+}
+
+/** Plays media while the pointer rests on them. */
+export function useMediaHover(owner: string, playback: HoverPlayback) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const isWaiting = useMediaHovers(
+    ({ waiting, started }) => waiting?.owner === owner || started?.owner === owner,
+  );
+  useEffect(
+    () => () => {
+      clearTimeout(timer.current);
+      forget(owner);
+    },
+    [owner],
+  );
+
+  const handlers = {
+    onPointerEnter(event: PointerEvent) {
+      if (event.pointerType === 'touch' || event.buttons > 0 || !playback.canStart()) return;
+      useMediaHovers.setState({ waiting: { owner, ...pointOf(event) }, started: undefined });
+      timer.current = setTimeout(() => {
+        useMediaHovers.setState(({ waiting }) => ({ started: waiting, waiting: undefined }));
+        playback.start();
+      }, MEDIA_HOVER_DELAY_MS);
+    },
+    onPointerMove(event: PointerEvent) {
+      const { waiting, started } = useMediaHovers.getState();
+      const point = pointOf(event);
+      if (waiting?.owner === owner) useMediaHovers.setState({ waiting: { owner, ...point } });
+      const isAway =
+        started?.owner === owner &&
+        Math.hypot(point.x - started.x, point.y - started.y) >= WAKE_DISTANCE;
+      if (isAway) useMediaHovers.setState({ started: undefined });
+    },
+    onPointerDown() {
+      clearTimeout(timer.current);
+      forget(owner);
+    },
+    onPointerLeave() {
+      clearTimeout(timer.current);
+      forget(owner);
+      playback.stop();
+    },
+  };
+  return { isWaiting, handlers };
+}
+
+function forget(owner: string) {
+  const { waiting, started } = useMediaHovers.getState();
+  if (waiting?.owner === owner) useMediaHovers.setState({ waiting: undefined });
+  if (started?.owner === owner) useMediaHovers.setState({ started: undefined });
+}

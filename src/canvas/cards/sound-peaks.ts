@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { Failure } from '../../../shared/failure.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { mediaUrlKey } from '../../generation/media-url.ts';
+import { computeAudioPeaks, placeholderAudioPeaks } from './audio-peaks.ts';
+
+const known = new Map<string, Promise<number[]>>();
+let last: Promise<unknown> = Promise.resolve();
+
+/** One sound after the other: decoded, a song takes a hundred times its size. */
+function readPeaks(url: string) {
+  const key = mediaUrlKey(url);
+  const peaks = known.get(key) ?? last.then(() => decodePeaks(url));
+  known.set(key, peaks);
+  last = peaks.catch(() => {});
+  return peaks;
+}
+
+async function decodePeaks(url: string) {
+  const response = await fetch(resolveMediaUrl(url));
+  if (!response.ok) throw new Failure(`Audio fetch failed: ${response.status}`);
+  // Nothing is heard of it, so it needs no device and may sound as coarse as it likes.
+  const decoder = new OfflineAudioContext(1, 1, 8000);
+  return computeAudioPeaks(await decoder.decodeAudioData(await response.arrayBuffer()));
+}
+
+/** How loud a sound is over its time; a likely shape until it is read, or when it can't be. */
+export function useSoundPeaks(url: string, title: string) {
+  const [read, setRead] = useState<{ url: string; peaks?: number[] }>({ url: '' });
+  useEffect(() => {
+    let isWanted = true;
+    readPeaks(url).then(
+      (peaks) => isWanted && setRead({ url, peaks }),
+      (error) => {
+        console.debug('Audio waveform decode failed:', error);
+        if (isWanted) setRead({ url });
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [url]);
+  const isRead = read.url === url;
+  return {
+    peaks: (isRead && read.peaks) || placeholderAudioPeaks(`${url}:${title}`),
+    hasFailed: isRead && !read.peaks,
+  };
+}
