@@ -35,3 +35,14 @@ export function getAssetMimeTypeForExtension(extension: string): string | null {
   const plain = extension.replace(/^\./, '').toLowerCase();
   return rows.find(([, known]) => known === plain)?.[0] ?? null;
 }
+
+/** What models hear about the pictures and clips that they get as inputs, by extension. */
+export const MODEL_INPUT_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+};

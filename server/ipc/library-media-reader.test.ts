@@ -10,7 +10,7 @@ const folders = {
   videos: join(library, 'videos'),
   audios: join(library, 'audios'),
 };
-const read = createLibraryMediaReader(folders);
+const read = createLibraryMediaReader(library);
 
 beforeAll(() => {
   for (const folder of Object.values(folders)) mkdirSync(folder);
@@ -26,7 +26,9 @@ test('reads single files of the media folders', async () => {
   expect(await read('/library/audios/a.mp3')).toMatchObject({
     mediaType: 'application/octet-stream',
   });
-  await expect(read('/library/images/missing.png')).rejects.toMatchObject({ code: 'ENOENT' });
+  await expect(read('/library/images/missing.png')).rejects.toThrow(
+    'The library has no such media.',
+  );
 });
 
 test.each([
@@ -43,5 +45,5 @@ test.each([
 
 test.skipIf(process.platform === 'win32')('a link does not lead out of its folder', async () => {
   symlinkSync(join(library, 'app.db'), join(folders.images, 'link.png'));
-  expect(await read('/library/images/link.png')).toBeUndefined();
+  await expect(read('/library/images/link.png')).rejects.toThrow('The library has no such media.');
 });

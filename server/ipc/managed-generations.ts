@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { GenerationAnswer } from '../../shared/generation-answers.ts';
 import {
@@ -12,6 +11,7 @@ import {
   createMorlavexManagedMediaClient,
   type ManagedMediaOptions,
 } from '../services/morlavex-managed-media.ts';
+import { mediaFoldersOf } from '../utils/library-dir.ts';
 import { createSlots } from '../utils/slots.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
@@ -45,24 +45,13 @@ export function createManagedGenerations(
   libraryDir: string,
   pollOptions: Pick<ManagedMediaOptions, 'videoPollIntervalMs'> = {},
 ) {
-  const folders = {
-    images: join(libraryDir, 'images'),
-    videos: join(libraryDir, 'videos'),
-    audios: join(libraryDir, 'audios'),
-  };
   const client = createMorlavexManagedMediaClient({
     ...managedMediaRelay,
     ...pollOptions,
     getCredential: () => getManagedProviderCredential('media'),
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
-    readLibraryAsset: createLibraryMediaReader(folders),
-    saveAsset: (asset) =>
-      saveAssetHistoryItem({
-        imagesDir: folders.images,
-        videosDir: folders.videos,
-        audiosDir: folders.audios,
-        ...asset,
-      }),
+    readLibraryAsset: createLibraryMediaReader(libraryDir),
+    saveAsset: (asset) => saveAssetHistoryItem({ ...mediaFoldersOf(libraryDir), ...asset }),
   });
 
   let opened: ManagedGenerationRecords | undefined;

@@ -11,6 +11,7 @@ import type {
   StoredDocument,
 } from '../../shared/library-documents.ts';
 import { extensionForMediaType } from '../../shared/media-types.ts';
+import { readDataUrl } from '../utils/data-url.ts';
 import { documentPath } from '../utils/document-folder.ts';
 import { withFolderLock, writeFileAtomic } from '../utils/files.ts';
 import { listSidecars, readIfSound, writeSidecar } from './library-sidecar.ts';
@@ -55,7 +56,9 @@ export async function saveAssetHistoryItem({
   const text = typeof data === 'string' ? data : '';
   const mimeType = /^data:([^;,]+)[;,]/.exec(text)?.[1]?.toLowerCase() ?? '';
   requireMediaFamily(item.type, mimeType);
-  return saveMedia({ ...item, targetDir, mimeType, buffer: decodeDataUrl(text) });
+  const buffer = readDataUrl(text);
+  if (!buffer) throw new Failure('Asset data must be a data URL.');
+  return saveMedia({ ...item, targetDir, mimeType, buffer });
 }
 
 /** Saves a copy of a file. */
@@ -69,15 +72,6 @@ export async function saveAssetHistoryFromFile({
   requireSize((await stat(filePath)).size);
   const extension = extname(filePath).slice(1).toLowerCase() || FALLBACK_EXTENSIONS[item.type];
   return saveMedia({ ...item, targetDir, mimeType, extension, buffer: await readFile(filePath) });
-}
-
-function decodeDataUrl(dataUrl: string) {
-  const comma = dataUrl.indexOf(',');
-  if (comma < 0) throw new Failure('Asset data must be a data URL.');
-  const payload = dataUrl.slice(comma + 1);
-  return dataUrl.slice(0, comma).includes(';base64')
-    ? Buffer.from(payload, 'base64')
-    : Buffer.from(decodeURIComponent(payload));
 }
 
 function requireSize(bytes: number) {

@@ -62,7 +62,6 @@ test.each([
   '/library/images/%zz.png',
   '/library/images/missing.png',
 ])('keeps %s closed', async (source) => {
-  expect(await sources().resolveLibrarySourcePath(source)).toBeUndefined();
   await expect(sources().readSourceBuffer(source)).rejects.toThrow(
     'The library has no such media.',
   );

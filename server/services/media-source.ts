@@ -3,30 +3,21 @@ import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Failure } from '../../shared/failure.ts';
-import { findLibraryMedia } from '../utils/library-media.ts';
+import { readDataUrl } from '../utils/data-url.ts';
+import { requireLibraryMedia } from '../utils/library-media.ts';
 
 export type MediaSources = ReturnType<typeof createMediaSources>;
 
 /** Reads any media that the page names: of the library, of this device, inline or from the web. */
 export function createMediaSources(libraryDir: string) {
-  async function resolveLibrarySourcePath(source: unknown) {
-    const path = libraryPathOf(source);
-    return path === undefined ? undefined : findLibraryMedia(libraryDir, path);
-  }
-
   async function localFileOf(source: string) {
     if (!source?.trim()) throw new Failure('No media source was provided.');
-    if (libraryPathOf(source) !== undefined) {
-      const file = await resolveLibrarySourcePath(source);
-      if (file) return file;
-      throw new Failure('The library has no such media.', { code: 'NOT_FOUND', statusCode: 404 });
-    }
+    const path = libraryPathOf(source);
+    if (path !== undefined) return requireLibraryMedia(libraryDir, path);
     return source.startsWith('file://') ? fileURLToPath(withoutQuery(source)) : undefined;
   }
 
   return {
-    resolveLibrarySourcePath,
-
     async readSourceBuffer(source: string): Promise<Buffer> {
       const file = await localFileOf(source);
       return file ? readFile(file) : readOutsideSource(source);
@@ -54,19 +45,14 @@ function libraryPathOf(source: unknown) {
 const withoutQuery = (address: string) => address.split(/[?#]/, 1)[0] ?? '';
 
 async function readOutsideSource(source: string) {
-  if (source.startsWith('data:')) return dataUrlBytes(source);
+  if (source.startsWith('data:')) {
+    const bytes = readDataUrl(source);
+    if (bytes) return bytes;
+    throw new Failure('Invalid data URL.');
+  }
   const response = await fetch(source);
   if (!response.ok) throw new Failure(`Failed to download media: HTTP ${response.status}`);
   return Buffer.from(await response.arrayBuffer());
-}
-
-function dataUrlBytes(dataUrl: string) {
-  const comma = dataUrl.indexOf(',');
-  if (comma < 0) throw new Failure('Invalid data URL.');
-  const data = dataUrl.slice(comma + 1);
-  return dataUrl.slice(0, comma).includes(';base64')
-    ? Buffer.from(data, 'base64')
-    : Buffer.from(decodeURIComponent(data));
 }
 
 const UNTITLED = 'morlavex-media';

@@ -11,6 +11,16 @@ export function splitDataUrl(url: string) {
   return /^.+$/.test(payload) ? { type, payload } : undefined;
 }
 
+/** The bytes of any data URL, percent-encoded ones included; nothing when there is no data in it. */
+export function readDataUrl(url: string): Buffer | undefined {
+  const comma = url.indexOf(',');
+  if (comma < 0) return undefined;
+  const payload = url.slice(comma + 1);
+  return url.slice(0, comma).includes(';base64')
+    ? Buffer.from(payload, 'base64')
+    : Buffer.from(decodeURIComponent(payload));
+}
+
 /** Whether the text is nothing but base64 characters, with its padding at the end. */
 export const isBase64 = (text: string) => /^[A-Za-z\d+/]+={0,2}$/.test(text);
 

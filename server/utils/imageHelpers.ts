@@ -1,29 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
+import { MODEL_INPUT_TYPES } from '../../shared/media-types.ts';
 import { resolveLibraryFilePath, saveBufferToFile } from '../services/library-paths.ts';
 import { decodeMedia, isBase64, splitDataUrl } from './data-url.ts';
 
 export { resolveLibraryFilePath, saveBufferToFile };
 
-const IMAGE_INPUT_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-};
-
 const MEDIA_INPUT_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.mp4': 'video/mp4',
+  ...MODEL_INPUT_TYPES,
   '.mov': 'video/quicktime',
-  '.webm': 'video/webm',
   '.mp3': 'audio/mpeg',
   '.wav': 'audio/wav',
   '.flac': 'audio/flac',
@@ -59,7 +44,7 @@ export function resolveImageToBase64(input: unknown): string | null {
   if (value.length > 100 && isBase64(value)) return `data:image/png;base64,${value}`;
   const path = resolveLibraryFilePath(value);
   const bytes = path && readIfThere(path);
-  if (bytes) return toDataUrl(IMAGE_INPUT_TYPES[extensionOf(path)] ?? 'image/png', bytes);
+  if (bytes) return toDataUrl(MODEL_INPUT_TYPES[extensionOf(path)] ?? 'image/png', bytes);
   console.warn('Could not resolve image to base64:', value.slice(0, 100));
   return null;
 }

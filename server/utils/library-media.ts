@@ -1,4 +1,5 @@
 import { join, relative, resolve, sep } from 'node:path';
+import { Failure } from '../../shared/failure.ts';
 import { isDeviceName } from './device-names.ts';
 import { findFileInside, findFileInsideSync } from './file-inside.ts';
 
@@ -12,6 +13,12 @@ const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
 export async function findLibraryMedia(libraryDir: string, path: string) {
   const place = placeOf(libraryDir, path);
   return place && findFileInside(place.folder, place.file);
+}
+
+export async function requireLibraryMedia(libraryDir: string, path: string) {
+  const file = await findLibraryMedia(libraryDir, path);
+  if (file) return file;
+  throw new Failure('The library has no such media.', { code: 'NOT_FOUND', statusCode: 404 });
 }
 
 export function findLibraryMediaSync(libraryDir: string, path: string) {
