@@ -104,7 +104,6 @@ export interface Answers {
   'save-keys': Done;
   'key-status': Record<string, ProviderKeyStatus>;
   'delete-keys': Done;
-  'kie-balance': { balance: ProviderBalance };
   'provider-balance': { balance: ProviderBalance };
   'xai-sign-in-start': XaiSignInStart;
   'xai-sign-in-status': XaiSignInStatus;
