@@ -77,7 +77,7 @@ const findMaker = (node: WorkflowNode) =>
   showsVideoFrame(node) ? takeVideoFrame : makers[node.type];
 
 /** A frame is only taken, and a draft or two pictures say enough by themselves. */
-const needsNoWords = (node: WorkflowNode) =>
+export const needsNoWords = (node: WorkflowNode) =>
   showsVideoFrame(node) ||
   (node.type === 'Video' &&
     (node.videoMode === 'draft-enhance' ||

@@ -1,6 +1,9 @@
 import { generateNode } from '../../generation/generate-node.ts';
+import { assemblePrompt } from '../../generation/prompt.ts';
+import { needsNoWords } from '../../generation/runner.ts';
 import { Button } from '../../ui/button.tsx';
-import { useNodeField } from '../store.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { useCanvas, useNodeField } from '../store.ts';
 import styles from './image-content.module.css';
 
 interface GenerationFailureProps {
@@ -14,7 +17,13 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
   const type = useNodeField(id, 'type');
-  const canRetry = type === 'Image' || type === 'Video';
+  // Without a word to go by, another try would only end the same way.
+  const saysEnough = useCanvas(({ nodes }) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    return node !== undefined && (assemblePrompt(node, index) !== '' || needsNoWords(node));
+  });
+  const canRetry = (type === 'Image' || type === 'Video') && saysEnough;
   return (
     <div
       className={styles.failure}
