@@ -51,6 +51,13 @@ function readNode(value: unknown): WorkflowNode[] {
   ];
 }
 
+/** Nodes of kinds that only a newer version knows: they can't be shown, but must not be lost. */
+export const nodesOfNewerVersion = (stored: Record<string, unknown>) =>
+  list(stored.nodes).filter((node) => {
+    const { id, type } = record(node);
+    return typeof id === 'string' && typeof type === 'string' && !nodeTypes.has(type);
+  });
+
 /** The canvas as a save takes it. */
 export const writeProject = ({ callouts, ...document }: CanvasDocument) => ({
   ...document,

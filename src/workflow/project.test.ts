@@ -141,6 +141,25 @@ test('a project that changed elsewhere is not saved over, and both ways out keep
   expect(projects.get('project-1')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
+test('nodes of a newer version are not shown, and no save loses them', async () => {
+  const { library, projects } = createLibrary();
+  const newer = { id: 'n', type: 'Hologram', depth: 3 };
+  projects.set('new', { revision: 1, title: 'New', nodes: [makeNode('a'), newer] });
+  const canvas = createCanvas();
+  const tell = vi.fn();
+  const project = createProject(canvas, library, tell);
+  await project.open('new');
+  expect(tell).toHaveBeenCalledWith(expect.stringContaining('newer version'));
+  canvas.edit({ kind: 'add', nodes: [makeNode('b')] });
+  await project.save();
+  expect(projects.get('new')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }, newer]);
+
+  await project.startNew();
+  canvas.edit({ kind: 'add', nodes: [makeNode('c')] });
+  await project.save();
+  expect(projects.get('project-2')?.nodes).toMatchObject([{ id: 'c' }]);
+});
+
 test('each account finds its own canvas again', async () => {
   const { library } = createLibrary();
   const { project, draw, shown } = openWindow(library);

@@ -6,7 +6,7 @@ import type { CanvasDocument } from '../canvas/model/document.ts';
 import { type Canvas, isAtWork } from '../canvas/store.ts';
 import { applyDraft, draftOf } from './draft.ts';
 import { clearLastWorkflowId, getLastWorkflowId, setLastWorkflowId } from './last-project.ts';
-import { NEW_PROJECT, readProject, writeProject } from './project-file.ts';
+import { NEW_PROJECT, nodesOfNewerVersion, readProject, writeProject } from './project-file.ts';
 
 /** The library as this page reaches it. */
 export interface ProjectLibrary {
@@ -37,6 +37,15 @@ export interface ProjectState {
 const DRAFT_PAUSE_MS = 300;
 const AUTOSAVE_MS = 5000;
 const PUBLIC = 'public:';
+const HIDDEN_NODES =
+  'Some nodes need a newer version of Morlavex. They stay in the project, but are not shown.';
+
+interface Saved {
+  workflowId?: string;
+  revision?: number;
+  /** Nodes that this version can't show. */
+  hidden?: unknown[];
+}
 
 export type Project = ReturnType<typeof createProject>;
 
@@ -44,7 +53,11 @@ export type Project = ReturnType<typeof createProject>;
  * Brings the open canvas to the library and back. Nothing of it is lost on the way: every change is
  * in a draft within half a second, and a canvas is saved before another takes its place.
  */
-export function createProject(canvas: Canvas, library: ProjectLibrary) {
+export function createProject(
+  canvas: Canvas,
+  library: ProjectLibrary,
+  tell: (sentence: string) => void = () => {},
+) {
   const store = createStore<ProjectState>(() => ({
     accountId: undefined,
     isOpening: false,
@@ -56,6 +69,8 @@ export function createProject(canvas: Canvas, library: ProjectLibrary) {
   let queue: Promise<unknown> = Promise.resolve();
   let opening = 0;
   let drafted = canvas.getState();
+  /** They get back into the project with each save. */
+  let hiddenNodes: unknown[] = [];
 
   /** One save at a time; the next one sends the revision that this one answers. */
   function save(): Promise<WorkflowSaveResult | undefined> {
@@ -71,8 +86,10 @@ export function createProject(canvas: Canvas, library: ProjectLibrary) {
     const { generation, version, revision } = canvas.getState();
     setState({ isSaving: true });
     try {
+      const written = writeProject(canvas.getDocument());
       const result = await library.save({
-        ...writeProject(canvas.getDocument()),
+        ...written,
+        nodes: [...written.nodes, ...hiddenNodes],
         draftVersion: version,
         ...(id && { id, expectedRevision: revision }),
       });
@@ -104,18 +121,15 @@ export function createProject(canvas: Canvas, library: ProjectLibrary) {
     return Boolean(await save());
   }
 
-  function show(document: CanvasDocument, saved: { workflowId?: string; revision?: number } = {}) {
+  function show(document: CanvasDocument, { hidden = [], ...saved }: Saved = {}) {
     canvas.open(document, saved);
     drafted = canvas.getState();
+    hiddenNodes = hidden;
     setState({ trouble: undefined, lastSavedAt: undefined });
   }
 
   /** Changes that were never saved, because the application ended first, come back as unsaved. */
-  async function showWithDraft(
-    document: CanvasDocument,
-    saved: { workflowId?: string; revision?: number },
-    isCurrent: () => boolean,
-  ) {
+  async function showWithDraft(document: CanvasDocument, saved: Saved, isCurrent: () => boolean) {
     const drafts = await library.readDraft(saved.workflowId).catch(() => []);
     if (!isCurrent()) return false;
     show(document, saved);
@@ -134,12 +148,14 @@ export function createProject(canvas: Canvas, library: ProjectLibrary) {
       : await library.load(workflowId);
     if (!isCurrent()) return false;
     const document = readProject(stored);
+    const hidden = nodesOfNewerVersion(stored);
+    if (hidden.length > 0) tell(HIDDEN_NODES);
     if (isPublic) {
-      show(document);
+      show(document, { hidden });
       return true;
     }
     const revision = typeof stored.revision === 'number' ? stored.revision : 0;
-    if (!(await showWithDraft(document, { workflowId, revision }, isCurrent))) return false;
+    if (!(await showWithDraft(document, { workflowId, revision, hidden }, isCurrent))) return false;
     setLastWorkflowId(workflowId, getState().accountId);
     return true;
   }
@@ -186,6 +202,7 @@ export function createProject(canvas: Canvas, library: ProjectLibrary) {
         return await load(workflowId);
       } catch (error) {
         console.error('Failed to load workflow:', error);
+        tell('The project could not be opened.');
         return false;
       }
     },
