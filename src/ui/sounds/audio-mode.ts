@@ -1,4 +1,7 @@
+import { useSyncExternalStore } from 'react';
+
 const STORAGE_KEY = 'morlavex-app-audio-mode';
+const CHANGED = 'app-audio-settings-changed';
 
 export const audioModes = [
   { id: 'mute-all', label: 'Mute' },
@@ -21,8 +24,15 @@ export function readAudioMode(): AudioMode {
 export function saveAudioMode(mode: AudioMode) {
   const detail = known(mode);
   localStorage.setItem(STORAGE_KEY, detail);
-  window.dispatchEvent(new CustomEvent('app-audio-settings-changed', { detail }));
+  window.dispatchEvent(new CustomEvent(CHANGED, { detail }));
 }
+
+function onChange(listener: () => void) {
+  window.addEventListener(CHANGED, listener);
+  return () => window.removeEventListener(CHANGED, listener);
+}
+
+export const useAudioMode = () => useSyncExternalStore(onChange, readAudioMode);
 
 export const isAppAudioMuted = (mode = readAudioMode()) => mode === 'mute-all';
 export const areVideosMuted = (mode = readAudioMode()) => mode !== 'unmute';

@@ -3,6 +3,8 @@ import { useState } from 'react';
 import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project, useProject } from '../../workflow/index.ts';
+import { AudioModeChoice } from './AudioModeChoice.tsx';
+import { TouchModeEntry } from './TouchMode.tsx';
 import styles from './top-bar.module.css';
 
 const FLASH_MS = 1500;
@@ -40,6 +42,9 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
         >
           API Providers
         </MenuItem>
+        <TouchModeEntry />
+        <MenuDivider />
+        <AudioModeChoice />
       </>
     )}
   </MenuButton>

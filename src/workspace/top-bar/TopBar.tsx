@@ -10,6 +10,7 @@ import { useMenuActions } from '../use-menu-actions.ts';
 import { CanvasTitle } from './CanvasTitle.tsx';
 import { ProjectsMenu } from './ProjectsMenu.tsx';
 import { SettingsMenu } from './SettingsMenu.tsx';
+import { TouchSelectButton } from './TouchMode.tsx';
 import styles from './top-bar.module.css';
 import { UnsavedChangesDialog } from './UnsavedChangesDialog.tsx';
 import { ZoomMenu } from './ZoomMenu.tsx';
@@ -39,6 +40,7 @@ export function TopBar({ session }: { session: DesktopAuth }) {
       <div className={styles.right} data-canvas-overlay>
         {window.morlavex && <BackendStatus />}
         <AccountMenu session={session} />
+        <TouchSelectButton />
         <ZoomMenu />
         <SettingsMenu onNew={startNew} />
       </div>

@@ -1,0 +1,40 @@
+import { Pointer, SquareDashedMousePointer } from 'lucide-react';
+import { setTouchMode, setTouchSelects, useTouchMode } from '../../canvas/touch-mode.ts';
+import { MenuItem } from '../../ui/menu-button.tsx';
+import styles from './top-bar.module.css';
+
+/** Fingers move the canvas instead of drawing selections. */
+export function TouchModeEntry() {
+  const isOn = useTouchMode((mode) => mode.isOn);
+  return (
+    <MenuItem
+      testId="topbar-settings-touch-mode"
+      className={isOn ? styles.touching : undefined}
+      icon={<Pointer size={15} />}
+      note={isOn ? 'ON' : 'OFF'}
+      onClick={() => setTouchMode(!isOn)}
+    >
+      Touch Mode
+    </MenuItem>
+  );
+}
+
+/** While fingers move the canvas, this lets them select after all. */
+export function TouchSelectButton() {
+  const { isOn, selects } = useTouchMode();
+  if (!isOn) return null;
+  const label = selects ? 'Select mode on' : 'Select mode off';
+  return (
+    <button
+      type="button"
+      className={styles.touchSelect}
+      aria-label={label}
+      title={label}
+      aria-pressed={selects}
+      data-testid="topbar-touch-select"
+      onClick={() => setTouchSelects(!selects)}
+    >
+      <SquareDashedMousePointer size={16} />
+    </button>
+  );
+}
