@@ -1,5 +1,7 @@
 import { createFalClient, type FalClient } from '@fal-ai/client';
-import { Failure } from '../../../shared/failure.ts';
+import { requireCredential } from '../require-credential.ts';
+
+const LONGEST_ANSWER_MS = 60_000;
 
 /** fal's own hosts, and the settings that put another server in their place. */
 const HOSTS = {
@@ -21,11 +23,8 @@ export interface FalConnection {
   deadline: AbortSignal;
 }
 
-export function requireFalKey(apiKey: string | undefined) {
-  const key = apiKey?.trim();
-  if (!key) throw new Failure('Fal API key not configured. Add FAL_API_KEY to .env');
-  return key;
-}
+export const requireFalKey = (apiKey: string | undefined) =>
+  requireCredential(apiKey, 'Fal API key not configured. Add FAL_API_KEY to .env');
 
 /** A connection serves one operation: its key, and the time that it may take. */
 export function configureFal(apiKey: string | undefined, timeoutMs: number): FalConnection {
@@ -38,7 +37,12 @@ export function configureFal(apiKey: string | undefined, timeoutMs: number): Fal
       for (const [host, { url }] of Object.entries(HOSTS)) {
         if (!address.startsWith(`${url}/`)) continue;
         const path = address.slice(url.length);
-        return fetch(falAddress(host as keyof typeof HOSTS, path), { ...init, signal: deadline });
+        // A question that nobody answers must not use up the time of the whole operation.
+        const isQuestion = (init?.method ?? 'GET').toUpperCase() === 'GET';
+        const signal = isQuestion
+          ? AbortSignal.any([deadline, AbortSignal.timeout(LONGEST_ANSWER_MS)])
+          : deadline;
+        return fetch(falAddress(host as keyof typeof HOSTS, path), { ...init, signal });
       }
       // The file host takes uploads under addresses of their own, without the key.
       const headers = new Headers(init?.headers);

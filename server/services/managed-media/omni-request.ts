@@ -31,7 +31,7 @@ export function planOmniTask(request: ManagedMediaRequest): {
   const video = (value: string): MediaInput => ({ type: 'video', value });
 
   const source = { 'video-edit': 'edit', extend: 'extend' } as const;
-  if (request.videoMode in source) {
+  if (Object.hasOwn(source, request.videoMode)) {
     const task = source[request.videoMode as keyof typeof source];
     const [sourceVideo] = request.motionReferenceUrl;
     if (!sourceVideo) throw new Error(`Video Omni ${task} requires one source video.`);
