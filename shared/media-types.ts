@@ -46,3 +46,7 @@ export const MODEL_INPUT_TYPES: Record<string, string> = {
   '.mp4': 'video/mp4',
   '.webm': 'video/webm',
 };
+
+/** The largest picture, clip or sound that the library takes. */
+export const MAX_ASSET_UPLOAD_BYTES = 100 * 1024 * 1024;
+export const ASSET_TOO_LARGE = 'Assets must be no larger than 100 MB.';

@@ -51,7 +51,8 @@ export function createManagedGenerations(
     getCredential: () => getManagedProviderCredential('media'),
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
     readLibraryAsset: createLibraryMediaReader(libraryDir),
-    saveAsset: (asset) => saveAssetHistoryItem({ ...mediaFoldersOf(libraryDir), ...asset }),
+    saveAsset: (asset) =>
+      saveAssetHistoryItem({ ...mediaFoldersOf(libraryDir), ...asset, mayBeDamaged: true }),
   });
 
   let opened: ManagedGenerationRecords | undefined;

@@ -12,11 +12,11 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { MediaType } from '../../shared/library-documents.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../../shared/media-types.ts';
 import { readSidecar, writeSidecar } from './library-sidecar.ts';
 import {
   deleteAssetHistoryItem,
   listAssetHistory,
-  MAX_ASSET_UPLOAD_BYTES,
   saveAssetHistoryFromFile,
   saveAssetHistoryItem,
 } from './media-history.ts';
@@ -42,6 +42,7 @@ const list = (limit?: number, offset?: number) =>
 const idsOf = (answer: ReturnType<typeof list>) =>
   ('assets' in answer ? answer.assets : answer).map(({ id }) => id);
 const remove = (assetId: string) => deleteAssetHistoryItem({ ...folders, type: 'images', assetId });
+const NOISE = { type: 'gaussian', mean: 128, sigma: 30 } as const;
 const picture = sharp({ create: { width: 9, height: 9, channels: 3, background: 'red' } });
 
 test('a saved picture is listed with its description until it is deleted', async () => {
@@ -74,6 +75,7 @@ test.each([
   { type: 'images', data: 'data:image/svg+xml,%3Csvg/%3E', extension: 'svg', text: '<svg/>' },
   { type: 'images', data: dataUrl('IMAGE/JPEG', 'x'), extension: 'jpg' },
   { type: 'images', data: dataUrl('image/heic', 'x'), extension: 'png' },
+  { type: 'images', data: dataUrl('image/bmp', 'BM, a format of its own'), extension: 'bmp' },
   { type: 'audios', data: dataUrl('audio/webm', 'x'), extension: 'webm' },
   { type: 'videos', data: dataUrl('video/x-matroska', 'x'), extension: 'mp4' },
 ])('$data is stored as .$extension', async ({ type, data, extension, text }) => {
@@ -98,6 +100,21 @@ test.each([
 ])('$data among $type: $message', async ({ type, data, message }) => {
   await expect(save(type, data)).rejects.toThrow(message);
   expect(readdirSync(library)).toEqual([]);
+});
+
+test('half a picture is refused, unless somebody has paid for it', async () => {
+  const photo = await sharp({
+    create: { width: 300, height: 300, channels: 3, background: 'red', noise: NOISE },
+  })
+    .jpeg()
+    .toBuffer();
+  await save('images', dataUrl('image/jpeg', photo));
+  for (const length of [40, photo.length / 2]) {
+    const half = dataUrl('image/jpeg', photo.subarray(0, length));
+    await expect(save('images', half)).rejects.toThrow('The picture is damaged or incomplete.');
+    await save('images', half, { mayBeDamaged: true });
+  }
+  expect(list()).toHaveLength(3);
 });
 
 test('a picture that browsers cannot show becomes a PNG', async () => {

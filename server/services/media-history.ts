@@ -10,14 +10,16 @@ import type {
   MediaType,
   StoredDocument,
 } from '../../shared/library-documents.ts';
-import { extensionForMediaType } from '../../shared/media-types.ts';
+import {
+  ASSET_TOO_LARGE,
+  extensionForMediaType,
+  MAX_ASSET_UPLOAD_BYTES,
+} from '../../shared/media-types.ts';
 import { readDataUrl } from '../utils/data-url.ts';
 import { documentPath } from '../utils/document-folder.ts';
 import { withFolderLock, writeFileAtomic } from '../utils/files.ts';
 import { listSidecars, readIfSound, writeSidecar } from './library-sidecar.ts';
 import { requireMediaFamily, toShowableMedia } from './media-bytes.ts';
-
-export const MAX_ASSET_UPLOAD_BYTES = 100 * 1024 * 1024;
 
 const FALLBACK_EXTENSIONS = { images: 'png', videos: 'mp4', audios: 'mp3' };
 
@@ -32,6 +34,8 @@ interface MediaItem {
   prompt?: string;
   /** False keeps it out of the history: it belongs to something that is in there. */
   isListed?: boolean;
+  /** Keeps a picture of which a part is missing: somebody has paid for it. */
+  mayBeDamaged?: boolean;
   /** The caller's own description. */
   metadata?: unknown;
 }
@@ -76,7 +80,7 @@ export async function saveAssetHistoryFromFile({
 
 function requireSize(bytes: number) {
   if (bytes > MAX_ASSET_UPLOAD_BYTES) {
-    throw new Failure('Assets must be no larger than 100 MB.');
+    throw new Failure(ASSET_TOO_LARGE);
   }
   if (bytes === 0) throw new Failure('Assets must not be empty.');
 }
@@ -90,7 +94,12 @@ interface MediaBytes extends MediaItem {
 
 async function saveMedia(media: MediaBytes) {
   requireSize(media.buffer.length);
-  const { buffer, mimeType } = await toShowableMedia(media.type, media.buffer, media.mimeType);
+  const { buffer, mimeType } = await toShowableMedia(
+    media.type,
+    media.buffer,
+    media.mimeType,
+    media,
+  );
   const extension = mimeType === media.mimeType ? media.extension : undefined;
   return saveAssetBuffer({ ...media, buffer, mimeType, extension });
 }
