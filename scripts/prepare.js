@@ -1,7 +1,8 @@
 // Plain JavaScript for the machine's own Node: it brings the packages, and with them Node 24.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import * as nodeModule from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { run } from './run.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -23,16 +24,17 @@ export async function runWithNode24(program) {
   if (!existsSync(bundled) && version < 24) {
     stop('The package "node" came without its program. This brings it: npm rebuild node');
   }
-  const node = existsSync(bundled) ? bundled : process.execPath;
-  process.exitCode = await run(node, [join(root, program), ...process.argv.slice(2)], {
-    cwd: root,
-    env: {
-      ...process.env,
-      PATH: dirname(node) + delimiter + process.env.PATH,
-      // Spares every later start the compiling: shell and backend run from source.
-      NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/node'),
-    },
-  });
+  const node = existsSync(bundled) ? realpathSync(bundled) : process.execPath;
+  process.chdir(root);
+  process.env.PATH = dirname(node) + delimiter + process.env.PATH;
+  // Spares every later start the compiling: shell and backend run from source.
+  process.env.NODE_COMPILE_CACHE = join(root, 'node_modules/.cache/node');
+  const path = join(root, program);
+  if (node === process.execPath) {
+    // npm found the right Node already, and a second one would only take time.
+    nodeModule.enableCompileCache?.(process.env.NODE_COMPILE_CACHE);
+    await import(pathToFileURL(path).href);
+  } else process.exitCode = await run(node, [path, ...process.argv.slice(2)]);
 }
 
 function packagesAreInstalled() {

@@ -37,6 +37,7 @@ class PretendedChild extends EventEmitter {
   async ends(code: number | null = 1) {
     this.emit('exit', code);
     await nextTurn();
+    this.emit('close', code);
   }
 }
 
@@ -68,13 +69,20 @@ test('callers share one start, and the ready line may come in pieces', async () 
 });
 
 test.each([
-  { code: 3, shown: '3' },
-  { code: null, shown: 'unknown' },
-])('an end with code $code before the ready line fails the start only', async ({ code, shown }) => {
+  { code: 3, shown: 'Embedded backend exited before ready (code 3)' },
+  { code: null, shown: 'Embedded backend exited before ready (code unknown)' },
+  {
+    code: 1,
+    says: 'Loading\n[Startup] The backend cannot start. Port 1 is taken.\n',
+    shown: 'The backend cannot start. Port 1 is taken.',
+  },
+])('an end before the ready line fails the start only: $shown', async ({ code, says, shown }) => {
   const { backend, children, newest } = supervise();
   const start = backend.ensureBackendProcess();
-  newest().emit('exit', code);
-  await expect(start).rejects.toThrow(`Embedded backend exited before ready (code ${shown})`);
+  const failure = expect(start).rejects.toThrow(shown);
+  if (says) newest().stderr.write(says);
+  await newest().ends(code);
+  await failure;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(children).toHaveLength(1);
 

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import type { ManagedProviderBootstrap } from '../server/services/managed-provider-credentials.ts';
 import { messageOf } from '../shared/failure.ts';
 
@@ -9,6 +10,8 @@ export const BACKEND_MAX_RESTARTS = 5;
 const STEADY_AFTER_MS = 60_000;
 const CREDENTIALS_TIMEOUT_MS = 10_000;
 const READY_LINE = /Backend server running on http:\/\/localhost:(\d+)/;
+const REASON_LINE = /^\[Startup\] (The backend cannot start\. .+)/;
+const NOTICE_LINE = /^\[Notice\] (.+)/;
 
 interface BackendProcessOptions {
   /** Starts the backend with all three of its standard streams connected. */
@@ -17,6 +20,8 @@ interface BackendProcessOptions {
   capabilityToken: string;
   /** A backend that somebody else runs: then none is started here. */
   outsideAddress?: string;
+  /** Hears what the backend wants the user to know. */
+  onNotice?(text: string): void;
 }
 
 export type BackendProcess = ReturnType<typeof createBackendProcess>;
@@ -26,6 +31,7 @@ export function createBackendProcess({
   spawnBackend,
   capabilityToken,
   outsideAddress,
+  onNotice,
 }: BackendProcessOptions) {
   let address = outsideAddress;
   let child: ChildProcess | undefined;
@@ -63,6 +69,10 @@ export function createBackendProcess({
     });
     started.stderr?.setEncoding('utf8').on('data', (text: string) => {
       console.error('[Backend] stderr:', text.trim());
+    });
+    onLine(started.stderr, (line) => {
+      const notice = NOTICE_LINE.exec(line)?.[1];
+      if (notice) onNotice?.(notice);
     });
 
     const baseUrl = await readyAddress(started);
@@ -183,21 +193,30 @@ function readyAddress(child: ChildProcess) {
     }, BACKEND_START_TIMEOUT_MS);
 
     // Reads on after the ready line: a full pipe would block the backend.
-    if (child.stdout) {
-      createInterface({ input: child.stdout }).on('line', (line) => {
-        const port = READY_LINE.exec(line)?.[1];
-        if (!port) return;
-        clearTimeout(timer);
-        resolve(`http://127.0.0.1:${port}`);
-      });
-    }
-    child.once('exit', (code) => {
+    onLine(child.stdout, (line) => {
+      const port = READY_LINE.exec(line)?.[1];
+      if (!port) return;
       clearTimeout(timer);
-      reject(new Error(`Embedded backend exited before ready (code ${code ?? 'unknown'})`));
+      resolve(`http://127.0.0.1:${port}`);
+    });
+    let reason: string | undefined;
+    onLine(child.stderr, (line) => {
+      reason ??= REASON_LINE.exec(line)?.[1];
+    });
+    // Later than its exit: by now all that it said has been read.
+    child.once('close', (code) => {
+      clearTimeout(timer);
+      reject(
+        new Error(reason ?? `Embedded backend exited before ready (code ${code ?? 'unknown'})`),
+      );
     });
     child.on('error', (error) => {
       clearTimeout(timer);
       reject(error);
     });
   });
+}
+
+function onLine(stream: Readable | null, listener: (line: string) => void) {
+  if (stream) createInterface({ input: stream }).on('line', listener);
 }

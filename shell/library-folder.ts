@@ -11,8 +11,9 @@ export function initializeStoragePaths(home: {
   applicationFolder: string;
 }) {
   const parent = home.isPackaged ? home.userDataFolder : home.applicationFolder;
+  const wanted = process.env.LIBRARY_DIR?.trim();
   const libraryDir = resolve(resolveLibraryDir(join(parent, 'library')));
   process.env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
-  return libraryDir;
+  return { libraryDir, unusable: wanted && resolve(wanted) !== libraryDir ? wanted : undefined };
 }

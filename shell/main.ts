@@ -17,8 +17,9 @@ import {
   setFocusedWindowContentSize,
 } from './main-window.ts';
 import { buildApplicationMenu } from './menu.ts';
+import { tellUser } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
-import { registerIpcHandlers } from './register-ipc-handlers.ts';
+import { answerPage } from './page-requests.ts';
 import { readShellSettings } from './settings.ts';
 import { traceStartup } from './startup-trace.ts';
 
@@ -94,14 +95,15 @@ function start() {
     });
 
     const userDataFolder = app.getPath('userData');
-    const libraryDir = initializeStoragePaths({
+    const { libraryDir, unusable } = initializeStoragePaths({
       isPackaged: app.isPackaged,
       userDataFolder,
       applicationFolder,
     });
-    backend = createBackendProcess({
+    const runningBackend = createBackendProcess({
       outsideAddress: settings.outsideBackend?.address,
       capabilityToken,
+      onNotice: tellUser,
       spawnBackend: () =>
         spawnBackend({
           isPackaged: app.isPackaged,
@@ -113,25 +115,44 @@ function start() {
           windowToken,
         }),
     });
+    backend = runningBackend;
     registerAppProtocol(protocol, libraryDir);
-    registerIpcHandlers({
-      page,
-      backend,
-      windowToken,
-      libraryDir,
-      userDataFolder,
+    const { loadHandlers } = answerPage(page, async () => {
+      const { registerIpcHandlers } = await import('./register-ipc-handlers.ts');
+      return registerIpcHandlers({
+        backend: runningBackend,
+        windowToken,
+        libraryDir,
+        userDataFolder,
+      });
     });
     openMainWindow();
-    backend.ensureBackendProcess().catch((error) => {
-      console.error('[Backend] background start failed:', messageOf(error));
+    if (unusable) {
+      tellUser(
+        `The library folder ${unusable} can't be written, so Morlavex works in ${libraryDir} for now. Your projects are still where they were: make the folder writable and start again.`,
+      );
+    }
+    // Not before the window is on its way.
+    setImmediate(() => {
+      runningBackend.ensureBackendProcess().catch((error) => {
+        console.error('[Backend] background start failed:', messageOf(error));
+      });
+      loadHandlers().catch(showFailure);
     });
   } catch (error) {
-    console.error('[Startup]', error);
-    openFailureWindow(settings.displayName, icon, messageOf(error));
+    showFailure(error);
   }
   app.on('activate', () => {
     if (BrowserWindow.getAllWindows().length === 0) openMainWindow();
   });
+}
+
+/** In place of the main window, which could do nothing. */
+function showFailure(error: unknown) {
+  console.error('[Startup]', error);
+  const useless = BrowserWindow.getAllWindows();
+  openFailureWindow(settings.displayName, icon, messageOf(error));
+  for (const window of useless) window.destroy();
 }
 
 const openMainWindow = () =>

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ClipboardItem, clipboard, dialog, ipcMain, systemPreferences } from 'electron';
+import { ClipboardItem, clipboard, dialog, systemPreferences } from 'electron';
 import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handlers.ts';
 import { createAccountCallbacks } from '../server/ipc/account-callbacks.ts';
 import { createDesktopHandlers } from '../server/ipc/desktop-handlers.ts';
@@ -14,23 +14,21 @@ import { createDraftStore } from '../server/services/draft-store.ts';
 import { createMediaSources } from '../server/services/media-source.ts';
 import { createWorkflowNodeSanitizer } from '../server/services/workflow-node-sanitizer.ts';
 import { mediaFoldersOf } from '../server/utils/library-dir.ts';
-import { channels } from '../shared/page-bridge.ts';
 import type { BackendProcess } from './backend-process.ts';
 import { openOutside } from './open-outside.ts';
-import type { PageAddress } from './page-address.ts';
 import { traceStartup } from './startup-trace.ts';
 
 interface Dependencies {
-  page: PageAddress;
   backend: BackendProcess;
   windowToken: string;
   libraryDir: string;
   userDataFolder: string;
 }
 
-/** Lets the page's requests reach everything that answers them. */
+export type PageHandlers = ReturnType<typeof registerIpcHandlers>;
+
+/** Everything that answers the page's requests. */
 export function registerIpcHandlers({
-  page,
   backend,
   windowToken,
   libraryDir,
@@ -92,8 +90,5 @@ export function registerIpcHandlers({
     }),
   );
 
-  ipcMain.handle(channels.request, (event, name: string, payload: unknown) => {
-    if (!page.isSenderOf(event)) throw new Error('Only the page itself may ask the shell');
-    return registry.request(name, payload);
-  });
+  return { request: registry.request };
 }

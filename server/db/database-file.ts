@@ -30,9 +30,13 @@ export function openWithRecovery(path: string, backupsDir: string): DatabaseSync
   } catch (error) {
     if (!isRecoverableDatabaseError(error)) throw error;
   }
-  renameSync(path, `${path}.corrupt-${stamp}`);
+  const aside = `${path}.corrupt-${stamp}`;
+  renameSync(path, aside);
   removeLog(path);
-  console.error('[Database] It could not be repaired, so an empty one takes its place.');
+  // The shell shows this line to the user.
+  console.error(
+    `[Notice] The library's database was damaged. It was kept as ${basename(aside)}, and an empty one takes its place. Your projects and media are not affected.`,
+  );
   return new DatabaseSync(path, OPTIONS);
 }
 

@@ -26,7 +26,7 @@ export function openDatabase(libraryDir: string) {
       return db;
     } catch (error) {
       db?.close();
-      throw new Failure(`Cannot open the database ${DB_PATH}: ${messageOf(error)}`, {
+      throw new Failure(`Cannot open the database app.db: ${messageOf(error)}`, {
         cause: error,
       });
     }

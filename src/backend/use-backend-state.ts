@@ -1,7 +1,12 @@
 import { useEffect, useState } from 'react';
+import { messageOf } from '../../shared/failure.ts';
 import { callShell } from './shell.ts';
 
-export type BackendState = 'starting' | 'ready' | 'not-running';
+export interface BackendState {
+  kind: 'starting' | 'ready' | 'not-running';
+  /** Why it does not run. */
+  reason?: string;
+}
 
 const ASK_AGAIN = 15_000;
 /** A running backend answers sooner than this. */
@@ -9,7 +14,7 @@ const ANSWERS_WITHIN = 400;
 
 /** Whether the local backend runs. Asking for its address also starts it when it is down. */
 export function useBackendState() {
-  const [state, setState] = useState<BackendState>('starting');
+  const [state, setState] = useState<BackendState>({ kind: 'starting' });
   const [attempt, setAttempt] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt asks at once.
@@ -18,10 +23,13 @@ export function useBackendState() {
     let next: ReturnType<typeof setTimeout>;
 
     async function ask() {
-      const slow = setTimeout(() => setState('starting'), ANSWERS_WITHIN);
+      const slow = setTimeout(
+        () => setState(({ reason }) => ({ kind: 'starting', reason })),
+        ANSWERS_WITHIN,
+      );
       const answer = await callShell('backend-address').then(
-        () => 'ready' as const,
-        () => 'not-running' as const,
+        (): BackendState => ({ kind: 'ready' }),
+        (error): BackendState => ({ kind: 'not-running', reason: messageOf(error) }),
       );
       clearTimeout(slow);
       if (isOver) return;
@@ -36,5 +44,11 @@ export function useBackendState() {
     };
   }, [attempt]);
 
-  return { state, tryAgain: () => setAttempt((count) => count + 1) };
+  return {
+    ...state,
+    tryAgain() {
+      setState({ kind: 'starting' });
+      setAttempt((count) => count + 1);
+    },
+  };
 }
