@@ -13,5 +13,14 @@ export default defineConfig({
     ...['POSTHOG_API_URL', 'POSTHOG_HOST', 'POSTHOG_UI_HOST'],
     ...['POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN'],
   ],
-  build: { target: 'chrome136', assetsInlineLimit: 0 },
+  build: {
+    target: 'chrome136',
+    assetsInlineLimit: 0,
+    rolldownOptions: {
+      output: {
+        // Half of the analytics SDK, which comes only where analytics is set up.
+        codeSplitting: { groups: [{ name: 'session-recorder', test: /posthog-recorder/ }] },
+      },
+    },
+  },
 });
