@@ -1,0 +1,95 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+} from './application.ts';
+
+let profile: Profile;
+let application: Application;
+
+beforeAll(async () => {
+  profile = await createProfile();
+  profile.env.MORLAVEX_SANDBOX_DIALOGS = join(profile.folder, 'dialogs');
+  application = await startApplication(profile);
+}, 60_000);
+afterAll(async () => {
+  await application?.stop('SIGKILL');
+  await profile?.remove();
+});
+
+/** As another program does it. */
+const putOnClipboard = (content: Record<string, string>) =>
+  application.window.evaluate(`morlavex.invoke('write-clipboard', ${JSON.stringify(content)})`);
+
+test('a text and the picture made from it are copied into another project', async () => {
+  const { window } = application;
+  const nodes = window.getByTestId('canvas-node');
+  const idsOf = () =>
+    nodes.evaluateAll((cards: { dataset: { nodeId: string } }[]) =>
+      cards.map(({ dataset }) => dataset.nodeId).sort(),
+    );
+  await signUp(window);
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await window.getByTestId('context-menu-item-text').click();
+  await window.getByTestId('text-node-write-content').click();
+  await window.getByTestId('text-node-input').fill('A fox < a wolf');
+  await window.getByTestId('node-connector-right').click();
+  await window.getByTestId('context-menu-item-image-node').click();
+  await window.getByTestId('node-generate-button').click();
+  const picture = window.getByRole('img', { name: 'Generated' });
+  await picture.waitFor();
+  const originals = await idsOf();
+
+  await window.keyboard.press('Escape');
+  await window.keyboard.press('Control+a');
+  await window.keyboard.press('Control+c');
+  await window.getByTestId('topbar-settings').click();
+  await window.getByTestId('topbar-settings-save').click();
+  await window.getByText('Saved successfully').waitFor();
+  await window.getByTestId('topbar-settings-new').click();
+  await expect.poll(idsOf).toEqual([]);
+
+  await window.getByTestId('canvas-background').click({ position: { x: 600, y: 500 } });
+  await window.keyboard.press('Control+v');
+  await picture.waitFor();
+  const copies = await idsOf();
+  expect(copies).toHaveLength(2);
+  expect(copies.filter((id) => originals.includes(id))).toEqual([]);
+  expect(await window.getByTestId('text-node-input').inputValue()).toBe('A fox < a wolf');
+  expect(await window.getByTestId('connection-edge').count()).toBe(1);
+}, 120_000);
+
+test('what other programs copied becomes nodes, and a picture a file again', async () => {
+  const { window } = application;
+  const pasteAt = async (x: number, y: number) => {
+    const position = { x, y };
+    await window.getByTestId('canvas-background').click({ button: 'right', position });
+    await window.getByTestId('context-menu-item-paste').click();
+  };
+  await putOnClipboard({ text: 'Written elsewhere' });
+  await pasteAt(1250, 200);
+  const field = window.locator('textarea').filter({ hasText: 'Written elsewhere' });
+  await field.waitFor();
+
+  const green = { r: 20, g: 160, b: 90 };
+  const create = { width: 320, height: 180, channels: 3, background: green } as const;
+  const png = await sharp({ create }).png().toBuffer();
+  await putOnClipboard({ imageDataUrl: `data:image/png;base64,${png.toString('base64')}` });
+  await pasteAt(1250, 800);
+  const picture = window.getByAltText('Uploaded');
+  await picture.waitFor();
+
+  const filePath = join(profile.folder, 'green.png');
+  writeFileSync(join(profile.folder, 'dialogs'), JSON.stringify({ filePath }));
+  await picture.click({ button: 'right' });
+  await window.getByTestId('context-menu-item-save-to-device').click();
+  await expect.poll(() => existsSync(filePath) && readFileSync(filePath).length > 0).toBe(true);
+  const { width, height } = await sharp(filePath).metadata();
+  expect([width, height]).toEqual([320, 180]);
+}, 60_000);
