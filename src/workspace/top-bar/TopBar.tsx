@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { AccountMenu } from '../../canvas/account-menu.tsx';
 import { BackendStatus } from '../../canvas/backend-status.tsx';
 import { canvas } from '../../canvas/store.ts';
 import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
@@ -39,7 +38,6 @@ export function TopBar({ session }: { session: DesktopAuth }) {
       </div>
       <div className={styles.right} data-canvas-overlay>
         {window.morlavex && <BackendStatus />}
-        <AccountMenu session={session} />
         <TouchSelectButton />
         <ZoomMenu />
         <SettingsMenu onNew={startNew} />
