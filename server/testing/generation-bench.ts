@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { openDatabase } from '../db/database.ts';
 import { createGenerationJobs } from '../db/generation-jobs.ts';
+import { requireFalKey } from '../services/fal/index.ts';
 import type { GenerationRequest, GenerationResponse } from '../services/generation/handler.ts';
 import { createGenerationService } from '../services/generation/index.ts';
 import type { ProviderTaskRecord } from '../services/provider-adapter.ts';
@@ -38,10 +39,7 @@ export function createGenerationBench() {
   const serves = (modelId: string) => modelId.startsWith('fal-known');
   const provider: GenerationProvider = {
     ...{ id: 'fal', label: 'Fal', keys: ['FAL_API_KEY'] },
-    credential: ({ FAL_API_KEY }) => {
-      if (FAL_API_KEY) return FAL_API_KEY;
-      throw new Error('Fal API key not configured. Add FAL_API_KEY to .env');
-    },
+    credential: ({ FAL_API_KEY }) => requireFalKey(FAL_API_KEY),
     checkKeys: async () => {},
     images: { serves, generate: images },
     videos: [{ serves, generate: videos }],

@@ -16,6 +16,18 @@ test.each([
     },
   },
   {
+    what: 'a provider that is not connected',
+    given: {
+      message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
+      ...{ providerId: 'openai', statusCode: 500, code: 'CREDENTIAL_MISSING' },
+    },
+    shown: {
+      message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
+      detail: 'OpenAI · 500 · credential_missing',
+      action: 'Connect the provider in Settings → API Providers, then retry.',
+    },
+  },
+  {
     what: 'a provider without a reason',
     given: { message: 'The generation service is temporarily unavailable', providerId: 'fal' },
     shown: {

@@ -133,7 +133,10 @@ test('a job that failed before it reached the provider may run again', async () 
   Object.assign(bench.settings, { FAL_API_KEY: '' });
   expect(await generate(request)).toEqual({
     status: 500,
-    body: { error: 'Fal API key not configured. Add FAL_API_KEY to .env' },
+    body: {
+      error: 'Fal API key not configured. Add FAL_API_KEY to .env',
+      code: 'CREDENTIAL_MISSING',
+    },
   });
   Object.assign(bench.settings, { FAL_API_KEY });
   expect(Object.keys(noKey)).not.toContain('FAL_API_KEY');

@@ -13,6 +13,7 @@ import {
   withKey,
 } from '../gemini/index.ts';
 import { createProviderGenerationMetadata } from '../generation/provider-generation.ts';
+import { requireCredential } from '../require-credential.ts';
 import type { GenerationProvider, ImageRequest } from './provider.ts';
 
 const KEY_CHECK_TIMEOUT_MS = 30_000;
@@ -23,11 +24,8 @@ export const google: GenerationProvider = {
   id: 'google',
   label: 'Google Gemini',
   keys: ['GEMINI_API_KEY'],
-  credential({ GEMINI_API_KEY }) {
-    const key = GEMINI_API_KEY?.trim();
-    if (!key) throw new Failure('Server missing API Key config');
-    return key;
-  },
+  credential: ({ GEMINI_API_KEY }) =>
+    requireCredential(GEMINI_API_KEY, 'Server missing API Key config'),
   checkKeys: ({ GEMINI_API_KEY }) => checkGeminiKey(GEMINI_API_KEY),
   images: {
     serves: () => true,

@@ -2,6 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
 import { inferOpenAICustomSizeFromImageInputs } from '../aspect-ratio.ts';
 import { generateOpenAIImage, openaiAddress } from '../openai/index.ts';
+import { requireCredential } from '../require-credential.ts';
 import { askWithKey } from './ask-with-key.ts';
 import type { GenerationProvider, ImageRequest } from './provider.ts';
 
@@ -9,11 +10,8 @@ export const openai: GenerationProvider = {
   id: 'openai',
   label: 'OpenAI',
   keys: ['OPENAI_API_KEY'],
-  credential({ OPENAI_API_KEY }) {
-    const key = OPENAI_API_KEY?.trim();
-    if (key) return key;
-    throw new Failure('OpenAI API key not configured. Add OPENAI_API_KEY to .env');
-  },
+  credential: ({ OPENAI_API_KEY }) =>
+    requireCredential(OPENAI_API_KEY, 'OpenAI API key not configured. Add OPENAI_API_KEY to .env'),
   async checkKeys({ OPENAI_API_KEY }) {
     const key = OPENAI_API_KEY?.trim();
     if (!key) throw new Failure('Missing OpenAI API key');

@@ -29,8 +29,8 @@ export interface GenerationProvider {
   /** The settings that hold its credential, all of them needed. */
   keys: ProviderKeyName[];
   /**
-   * What the adapter's calls take as `apiKey`. Fails, without asking the service, with the sentence
-   * that the user reads when there is none.
+   * What the adapter's calls take as `apiKey`. Without one it fails through `requireCredential`, with
+   * the sentence that the user reads, before the service is asked for anything.
    */
   credential(settings: GenerationSettings): string | Promise<string>;
   /**

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fitGrokVideoInputs } from '../grok-video-inputs.ts';
+import { requireCredential } from '../require-credential.ts';
 import {
   generateXAIImage,
   generateXAIVideo,
@@ -24,8 +25,7 @@ export const xai: GenerationProvider = {
       apiKeyOnly: BYOK_API_KEY_ONLY === true,
       oauthOnly: XAI_OAUTH_ONLY === true,
     });
-    if (credential) return credential.token;
-    throw new Failure('Connect xAI with an API key or SuperGrok.');
+    return requireCredential(credential?.token, 'Connect xAI with an API key or SuperGrok.');
   },
   async checkKeys({ XAI_API_KEY }) {
     const key = XAI_API_KEY?.trim();
