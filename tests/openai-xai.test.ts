@@ -140,6 +140,12 @@ test.each([
     { status: 400, answer: { error: { message: `No ${apiKey}` } } },
     { message: 'xAI image generation failed: No [redacted]', statusCode: 400 },
   ],
+  [
+    XAI_VIDEO,
+    xaiVideo,
+    { status: 403, message: 'No credits' },
+    { message: 'xAI video create failed: No credits', statusCode: 403 },
+  ],
   [XAI_VIDEO, xaiVideo, { status: 502, nonsense: true }, ANSWER_LOST],
   [XAI_VIDEO, xaiVideo, { cut: true }, ANSWER_LOST],
   [

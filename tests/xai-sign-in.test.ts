@@ -10,6 +10,7 @@ import {
   startXaiOAuthLogin,
 } from '../server/services/xai-oauth/index.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { startLocalService } from '../server/testing/local-service.ts';
 import { startBackend } from './backend.ts';
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
@@ -204,4 +205,26 @@ test('credentials go to no address but xAI’s own', async () => {
   await expect(startXaiOAuthLogin()).rejects.toThrow(
     `xAI OAuth returned an unexpected endpoint: ${elsewhere}`,
   );
+});
+
+test('the refresh token follows no redirect', async () => {
+  await signIn();
+  letAccessExpire();
+  await using foreign = await startLocalService(() => ({ body: {} }));
+  await using issuer = await startLocalService(({ path, headers }) => {
+    const address = `http://${headers.host}/token`;
+    return path === '/token'
+      ? { status: 307, location: foreign.url, body: '' }
+      : { body: { authorization_endpoint: address, token_endpoint: address } };
+  });
+  vi.stubEnv('MORLAVEX_XAI_ISSUER_URL', issuer.url);
+  await expect(getXaiOAuthCredential()).rejects.toThrow('xAI could not be reached.');
+  expect([issuer.requests.length, foreign.requests]).toEqual([2, []]);
+});
+
+test('a port that is taken is told with its way out', async () => {
+  await using other = await startLocalService(() => ({ body: '' }));
+  const { port } = new URL(other.url);
+  vi.stubEnv('MORLAVEX_XAI_CALLBACK_PORT', port);
+  await expect(startXaiOAuthLogin()).rejects.toThrow(`port ${port} of this computer`);
 });

@@ -14,6 +14,8 @@ export interface ServiceRequest {
 export interface ServiceAnswer {
   status?: number;
   type?: string;
+  /** Where the answer leads on to. */
+  location?: string;
   body: unknown;
 }
 
@@ -28,9 +30,10 @@ export async function startLocalService(respond: Respond) {
     requests.push(request);
     const answer = await respond(request);
     if (!answer) return incoming.socket.destroy();
-    const { status = 200, body } = answer;
+    const { status = 200, location, body } = answer;
     const text = typeof body === 'string' || Buffer.isBuffer(body) ? body : JSON.stringify(body);
     const type = answer.type ?? (text === body ? 'text/plain' : 'application/json');
+    if (location) response.setHeader('Location', location);
     response.writeHead(status, { 'Content-Type': type }).end(text);
   });
   server.listen(0, '127.0.0.1');

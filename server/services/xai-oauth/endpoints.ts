@@ -36,19 +36,20 @@ export function requireSafeAddress(address: string) {
   throw new Failure(`An address of xAI must begin with https://, unlike "${address}"`);
 }
 
-/** Ends a request that takes too long, or whose purpose has gone. */
-export const soon = (signal?: AbortSignal) =>
-  AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]);
-
-export async function discoverXaiEndpoints(signal?: AbortSignal) {
-  const issuer = xaiSettings.issuer();
-  const response = await fetch(`${issuer}/.well-known/openid-configuration`, {
+/** Takes half a minute at most, and ends with the sign-in that it serves. */
+export const askXaiSignIn = (address: string | URL, options: RequestInit, signal?: AbortSignal) =>
+  fetch(address, {
     headers: { Accept: 'application/json' },
-    signal: soon(signal),
+    signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
+    ...options,
   }).catch((cause) => {
     signal?.throwIfAborted();
     throw new Failure('xAI could not be reached. Check the connection and try again.', { cause });
   });
+
+export async function discoverXaiEndpoints(signal?: AbortSignal) {
+  const issuer = xaiSettings.issuer();
+  const response = await askXaiSignIn(`${issuer}/.well-known/openid-configuration`, {}, signal);
   if (!response.ok) throw new Failure(`xAI OAuth discovery failed: HTTP ${response.status}`);
   const { authorization_endpoint, token_endpoint } = ((await response.json()) ?? {}) as Record<
     string,

@@ -101,7 +101,13 @@ const randomToken = () => randomBytes(32).toString('base64url');
 async function listen(answer: RequestListener, signal: AbortSignal) {
   const server = createServer(answer);
   server.listen({ port: xaiSettings.callbackPort(), host: '127.0.0.1', signal });
-  await once(server, 'listening', { signal });
+  await once(server, 'listening', { signal }).catch((cause) => {
+    signal.throwIfAborted();
+    throw new Failure(
+      `xAI answers at port ${xaiSettings.callbackPort()} of this computer, which another program uses. Close that program and try again.`,
+      { cause },
+    );
+  });
   return (server.address() as AddressInfo).port;
 }
 

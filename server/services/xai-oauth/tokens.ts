@@ -3,7 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { XaiCredentialMode } from '../../../shared/provider-keys.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, readSecretJson } from '../../utils/secret-json.ts';
-import { soon } from './endpoints.ts';
+import { askXaiSignIn } from './endpoints.ts';
 
 /** What `xai-oauth.json` holds. */
 export interface XaiTokens {
@@ -67,12 +67,9 @@ export async function requestTokens(
   form: Record<string, string>,
   signal?: AbortSignal,
 ): Promise<TokenAnswer> {
-  const response = await fetch(endpoint, {
-    method: 'POST',
-    headers: { Accept: 'application/json' },
-    body: new URLSearchParams(form),
-    signal: soon(signal),
-  });
+  // A redirect would take the secrets along, to whatever host it names.
+  const options = { method: 'POST', body: new URLSearchParams(form), redirect: 'error' } as const;
+  const response = await askXaiSignIn(endpoint, options, signal);
   const answer = ((await response.json().catch(() => undefined)) ?? {}) as TokenAnswer & {
     error?: unknown;
     error_description?: unknown;

@@ -16,7 +16,7 @@ interface Question {
 }
 
 export interface XaiAnswer {
-  error?: { message?: string };
+  error?: string | { message?: string };
   message?: string;
   detail?: string;
   [field: string]: unknown;
@@ -44,8 +44,12 @@ async function ask(path: string, { apiKey, label, body, signal }: Question) {
   // The status tells whether a task that was accepted may still finish.
   const fail = (reason: string) => new Failure(`${label} failed: ${reason}`, { statusCode });
   if (!answer) throw fail(`HTTP ${statusCode}: ${text.slice(0, 300)}`);
-  throw fail(answer.error?.message || answer.message || answer.detail || `HTTP ${statusCode}`);
+  throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
 }
+
+/** What xAI says of a failure, if anything. */
+export const reasonIn = ({ error, message }: XaiAnswer) =>
+  (typeof error === 'string' ? error : error?.message) || message;
 
 /** Nothing for a text that is no JSON. */
 function parse(text: string): XaiAnswer | undefined {

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
 import type { OnProviderStatus, ProviderTaskRecord } from '../provider-adapter.ts';
-import { askXai, type XaiAnswer } from './api.ts';
+import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 import { toXaiVideoRequest, type XaiVideoInputs } from './video-request.ts';
 
 /** Ordering, waiting and the caller's download together end before a request's 25 minutes. */
@@ -57,7 +57,7 @@ async function waitForVideo(
     });
     if (isDone) return videoUrlOf(task);
     if (hasFailed(task)) {
-      throw new Failure(`xAI video ${state}: ${reasonOf(task) || state}`);
+      throw new Failure(`xAI video ${state}: ${reasonIn(task.answer) || state}`);
     }
     await pause(POLL_INTERVAL_MS);
   }
@@ -77,7 +77,6 @@ async function readTask(taskId: string, apiKey: string): Promise<Task> {
 }
 
 const hasFailed = ({ state }: Task) => state === 'failed' || state === 'expired';
-const reasonOf = ({ answer }: Task) => answer.error?.message || answer.message;
 
 function describeProgress({ state, answer: { progress } }: Task, round: number) {
   if (state !== 'pending') return `Task status: ${state}`;
@@ -108,6 +107,6 @@ export async function getXAIVideoTaskRecord({
     return { status: 'success', providerState, resultUrls: [videoUrlOf(task)], raw };
   }
   if (!hasFailed(task)) return { status: 'pending', providerState, raw };
-  const errorMessage = reasonOf(task) || `xAI video ${providerState}`;
+  const errorMessage = reasonIn(raw) || `xAI video ${providerState}`;
   return { status: 'error', providerState, errorMessage, raw };
 }
