@@ -7,7 +7,7 @@ const plan = (request: Partial<GeminiOmniRequest>) =>
 const TARGET = '\n\nTarget final video duration: 8 seconds.';
 const REFERENCES =
   '\n\nUse the given media as references for video generation. The images should not be used as literal initial frames.';
-const [frame, end, picture, clip] = ['frame', 'end', 'picture', 'clip'];
+const [frame, end, picture, clip] = ['frame', 'end', 'picture', 'data:clip'];
 
 test.each<[Partial<GeminiOmniRequest>, string, string]>([
   [{}, 'text_to_video', `Rain${TARGET}`],
@@ -92,7 +92,10 @@ test.each([
 test.each<[Partial<GeminiOmniRequest>, string]>([
   [{ lastFrameBase64: end }, 'Gemini Omni interpolation requires a start frame and an end frame.'],
   [{ videoMode: 'video-edit' }, 'Gemini Omni video edit requires one source video input.'],
-  [{ videoMode: 'extend' }, 'Gemini Omni extend requires one source video input.'],
+  [
+    { videoMode: 'extend', motionReferenceUrl: '/library/videos/gone.mp4' },
+    'Gemini Omni extend requires one source video input.',
+  ],
 ])('%o is refused', (request, message) => {
   expect(() => plan(request)).toThrow(message);
 });

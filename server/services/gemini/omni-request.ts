@@ -128,7 +128,8 @@ function imagesFor(task: OmniTask, frames: string[], references: string[]) {
 }
 
 function requireSourceVideo(task: 'edit' | 'extend', sourceVideo: string | undefined) {
-  if (sourceVideo) return sourceVideo;
+  // A video that cannot be read comes as its address.
+  if (sourceVideo?.startsWith('data:')) return sourceVideo;
   const what = task === 'edit' ? 'video edit' : 'extend';
   throw new Failure(`Gemini Omni ${what} requires one source video input.`);
 }

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure } from '../../../shared/failure.ts';
 import {
   type Fields,
@@ -33,8 +32,7 @@ async function generate(request: VeoRequest, call: GoogleCall) {
     console.log('[Veo] Normalized debug assets:', debugAssets);
   }
   const createVeoError: CreateVeoError = (message, providerError, cause) => {
-    const logged = sanitizeUntrustedErrorMessage(message, { managed: false, fallback: 'Refused' });
-    console.error('[Veo] generateVideos request failed:', logged, requestSummary);
+    console.error('[Veo] generateVideos request failed:', requestSummary);
     return new Failure(message, { providerError, debugAssets, requestSummary, cause });
   };
 

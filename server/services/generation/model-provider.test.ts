@@ -26,12 +26,12 @@ test.each([
   {
     type: 'image',
     model: 'kie-gpt-image-2',
-    refusal: 'This version of Morlavex cannot run Kie models.',
+    refusal: 'This version of Morlavex cannot run Kie models. Choose another model.',
   },
   {
     type: 'image',
     model: 'nano-banana-2',
-    refusal: 'This version of Morlavex cannot run Kie models.',
+    refusal: 'This version of Morlavex cannot run Kie models. Choose another model.',
   },
 ] as const)('$type model "$model": $refusal', ({ type, model, refusal }) => {
   expect(refuseModel(type, model, providers)).toBe(refusal);

@@ -57,7 +57,8 @@ export function refuseModel(
   const providerId = getProviderId(id);
   if (providerId === 'unknown') return undefined;
   const provider = providers.find((one) => one.id === providerId);
-  if (!provider) return `This version of Morlavex cannot run ${getProviderLabel(id)} models.`;
+  if (!provider)
+    return `This version of Morlavex cannot run ${getProviderLabel(id)} models. Choose another model.`;
   const branches = type === 'image' ? [provider.images] : (provider.videos ?? []);
   const isForeign = id.startsWith(`${providerId}-`) && !branches.some((one) => one?.serves(id));
   return isForeign ? `Unsupported ${provider.label} ${type} model: ${model}` : undefined;
