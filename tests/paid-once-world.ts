@@ -42,16 +42,16 @@ const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502
 const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
 
 /** How each service says that a task has failed for good. */
-const ENDED = 'The sandbox ended this task';
+export const TASK_ENDED = 'The sandbox ended this task';
 const ENDINGS = [
-  { route: 'GET /fal/queue/:owner/:app/requests/:id', fault: { status: 422, message: ENDED } },
+  { route: 'GET /fal/queue/:owner/:app/requests/:id', fault: { status: 422, message: TASK_ENDED } },
   {
     route: 'GET /xai/v1/videos/:id',
-    fault: { answer: { status: 'failed', error: { message: ENDED } } },
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
   },
   {
     route: 'GET /gemini/v1beta/models/:model/operations/:id',
-    fault: { answer: { done: true, error: { code: 13, message: ENDED } } },
+    fault: { answer: { done: true, error: { code: 13, message: TASK_ENDED } } },
   },
 ];
 

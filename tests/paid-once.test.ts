@@ -1,12 +1,13 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileTypeFromFile } from 'file-type';
 import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GenerationStatus } from '../shared/generation-answers.ts';
-import { startWorld } from './paid-once-world.ts';
+import { startWorld, TASK_ENDED } from './paid-once-world.ts';
 import { createRandom } from './random.ts';
 import { Shell } from './shell.ts';
 
@@ -59,7 +60,7 @@ const KEYS = {
 const GOES_ON = /already running for this node|stopped waiting|exited before ready/;
 
 /** What a person reads who may have paid for nothing. */
-const LOST_MONEY = /may have been charged|The sandbox ended this task/;
+const LOST_MONEY = new RegExp(`may have been charged|${TASK_ENDED}`);
 const TECHNICAL = /fetch failed|terminated|[A-Z]{5}|undefined|\[object|TypeError|<html/;
 
 interface Generation {
@@ -141,11 +142,13 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         const envelope = await shell.ask(message, request);
         if (!envelope || isTwin) {
           counts.repeats += 1;
+          await pause(50);
           continue;
         }
         const answer = envelope.ok ? (envelope.value as GenerationStatus) : undefined;
         if (answer && answer.status !== 'pending') {
           generation.resultUrl = answer.resultUrl;
+          generation.failure = undefined;
           return;
         }
         if (!envelope.ok) sentences.add(envelope.message);
@@ -210,6 +213,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         : ordered > 1 || saved.length > 0 || (ordered === 1 && !LOST_MONEY.test(failure)),
     );
     expect(wrong).toEqual([]);
+    expect(abandonedTasks(library)).toEqual([]);
     expect([...sentences].filter((sentence) => TECHNICAL.test(sentence))).toEqual([]);
     expect(results.filter(({ isSound }) => !isSound)).toEqual([]);
     const written = output + readAll(library);
@@ -230,6 +234,22 @@ async function readLibrary(library: string) {
     }
   }
   return results;
+}
+
+/** Tasks that a service is known to have taken, and that neither brought a result nor failed there. */
+function abandonedTasks(library: string) {
+  const read = (file: string, query: string) => {
+    const db = new DatabaseSync(join(library, file), { readOnly: true });
+    const rows = db.prepare(query).all();
+    db.close();
+    return rows;
+  };
+  const own = `SELECT job_id, status, error_message AS failure FROM generation_jobs
+    WHERE status <> 'succeeded' AND provider_task_id <> ''`;
+  const managed = `SELECT jobId, status, failure FROM managed_generations
+    WHERE status <> 'succeeded' AND providerTaskId <> ''`;
+  const tasks = [...read('app.db', own), ...read('managed-generations.db', managed)];
+  return tasks.filter(({ failure }) => !String(failure).includes(TASK_ENDED));
 }
 
 /** The bytes of all files, one letter each. */

@@ -52,7 +52,10 @@ export function createManagedGenerations(
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
     readLibraryAsset: createLibraryMediaReader(libraryDir),
     saveAsset: (asset) =>
-      saveAssetHistoryItem({ ...mediaFoldersOf(libraryDir), ...asset, mayBeDamaged: true }),
+      saveAssetHistoryItem({
+        ...{ ...mediaFoldersOf(libraryDir), ...asset, mayBeDamaged: true },
+        taskId: asset.metadata.providerTaskId,
+      }),
   });
 
   let opened: ManagedGenerationRecords | undefined;

@@ -1,4 +1,4 @@
-import { randomInt } from 'node:crypto';
+import { createHash, randomInt } from 'node:crypto';
 import { accessSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { Failure } from '../../shared/failure.ts';
@@ -43,6 +43,13 @@ function parseUrl(input: string, warning: string) {
 
 export const randomToken = (length: number) =>
   Array.from({ length }, () => randomInt(36).toString(36)).join('');
+
+/**
+ * The id of the media that a provider's task has made. A process that is killed right after saving
+ * it saves it again, and must not leave it in the library twice.
+ */
+export const mediaIdOfTask = (taskId: string) =>
+  createHash('sha256').update(taskId).digest('hex').slice(0, 20);
 
 /** Where a media file of one of the library's folders goes, and its address. */
 export function newMediaFile(folder: string, prefix: string, extension: string, customId?: string) {

@@ -18,6 +18,7 @@ import {
 import { readDataUrl } from '../utils/data-url.ts';
 import { documentPath } from '../utils/document-folder.ts';
 import { withFolderLock, writeFileAtomic } from '../utils/files.ts';
+import { mediaIdOfTask } from './library-paths.ts';
 import { listSidecars, readIfSound, writeSidecar } from './library-sidecar.ts';
 import { requireMediaFamily, toShowableMedia } from './media-bytes.ts';
 
@@ -38,6 +39,8 @@ interface MediaItem {
   mayBeDamaged?: boolean;
   /** The caller's own description. */
   metadata?: unknown;
+  /** The provider's task that made it. */
+  taskId?: string;
 }
 
 function folderOf({ imagesDir, videosDir, audiosDir }: MediaFolders, type: MediaType) {
@@ -114,8 +117,9 @@ export function saveAssetBuffer({
   extension = extensionForMediaType(mimeType) ?? FALLBACK_EXTENSIONS[type],
   metadata,
   isListed = true,
+  taskId,
 }: MediaBytes): MediaSaveResult {
-  const id = `${Date.now()}-${randomUUID().slice(0, 8)}`;
+  const id = taskId ? mediaIdOfTask(taskId) : `${Date.now()}-${randomUUID().slice(0, 8)}`;
   const filename = `${id}.${extension}`;
   const path = join(targetDir, filename);
   withFolderLock(targetDir, () => {

@@ -120,7 +120,12 @@ async function ask(address: string | URL, { failure, requestSummary, ...options 
 
 export async function askGoogle(address: string | URL, question: Question) {
   const response = await ask(address, question);
-  return { answer: fieldsOf(await parseJsonOrText(response)), headers: response.headers };
+  const answer = fieldsOf(await parseJsonOrText(response));
+  // The page of a proxy says nothing about a task, and must not pass for its end.
+  if (typeof answer.text === 'string' && /^\s*</.test(answer.text)) {
+    throw new Failure(`${question.failure}: the answer is a web page`, { httpStatus: 502 });
+  }
+  return { answer, headers: response.headers };
 }
 
 /** Orders something that costs money. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
 import { withFolderLock } from '../../utils/files.ts';
-import { newMediaFile } from '../library-paths.ts';
+import { mediaIdOfTask, newMediaFile } from '../library-paths.ts';
 import { readIfSound, writeSidecar } from '../library-sidecar.ts';
 import type { MediaKind, ResultFile } from './fetch-results.ts';
 
@@ -61,10 +61,14 @@ export function saveResults(
   { prompt, model, ...details }: ResultDescription,
 ) {
   const createdAt = new Date().toISOString();
+  const prefix = type === 'image' ? 'img' : 'vid';
+  const { providerTaskId } = details;
+  const fileId = (index: number) =>
+    providerTaskId ? `${prefix}_${mediaIdOfTask(`${providerTaskId}`)}_${index}` : undefined;
   const written = files.map(({ path }) => path);
   try {
     return files.map(({ path, extension }, index) => {
-      const file = newMediaFile(folder, type === 'image' ? 'img' : 'vid', extension);
+      const file = newMediaFile(folder, prefix, extension, fileId(index));
       renameSync(path, file.path);
       written.push(file.path);
       const id = sidecarName(names, file.id, asList ? index : undefined);
@@ -87,8 +91,9 @@ export function saveResults(
 function replaceSidecar(folder: string, sidecar: LibrarySidecar) {
   withFolderLock(folder, () => {
     const earlier = readIfSound(folder, sidecar.id);
+    const isOther = earlier?.filename !== sidecar.filename;
     const earlierId = earlier?.filename?.replace(/\.[^.]*$/, '');
-    if (earlier && earlierId && earlierId !== sidecar.id) {
+    if (earlier && isOther && earlierId && earlierId !== sidecar.id) {
       writeSidecar(folder, { ...earlier, id: earlierId });
     }
     writeSidecar(folder, sidecar);
