@@ -11,15 +11,17 @@ export interface Launch {
 
 const SOCKET = 'instance.sock';
 const ANSWER_TIME_MS = 5000;
+/** Instances that start and end at the same moment may get in each other's way a few times. */
+const ATTEMPTS = 20;
 
 /**
  * The first instance listens on a socket in its data folder; a later one finds it answering, hands
  * over its command line and gets no lock. A socket that nobody answers was left by a killed process.
  */
 export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => void) {
-  mkdirSync(folder, { recursive: true });
   const launch: Launch = { argv: process.argv, workingFolder: process.cwd() };
-  for (;;) {
+  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+    mkdirSync(folder, { recursive: true });
     const server = listen(folder, onLaunch);
     if (server) return { release: () => release(server, folder) };
     const found = inodeOf(folder);
@@ -28,6 +30,7 @@ export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => v
     // Another process may have taken the place of the dead one meanwhile.
     if (inodeOf(folder) === found) rmSync(join(folder, SOCKET), { force: true });
   }
+  throw new Error(`No socket can be opened in ${folder}`);
 }
 
 /** `listen` binds before it returns; only its events come later. */
