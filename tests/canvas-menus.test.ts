@@ -68,7 +68,8 @@ test('the keys lead through a menu and its flyout, and back out again', async ()
   await rightClick(1190, 790);
   await menu('global').waitFor();
   expect(await menu('global').getAttribute('data-origin')).toBe('bottom-right');
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight']) await page.keyboard.press(key);
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight'])
+    await page.keyboard.press(key);
   await expect.poll(() => focusedItem()).toBe('Text');
   await page.keyboard.press('Escape');
   expect(await focusedItem()).toBe('More Nodes');

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Canvas } from '../src/canvas/store.ts';
@@ -133,4 +135,16 @@ test('pictures are combined into a stack and split again', async () => {
   expect(after.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl }))).toEqual(
     before.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl })),
   );
+});
+
+test('a browser gets all pictures of a selection in one archive', async () => {
+  await page.evaluate('delete window.showSaveFilePicker; window.showSaveFilePicker = undefined');
+  await select(...sources);
+  await page.mouse.click(220, 120, { button: 'right' });
+  const download = page.waitForEvent('download');
+  await choose('save-selected-to-device');
+  const archive = await (await download).path();
+  const names = Object.keys(unzipSync(readFileSync(archive)));
+  expect(names).toHaveLength(3);
+  expect(names[0]).toMatch(/^The festival from the water.*_source-1\.png$/);
 });

@@ -1,3 +1,5 @@
+import { cancelPointers } from '../gestures/follow-pointer.ts';
+import { useGestures } from '../gestures/gesture-store.ts';
 import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -12,5 +14,9 @@ export const clearSelection: CanvasAction = {
   id: 'clear-selection',
   label: 'Clear Selection',
   shortcuts: ['Escape'],
-  run: () => canvas.select([]),
+  run() {
+    // A box that is being drawn would select again once it is let go.
+    if (useGestures.getState().selectionBox) cancelPointers();
+    canvas.select([]);
+  },
 };

@@ -160,7 +160,7 @@ function Flyout({ opener, submenu, ...rest }: FlyoutProps) {
   return (
     <MenuPanel
       id={`${submenu.id}-menu`}
-      label={submenu.label}
+      label={submenu.panelLabel ?? submenu.label}
       width={submenu.width}
       place={place}
       isFlyout

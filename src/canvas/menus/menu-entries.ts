@@ -34,6 +34,8 @@ export interface Submenu {
   label: string;
   icon: LucideIcon;
   width: number;
+  /** What its panel is called, where the entry's own words don't say it. */
+  panelLabel?: string;
   entries: readonly ActionEntry[];
 }
 

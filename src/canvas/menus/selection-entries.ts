@@ -78,6 +78,7 @@ function saveEntry(
     label,
     icon: Download,
     width: 160,
+    panelLabel: nodeIds.length > 1 ? 'Save selected nodes' : undefined,
     entries: [
       { action: saveShown, label: shown, icon: ImageDown },
       { action: saveAll, icon: Images },

@@ -6,27 +6,29 @@ import { useProviderStatuses } from '../../generation/provider-status.ts';
 import { chooseSelectionModel } from '../actions/choose-selection-model.ts';
 import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
 import { indexNodes } from '../model/node-index.ts';
-import { canvas, useCanvas } from '../store.ts';
+import { type CanvasState, canvas, useCanvas } from '../store.ts';
 import { listModels, placePicker } from './picker-list.ts';
 import styles from './selection.module.css';
 import {
   getCommonSelectionModel,
-  getSelectionModelMenu,
+  listSelectionModels,
+  offeredKinds,
   type SelectionModel,
 } from './selection-models.ts';
 
 /** One model for every selected picture, or for every selected clip. */
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
-  const nodes = useCanvas(
-    useShallow(({ nodes }) => nodeIds.flatMap((id) => indexNodes(nodes).get(id) ?? [])),
-  );
   const enabledModels = useActiveModelIds();
+  // Not the nodes themselves: they change with every step of a drag.
+  const { hasMedia, commonKind, commonModel, ...offers } = useCanvas(
+    useShallow((state) => summarize(state, nodeIds)),
+  );
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  if (!nodes.some(({ type }) => type === 'Image' || type === 'Video')) return null;
+  if (!hasMedia) return null;
 
-  const common = getCommonSelectionModel(nodes);
-  const models = getSelectionModelMenu(nodes, enabledModels);
+  const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);
+  const models = listSelectionModels(offers, enabledModels);
   const name = common?.model.name ?? 'Mixed';
   const close = () => {
     setOpen(false);
@@ -45,8 +47,6 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         data-testid="selection-model-picker"
         data-owns-keys
         disabled={models.length === 0}
-        // The menu closes at a press elsewhere, which this would be: it has to stay for the click.
-        onPointerDown={(event) => isOpen && event.preventDefault()}
         onClick={() => setOpen(!isOpen)}
         onKeyDown={(event) => {
           if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
@@ -77,6 +77,18 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
       )}
     </>
   );
+}
+
+function summarize({ nodes }: CanvasState, nodeIds: readonly string[]) {
+  const index = indexNodes(nodes);
+  const selected = nodeIds.flatMap((id) => index.get(id) ?? []);
+  const common = getCommonSelectionModel(selected);
+  return {
+    hasMedia: selected.some(({ type }) => type === 'Image' || type === 'Video'),
+    commonKind: common?.kind,
+    commonModel: common?.model,
+    ...offeredKinds(selected),
+  };
 }
 
 interface ModelMenuProps {

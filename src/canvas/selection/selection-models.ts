@@ -6,7 +6,7 @@ import {
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../../shared/providers.ts';
-import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { buildModelPatch } from '../controls/model-patch.ts';
 import { isAtWork } from '../store.ts';
 
@@ -32,18 +32,27 @@ export function getCommonSelectionModel(nodes: readonly WorkflowNode[]) {
 }
 
 /** The models that at least one of the nodes could take right now. */
-export function getSelectionModelMenu(
+export const getSelectionModelMenu = (
   nodes: readonly WorkflowNode[],
   enabledModels?: ReadonlySet<string>,
+) => listSelectionModels(offeredKinds(nodes), enabledModels);
+
+export function offeredKinds(nodes: readonly WorkflowNode[]) {
+  const isOffered = (type: NodeType) => nodes.some((node) => node.type === type && !isAtWork(node));
+  return { image: isOffered('Image'), video: isOffered('Video') };
+}
+
+export function listSelectionModels(
+  offered: ReturnType<typeof offeredKinds>,
+  enabledModels?: ReadonlySet<string>,
 ): SelectionModel[] {
-  const types = new Set(nodes.filter((node) => !isAtWork(node)).map(({ type }) => type));
   const isEnabled = ({ id, aliases = [] }: { id: string; aliases?: readonly string[] }) =>
     !enabledModels || [id, ...aliases].some((name) => enabledModels.has(name));
   return [
-    ...(types.has('Image') ? IMAGE_MODELS.filter(isEnabled) : []).map(
+    ...(offered.image ? IMAGE_MODELS.filter(isEnabled) : []).map(
       (model) => ({ kind: 'image', model }) as const,
     ),
-    ...(types.has('Video') ? VIDEO_MODELS.filter(isEnabled) : []).map(
+    ...(offered.video ? VIDEO_MODELS.filter(isEnabled) : []).map(
       (model) => ({ kind: 'video', model }) as const,
     ),
   ];
