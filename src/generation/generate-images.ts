@@ -28,7 +28,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
     throw new Failure('No image data returned from server');
   };
 
-  const isOneEach = getImageGenerationAttemptCount(node.imageModel || node.model, count) > 1;
+  const isOneEach = getImageGenerationAttemptCount(request.imageModel, count) > 1;
   const patch = isOneEach ? await makeApart(run, count, ask) : await makeTogether(run, count, ask);
   run.change({ errorMessage: undefined, ...patch, ...(patch.resultUrl && { generationInputs }) });
 };

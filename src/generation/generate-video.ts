@@ -3,6 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { slashRatio } from './image-results.ts';
 import { describeSource } from './input-sources.ts';
 import { freshMediaUrl } from './media-url.ts';
+import { getRequestedModelId } from './model-settings.ts';
 import { waitFor, withoutAbsent } from './requests.ts';
 import type { Maker, Run } from './runner.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
@@ -26,7 +27,7 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
       aspectRatio: extendsNatively ? undefined : aspectRatio,
       resolution: node.resolution,
       duration: node.videoDuration,
-      videoModel: node.videoModel || node.model,
+      videoModel: getRequestedModelId(node),
       generateAudio: node.generateAudio,
       grokImagineMode: node.grokImagineMode,
       webSearch: node.webSearch,

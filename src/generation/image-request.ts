@@ -3,6 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { parentsOf } from '../canvas/model/connections.ts';
 import type { NodeIndex } from '../canvas/model/node-index.ts';
 import { getModelExtraCapabilities } from './model-capabilities.ts';
+import { getRequestedModelId } from './model-settings.ts';
 
 const OPENAI_SIZES: Record<string, Record<string, string>> = {
   'gpt-image-2': {
@@ -35,7 +36,7 @@ export function buildImageRequest(
   nodes: NodeIndex,
   { prompt, images }: { prompt: string; images: readonly string[] },
 ) {
-  const imageModel = node.imageModel || node.model;
+  const imageModel = getRequestedModelId(node);
   return {
     nodeId: node.id,
     prompt,
@@ -56,7 +57,7 @@ export function buildImageRequest(
 
 /** A model that remembers what it made goes on from the parent's picture. */
 function findPreviousInteraction(node: WorkflowNode, nodes: NodeIndex) {
-  const modelId = normalize(node.imageModel || node.model);
+  const modelId = normalize(getRequestedModelId(node));
   if (!getModelExtraCapabilities(modelId).statefulInteraction) return undefined;
   return parentsOf(node, nodes)
     .filter(({ type }) => type === 'Image')

@@ -6,6 +6,7 @@ import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts'
 import {
   clampSettingsToModel,
   getModelDefaultSettings,
+  getRequestedModelId,
   rememberNodeModelSettings,
   switchModelKeepingVariant,
 } from './model-settings.ts';
@@ -22,6 +23,16 @@ test.each([
   ['1K', [], undefined],
 ])('"%s" among %j becomes %s', (value, options, expected) => {
   expect(snapOption(value, options)).toBe(expected);
+});
+
+test.each([
+  ['Image', 'nano-banana-2-lite', 'gemini-flash-lite'],
+  ['Image', 'morlavex-nano-banana', 'morlavex-nano-banana-2'],
+  ['Image', 'unknown', 'unknown'],
+  ['Video', 'morlavex-veo-fast', 'morlavex-veo-3.1-fast'],
+  ['Video', 'fal-wan-3-prime', 'fal-wan-3-prime'],
+] as const)('%s: %s is asked for as %s', (type, model, requested) => {
+  expect(getRequestedModelId({ type, model })).toBe(requested);
 });
 
 test('a duration between two options takes the nearest, on a tie the earlier', () => {

@@ -1,3 +1,4 @@
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import {
   findImageModel,
   findVideoModel,
@@ -50,6 +51,17 @@ export function getNodeModelId(
 ) {
   if (node.type === 'Video') return node.videoModel || node.model;
   return (node.type === 'Image' && node.imageModel) || node.model;
+}
+
+/**
+ * The id that a request names. Most other names of a model are known to this page alone; for a clip
+ * made with a key of one's own they may stand for a variant of the model.
+ */
+export function getRequestedModelId(node: Parameters<typeof getNodeModelId>[0]) {
+  const modelId = getNodeModelId(node);
+  const model = findCatalogModel(modelId);
+  const mayBeVariant = model && isVideoModel(model) && model.provider !== MORLAVEX_PROVIDER_ID;
+  return model && !mayBeVariant ? model.id : modelId;
 }
 
 export const MINIMAX_H3_MAX_RESOLUTIONS = ['480P', '768P'];
