@@ -1,13 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import { getCanvasImagePreview } from '../../server/services/canvas-image-preview.ts';
 import { listAssetHistory } from '../../server/services/media-history.ts';
 import { listWorkflows, saveWorkflow } from '../../server/services/workflow-store.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../../server/utils/library-dir.ts';
 import { fillWorkflowsFolder, makeProject } from '../fixtures/library.ts';
-import { measure } from './report.ts';
+import { measure, measureWithOthers, megabytes, print } from './report.ts';
+import { benchVideo } from './video.ts';
 
 const account = { id: 'bench' };
 
@@ -19,17 +21,24 @@ export async function benchLibrary() {
     await projects(join(libraryDir, 'workflows'));
     await history(libraryDir);
     await previews(libraryDir);
+    print('memory of all this at most', megabytes(process.resourceUsage().maxRSS * 1024));
   } finally {
     rmSync(libraryDir, { recursive: true, force: true });
   }
+  await benchVideo();
 }
 
 async function projects(workflowsDir: string) {
   fillWorkflowsFolder(workflowsDir, { projects: 1000, bytes: 1_000_000, ownerId: account.id });
-  await measure('list of 1,000 projects of 1 MB each, first time', () =>
-    listWorkflows(workflowsDir, account),
-  );
-  await measure('the same list again', () => listWorkflows(workflowsDir, account));
+  // What was written a moment ago is not kept for the next list.
+  await setTimeout(2000);
+  const list = () => listWorkflows(workflowsDir, account);
+  await measureWithOthers('list of 1,000 projects of 1 MB each, first time', list);
+  await measure('the same list again', list);
+  const copy = `${workflowsDir}-copy`;
+  cpSync(workflowsDir, copy, { recursive: true, preserveTimestamps: true });
+  await measure('the same list in a copy of the library', () => listWorkflows(copy, account));
+  rmSync(copy, { recursive: true });
   const project = makeProject('large', 5_000_000);
   await measure('save of a 5 MB project', () =>
     saveWorkflow(workflowsDir, project, (nodes) => nodes, account),

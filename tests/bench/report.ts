@@ -1,6 +1,10 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+
 /** Prints one figure a line; nothing here ever fails on a time. */
 export const print = (what: string, figure: string) =>
   console.log(`  ${what.padEnd(58)} ${figure}`);
+
+export const megabytes = (bytes: number) => `${Math.round(bytes / 1024 ** 2)} MB`;
 
 export const milliseconds = (time: number) => `${time.toFixed(time < 10 ? 1 : 0)} ms`;
 
@@ -14,6 +18,15 @@ export async function timed<Result>(work: () => Result | Promise<Result>) {
 export async function measure(what: string, work: () => unknown) {
   const { time } = await timed(work);
   print(what, milliseconds(time));
+}
+
+/** The same, with the longest time for which the process answered nobody else. */
+export async function measureWithOthers(what: string, work: () => unknown) {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  await measure(what, work);
+  delay.disable();
+  print('  others waited at most', milliseconds(delay.max / 1e6));
 }
 
 /** The usual and the worst of many. */
