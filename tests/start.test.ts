@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { PageBridge } from '../shared/page-bridge.ts';
 import {
   type Application,
   createProfile,
@@ -27,6 +28,11 @@ const isReady = () => application.window.getByText('Ready', { exact: true }).wai
 
 test('a newcomer signs in, and the backend comes back when it is killed', async () => {
   application = await startApplication(profile);
+  // The backend needs longer than the window, so this is asked before there is one.
+  const early = application.window.evaluate(() =>
+    (globalThis as unknown as { morlavex: PageBridge }).morlavex.invoke('key-status'),
+  );
+  expect(await early).toMatchObject({ ok: true });
   await signUp(application.window);
   await isReady();
 
@@ -57,7 +63,8 @@ test('a second start hands its sign-in link to the window that is open', async (
   const second = startShell(profile, `morlavex-dev://auth?customToken=${token}`);
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
-  await application.window.getByTestId('account-button').getByText('grace').waitFor();
+  await application.window.getByTestId('account-button').click();
+  await application.window.getByTestId('account-menu').getByText('grace').first().waitFor();
   expect(application.log()).not.toContain(token);
 });
 
@@ -76,16 +83,21 @@ test('an account service that is down says so, and signing in works once it is b
   await window.getByTestId('canvas').waitFor();
 });
 
-test('a foreign database is set aside, and the backend starts with a new one', async () => {
-  mkdirSync(profile.libraryDir);
-  writeFileSync(join(profile.libraryDir, 'app.db'), 'Milk, bread, lanterns. '.repeat(500));
+test('a backend that cannot start says why, and a foreign database gives way to a new one', async () => {
+  const database = join(profile.libraryDir, 'app.db');
+  mkdirSync(database, { recursive: true });
   application = await startApplication(profile);
-  await signUp(application.window);
+  const { window } = application;
+  await signUp(window);
+  await window.getByRole('alert').getByText('Cannot open the database app.db').waitFor();
+
+  rmdirSync(database);
+  writeFileSync(database, 'Milk, bread, lanterns. '.repeat(500));
+  const notice = window.context().waitForEvent('page');
+  await window.getByRole('button', { name: 'Try again' }).click();
   await isReady();
-  const aside = readdirSync(profile.libraryDir).filter((name) =>
-    name.startsWith('app.db.corrupt-'),
-  );
-  expect(aside).toHaveLength(1);
+  const [aside] = readdirSync(profile.libraryDir).filter((name) => name.includes('.db.corrupt-'));
+  await (await notice).getByText(`It was kept as ${aside}`).waitFor();
 });
 
 async function customTokenFor(email: string) {

@@ -5,10 +5,12 @@ import { startProviderKeys } from '../generation/provider-keys.ts';
 import { QueueStatusPanel } from '../queue/QueueStatusPanel.tsx';
 import { ApiProvidersModal } from '../screens/api-providers/ApiProvidersModal.tsx';
 import type { DesktopAuth } from '../session/use-desktop-auth.ts';
-import { followCanvasTheme } from '../ui/appearance.ts';
 import { Alerts } from '../ui/alerts.tsx';
+import { followCanvasTheme } from '../ui/appearance.ts';
 import { project, useProject } from '../workflow/index.ts';
+import { NodeLibraryModal } from '../workspace/node-library/NodeLibraryModal.tsx';
 import { SaveTrouble } from '../workspace/SaveTrouble.tsx';
+import { Toolbar } from '../workspace/toolbar/Toolbar.tsx';
 import { TopBar } from '../workspace/top-bar/TopBar.tsx';
 import styles from './App.module.css';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
@@ -40,11 +42,13 @@ export default function App({ session }: { session: DesktopAuth }) {
       <AnalyticsBootstrap />
       <CanvasSurface />
       <QueueStatusPanel />
-      <TopBar session={session} />
+      <Toolbar session={session} />
+      <TopBar />
       <SaveTrouble />
       <AwayNotice />
       <CanvasContextMenu />
       <Alerts />
+      <NodeLibraryModal />
       <ApiProvidersModal />
     </main>
   );

@@ -32,7 +32,7 @@ export function getDefaultNodeFields(type: NodeType): NodePatch {
   }
 }
 
-const blankNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
+export const createBlankNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
   id: crypto.randomUUID(),
   type,
   x,
@@ -49,7 +49,7 @@ const blankNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
 /** A node of its own where somebody asked for one: about its middle lies under the pointer. */
 export function createNodeAt(type: NodeType, point: ScreenPoint, viewport: Viewport) {
   const { x, y } = toCanvas(point, viewport);
-  return blankNode(type, x - 170, y - 100);
+  return createBlankNode(type, x - 170, y - 100);
 }
 
 export interface ConnectedPlace {
@@ -67,7 +67,7 @@ export function createConnectedNode(
   viewport: Viewport,
   overrides: NodePatch = {},
 ): { node: WorkflowNode; sourceParentIds?: string[] } {
-  const blank = blankNode(type, 0, 0);
+  const blank = createBlankNode(type, 0, 0);
   const words = type === 'Audio Trim' ? trimmedAudioWords(source) : {};
   const isFed = side === 'right';
   const node: WorkflowNode = {

@@ -1,5 +1,7 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodesBounds } from '../model/node-size.ts';
+import { toScreen } from '../model/points.ts';
 import { fitInView } from '../model/viewport.ts';
 import { type Connection, canvas } from '../store.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
@@ -18,6 +20,23 @@ function showNodes(ids: readonly string[]) {
   const { nodes } = canvas.getState();
   const shown = nodes.filter(({ id }) => ids.includes(id));
   flyTo(fitInView(getNodesBounds(shown, indexNodes(nodes)), visibleArea()));
+}
+
+/** Moves the view only when a part of the nodes would stay out of sight, and never closer. */
+export function revealNodes(nodes: readonly WorkflowNode[]) {
+  const { viewport } = canvas.getState();
+  const bounds = getNodesBounds(nodes, indexNodes(nodes));
+  const [start, end] = [
+    toScreen({ x: bounds.left, y: bounds.top }, viewport),
+    toScreen({ x: bounds.right, y: bounds.bottom }, viewport),
+  ];
+  const visible = visibleArea();
+  const isWhole =
+    start.x >= visible.left &&
+    start.y >= visible.top &&
+    end.x <= visible.right &&
+    end.y <= visible.bottom;
+  if (!isWhole) flyTo(fitInView(bounds, visible, viewport.zoom));
 }
 
 let highlight: ReturnType<typeof setTimeout> | undefined;

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { BackendStatus } from '../../canvas/backend-status.tsx';
 import { canvas } from '../../canvas/store.ts';
-import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
@@ -14,8 +13,8 @@ import styles from './top-bar.module.css';
 import { UnsavedChangesDialog } from './UnsavedChangesDialog.tsx';
 import { ZoomMenu } from './ZoomMenu.tsx';
 
-/** Projects and title on the left, the view and the account on the right; between them the canvas. */
-export function TopBar({ session }: { session: DesktopAuth }) {
+/** Projects and title on the left, the view and the settings on the right; between them the canvas. */
+export function TopBar() {
   const [isAsking, setAsking] = useState(false);
   const startNew = () => {
     if (canvas.hasUnsavedChanges()) setAsking(true);

@@ -1,0 +1,89 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { createBlankNode } from '../../canvas/model/node-factory.ts';
+import { getNodeHeight, getNodeWidth } from '../../canvas/model/node-size.ts';
+import type { CanvasPoint } from '../../canvas/model/points.ts';
+import type { NodeLibraryEntry } from './entries.ts';
+
+const COLUMN_GAP = 96;
+const ROW_GAP = 56;
+
+/** The recipe's nodes, connected, in columns from left to right around the point. */
+export function instantiateNodeLibraryRecipe(
+  entry: NodeLibraryEntry,
+  point: CanvasPoint,
+  createId: () => string = () => crypto.randomUUID(),
+): WorkflowNode[] {
+  const isOrdered = entry.nodes.every(
+    ({ parentIndexes }, index) => parentIndexes?.every((parent) => parent < index) ?? true,
+  );
+  if (!isOrdered) {
+    throw new Error(`Node Library recipe ${entry.id} must declare parents before children`);
+  }
+  const depths = depthsOf(entry);
+  const ids = entry.nodes.map(() => createId());
+  const nodes = entry.nodes.map(({ type, title, settings, parentIndexes = [] }, index) => {
+    const parentIds = parentIndexes.map((parent) => ids[parent] as string);
+    const node: WorkflowNode = {
+      ...createBlankNode(type, 0, 0),
+      id: ids[index] as string,
+      title,
+      ...settings,
+      parentIds,
+    };
+    const [start, end] = parentIds;
+    return node.videoMode === 'frame-to-frame' && start && end
+      ? { ...node, frameInputs: frames(start, end) }
+      : node;
+  });
+
+  const sized = nodes.map((node, index) => {
+    const parent = nodes.find(({ id }) => id === node.parentIds[0]);
+    const size = { width: getNodeWidth(node, parent), height: getNodeHeight(node, parent) };
+    return { node, depth: depths[index], ...size };
+  });
+  const columns = Array.from({ length: Math.max(...depths) + 1 }, (_, depth) => {
+    const members = sized.filter((member) => member.depth === depth);
+    return { members, width: Math.max(...members.map(({ width }) => width)) };
+  });
+
+  const places = new Map<string, CanvasPoint>();
+  let x =
+    point.x -
+    stacked(
+      columns.map(({ width }) => width),
+      COLUMN_GAP,
+    ) /
+      2;
+  for (const { members, width } of columns) {
+    let y =
+      point.y -
+      stacked(
+        members.map(({ height }) => height),
+        ROW_GAP,
+      ) /
+        2;
+    for (const member of members) {
+      places.set(member.node.id, { x: x + (width - member.width) / 2, y });
+      y += member.height + ROW_GAP;
+    }
+    x += width + COLUMN_GAP;
+  }
+  return nodes.map((node) => ({ ...node, ...places.get(node.id) }));
+}
+
+const frames = (start: string, end: string): WorkflowNode['frameInputs'] => [
+  { nodeId: start, order: 'start' },
+  { nodeId: end, order: 'end' },
+];
+
+const stacked = (lengths: readonly number[], gap: number) =>
+  lengths.reduce((sum, length) => sum + length, gap * (lengths.length - 1));
+
+/** How many connections lead to each node, at most. */
+export function depthsOf({ nodes }: Pick<NodeLibraryEntry, 'nodes'>) {
+  const depths: number[] = [];
+  for (const { parentIndexes = [] } of nodes) {
+    depths.push(Math.max(-1, ...parentIndexes.map((parent) => depths[parent] ?? -1)) + 1);
+  }
+  return depths;
+}
