@@ -116,6 +116,13 @@ export async function submitSignUp(window: Page, email = 'ada@example.com', pass
   await window.getByRole('button', { name: 'Create account', exact: true }).click();
 }
 
+/** How many times the gateway was asked to make something from the prompt. */
+export async function submissions({ gateway }: Profile, prompt: string) {
+  const received = await fetch(`${gateway.url}/sandbox/requests`);
+  const requests = (await received.json()) as { notes: { prompt?: string } }[];
+  return requests.filter(({ notes }) => notes.prompt === prompt).length;
+}
+
 /** Makes an account and waits for its canvas. */
 export async function signUp(window: Page, email?: string) {
   await submitSignUp(window, email);

@@ -6,6 +6,7 @@ import express from 'express';
 import { createServer } from 'vite';
 import { libraryFileRoutes } from '../server/routes/library-files.ts';
 import { canvases } from './fixtures/canvases.ts';
+import { drawClips } from './fixtures/draw-clips.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 
 /**
@@ -15,7 +16,10 @@ import { drawPictures } from './fixtures/draw-pictures.ts';
 export async function serveCanvasPage(port = 0) {
   const libraryDir = join(tmpdir(), 'morlavex-canvases');
   mkdirSync(libraryDir, { recursive: true });
-  for (const make of Object.values(canvases)) await drawPictures(libraryDir, make());
+  for (const make of Object.values(canvases)) {
+    await drawPictures(libraryDir, make());
+    await drawClips(libraryDir, make());
+  }
 
   const server = await createServer({
     root: join(import.meta.dirname, '..'),

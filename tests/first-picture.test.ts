@@ -5,6 +5,7 @@ import {
   type Profile,
   signUp,
   startApplication,
+  submissions,
 } from './application.ts';
 
 let profile: Profile;
@@ -19,13 +20,6 @@ afterEach(async () => {
   await profile.remove();
 });
 
-/** How many times the gateway was asked to make something from the prompt. */
-async function submissions(prompt: string) {
-  const received = await fetch(`${profile.gateway.url}/sandbox/requests`);
-  const requests = (await received.json()) as { notes: { prompt?: string } }[];
-  return requests.filter(({ notes }) => notes.prompt === prompt).length;
-}
-
 test('somebody signs up, describes a picture, sees it, and finds it again', async () => {
   const { window } = application;
   await signUp(window);
@@ -38,12 +32,12 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   const isDrawn = () =>
     picture.evaluate((image: { naturalWidth?: number }) => Boolean(image.naturalWidth));
   await expect.poll(isDrawn, { timeout: 15_000 }).toBe(true);
-  expect(await submissions('A fox in the snow')).toBe(1);
+  expect(await submissions(profile, 'A fox in the snow')).toBe(1);
 
   await application.stop();
   application = await startApplication(profile);
   await application.window.getByRole('img', { name: 'Generated' }).waitFor();
-  expect(await submissions('A fox in the snow')).toBe(1);
+  expect(await submissions(profile, 'A fox in the snow')).toBe(1);
 }, 120_000);
 
 test('a picture that was under way when the application was killed tells so', async () => {
@@ -57,11 +51,11 @@ test('a picture that was under way when the application was killed tells so', as
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A slow fox');
   await window.getByTestId('node-generate-button').click();
-  await expect.poll(() => submissions('A slow fox'), { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => submissions(profile, 'A slow fox'), { timeout: 15_000 }).toBe(1);
 
   await application.stop('SIGKILL');
   application = await startApplication(profile);
   const failure = application.window.getByTestId('node-failure');
   await failure.getByText('Morlavex was closed before the model service answered.').waitFor();
-  expect(await submissions('A slow fox')).toBe(1);
+  expect(await submissions(profile, 'A slow fox')).toBe(1);
 }, 120_000);

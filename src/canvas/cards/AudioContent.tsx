@@ -3,8 +3,7 @@ import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { Button } from '../../ui/button.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
-import { isAppAudioMuted } from '../../ui/sounds/audio-mode.ts';
-import { useAudioMode } from '../../ui/sounds/use-audio-mode.ts';
+import { isAppAudioMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { fillAudio } from '../actions/fill-audio.ts';
 import { canvas, useNodeField, useScene } from '../store.ts';
 import styles from './audio-content.module.css';

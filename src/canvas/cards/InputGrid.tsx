@@ -115,13 +115,13 @@ function InputMedia({
   const { isOpen } = useMediaSlot(`${inputId} in ${nodeId}`, isClip && isSelected);
   const still = isClip ? lastFrame : url;
   return (
-    <>
+    <div className={styles.media}>
       {still && (
         <CanvasPreviewImage originalSrc={still} cssWidth={cell.width} cssHeight={cell.height} />
       )}
       {isClip && isOpen && url && isSelected && (
         <video src={resolveMediaUrl(url)} autoPlay muted loop playsInline />
       )}
-    </>
+    </div>
   );
 }

@@ -1,10 +1,10 @@
 import { Play } from 'lucide-react';
 import { type PointerEvent, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { areVideosMuted } from '../../ui/sounds/audio-mode.ts';
-import { useAudioMode } from '../../ui/sounds/use-audio-mode.ts';
+import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { useIsAtWork, useNodeField, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
 import { keepMeasuredRatio } from './measured-ratios.ts';
 import { useMediaHover } from './media-hover.ts';
@@ -55,13 +55,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
-  if (lostUrl === url) {
-    return (
-      <div className={styles.lost} data-testid="node-clip-lost">
-        This clip is no longer in the library.
-      </div>
-    );
-  }
+  if (lostUrl === url) return <LostMedia what="clip" />;
   return (
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}

@@ -1,7 +1,7 @@
-import { ImageOff } from 'lucide-react';
 import { useState } from 'react';
 import { isNodeSelected, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { LostMedia } from './LostMedia.tsx';
 import { keepMeasuredRatio } from './measured-ratios.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
 import styles from './picture.module.css';
@@ -18,14 +18,7 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
   const height = useNodeHeight(id);
   const isSelected = useScene((state) => isNodeSelected(state, id));
   const [lostUrl, setLostUrl] = useState<string>();
-  if (lostUrl === url) {
-    return (
-      <div className={styles.lost} data-testid="node-picture-lost">
-        <ImageOff size={24} />
-        <span>This picture is no longer in the library.</span>
-      </div>
-    );
-  }
+  if (lostUrl === url) return <LostMedia what="picture" />;
   return (
     <CanvasPreviewImage
       className={styles.picture}

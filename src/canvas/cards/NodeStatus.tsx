@@ -10,11 +10,13 @@ import styles from './node-status.module.css';
 export function NodeStatus({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const status = useNodeField(id, 'status');
+  const isTaken = Boolean(useNodeField(id, 'selectedVideoFrameUrl'));
   const isIdle = status === 'idle' || status === 'error';
+  const canQueue = (type === 'Image' || type === 'Video') && isIdle && !isTaken;
   return (
     <span className={styles.status}>
       <StatusPill id={id} />
-      {(type === 'Image' || type === 'Video') && isIdle && (
+      {canQueue && (
         <button
           type="button"
           className={styles.queue}

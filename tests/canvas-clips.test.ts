@@ -1,0 +1,97 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+import type { Canvas } from '../src/canvas/store.ts';
+import { serveCanvasPage } from './canvas-page.ts';
+
+declare const canvas: Canvas;
+
+let site: Awaited<ReturnType<typeof serveCanvasPage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  site = await serveCanvasPage();
+  browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: [
+      '--autoplay-policy=no-user-gesture-required',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+  });
+  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  await page.goto(`${site.url}?canvas=clips&view=20,40,0.55`);
+  await card('done').getByTestId('node-clip').waitFor();
+}, 90_000);
+afterAll(async () => {
+  await browser?.close();
+  await site?.close();
+});
+beforeEach(async () => {
+  await page.mouse.move(0, 0);
+  await page.evaluate(() => canvas.select([]));
+});
+
+const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
+const select = (id: string) => page.evaluate((nodeId) => canvas.select([nodeId]), id);
+const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
+const isPaused = (id: string) =>
+  card(id)
+    .locator('video, audio')
+    .evaluate((media: { paused?: boolean }) => media.paused);
+
+test('a clip plays while the pointer rests on it, and is a still picture otherwise', async () => {
+  expect(await page.locator('video').count()).toBe(0);
+  await card('done').getByTestId('node-clip').hover();
+  await page.locator('.media-hover-cursor').waitFor();
+  await expect.poll(() => isPaused('done'), { timeout: 10_000 }).toBe(false);
+  expect(await page.locator('.media-hover-cursor').count()).toBe(0);
+  await page.mouse.move(0, 0);
+  await expect.poll(() => isPaused('done')).toBe(true);
+});
+
+test('only the few clips that somebody looked at last are open', async () => {
+  for (const id of ['done', 'upright', 'several', 'sound']) {
+    await card(id).locator('[data-testid=node-clip], svg[role=img]').hover();
+    await card(id).locator('video, audio').waitFor({ state: 'attached' });
+  }
+  await select('from-both');
+  await card('from-both').locator('video').waitFor({ state: 'attached' });
+  expect(await page.locator('video, audio').count()).toBe(4);
+  expect(await card('done').locator('video').count()).toBe(0);
+});
+
+test('the clip that is shown is the one that others are made from', async () => {
+  const before = await node('several');
+  await card('several').hover();
+  await card('several').getByTitle('Next video').click();
+  expect(await card('several').getByTestId('node-result-counter').innerText()).toBe('3 / 3');
+  expect(await node('several')).toMatchObject({
+    carouselIndex: 2,
+    resultUrl: before?.resultUrls?.[2],
+  });
+});
+
+test('the inputs of a clip are used in another way, and back', async () => {
+  await select('from-clip');
+  const button = card('from-clip').getByTestId('video-switch-source');
+  for (const [label, status] of [
+    ['Switch to Edit', 'Ready to extend'],
+    ['Switch to Reference', 'Ready to edit'],
+    ['Switch to Extend', '1 reference'],
+    ['Switch to Edit', 'Ready to extend'],
+  ] as const) {
+    await card('from-clip').getByText(status, { exact: true }).waitFor();
+    expect(await button.innerText()).toBe(label);
+    await button.click();
+  }
+});
+
+test('Space starts and stops the selected sound', async () => {
+  await select('sound');
+  await card('sound').locator('audio').waitFor();
+  for (const paused of [false, true]) {
+    await page.keyboard.press('Space');
+    await expect.poll(() => isPaused('sound')).toBe(paused);
+  }
+});
