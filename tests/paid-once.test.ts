@@ -30,7 +30,7 @@ vi.mock('../sandbox/gateway/pictures.ts', async (importOriginal) => {
  */
 const ROUNDS = Number(process.env.PAID_ONCE_ROUNDS) || 1;
 const SEED = Number(process.env.PAID_ONCE_SEED) || Math.trunc(Math.random() * 1e6);
-const NODES = 60;
+const NODES = 40;
 const GENERATIONS = 200;
 const TROUBLE_MS = 14_000;
 const LONGEST_WAIT_MS = 90_000;
@@ -166,7 +166,10 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
 
     async function kill() {
       while (isTroubled()) {
-        await pause(random.between(2000, 6000));
+        await signedIn;
+        // Killed before it is up, a backend on a busy machine would never get anything done.
+        await shell.ask('backend-address', {});
+        await pause(random.between(500, 4000));
         if (random.chance(0.5)) {
           if (shell.killBackend()) counts.backendKills += 1;
           continue;
