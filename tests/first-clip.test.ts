@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+  submissions,
+} from './application.ts';
+
+const PATIENCE = { timeout: 30_000 };
+
+let profile: Profile;
+let application: Application;
+
+beforeEach(async () => {
+  profile = await createProfile();
+  application = await startApplication(profile);
+  await signUp(application.window);
+}, 120_000);
+afterEach(async () => {
+  await application.stop('SIGKILL');
+  await profile.remove();
+});
+
+const find = (testId: string) => application.window.getByTestId(testId);
+
+/** Adds a node at the place and describes it. */
+async function add(type: 'image' | 'video', prompt: string, x: number, y: number) {
+  await find('canvas-background').dblclick({ position: { x, y } });
+  await find(`context-menu-item-${type}`).click();
+  await find('node-prompt-input').fill(prompt);
+}
+
+async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
+  const { mouse } = application.window;
+  await mouse.move(from.x, from.y);
+  await mouse.down();
+  await mouse.move(to.x, to.y, { steps: 5 });
+  // Longer than a click.
+  await application.window.waitForTimeout(250);
+  await mouse.up();
+}
+
+async function middleOf(testId: string, nth = 0) {
+  const box = await find(testId).nth(nth).boundingBox();
+  if (!box) throw new Error(`${testId} is not there`);
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+}
+
+test('two pictures become the start and the end of a clip, which others go on from', async () => {
+  const { window } = application;
+  for (const [prompt, y] of [
+    ['A closed flower', 130],
+    ['An open flower', 560],
+  ] as const) {
+    await add('image', prompt, 260, y);
+    await find('node-generate-button').click();
+    await window
+      .getByRole('img', { name: 'Generated' })
+      .nth(y > 300 ? 1 : 0)
+      .waitFor(PATIENCE);
+  }
+  await find('node-connector-right').last().click();
+  await find('context-menu-item-video-node').click();
+  await find('node-prompt-input').fill('The flower opens');
+  await window.getByText('Ready to animate').waitFor();
+
+  const clip = await middleOf('canvas-node', 2);
+  const first = await middleOf('canvas-node', 0);
+  await window.mouse.click(first.x, first.y);
+  await drag(await middleOf('node-connector-right', 0), clip);
+  await window.mouse.click(clip.x, clip.y - 60);
+  // Alone, the model that a new clip starts with would leave out the second picture.
+  const notice = await find('node-model-notice').textContent();
+  expect(notice).toMatch(/doesn’t take a start and an end frame\. Video Omni 1\.1 takes its place/);
+  const frames = window.getByRole('button', { name: /Frame\. Drag/ });
+  expect(await frames.allTextContents()).toEqual(['Start Frame', 'End Frame']);
+  await window.getByRole('button', { name: 'Switch Places' }).click();
+
+  await find('node-generate-button').click();
+  await find('node-clip').waitFor(PATIENCE);
+  expect(await submissions(profile, 'The flower opens')).toBe(1);
+  const tasks = await fetch(`${profile.gateway.url}/sandbox/requests`);
+  expect(await tasks.json()).toContainEqual(
+    expect.objectContaining({ notes: expect.objectContaining({ task: 'image_to_video' }) }),
+  );
+
+  await find('node-connector-right').last().click();
+  await find('context-menu-item-freeze-frame').click();
+  await window.getByRole('img', { name: 'Freeze frame' }).waitFor(PATIENCE);
+}, 120_000);
+
+test('a clip that was under way when the application was killed arrives, and is paid once', async () => {
+  const misbehave = (fault: object) =>
+    fetch(`${profile.cloud.url}/sandbox/faults`, { method: 'POST', body: JSON.stringify(fault) });
+  // Nobody hears of the finished clip before the kill.
+  const route = 'POST /managed/media/interactions/status';
+  await misbehave({ route, status: 503, times: 1000 });
+  await add('video', 'A slow river', 400, 300);
+  await find('node-generate-button').dblclick();
+  // It asks for the clip as soon as it knows under which name it is made.
+  const isAskedFor = async () => {
+    const received = await fetch(`${profile.cloud.url}/sandbox/requests`);
+    return ((await received.json()) as { route: string }[]).some(
+      (request) => request.route === route,
+    );
+  };
+  await expect.poll(isAskedFor, PATIENCE).toBe(true);
+
+  await application.stop('SIGKILL');
+  await fetch(`${profile.cloud.url}/sandbox/faults`, { method: 'DELETE' });
+  application = await startApplication(profile);
+  await find('node-clip').waitFor({ timeout: 60_000 });
+  expect(await submissions(profile, 'A slow river')).toBe(1);
+}, 180_000);
