@@ -36,18 +36,25 @@ export async function trimVideo(
 
   const id = `${Date.now()}_${randomBytes(4).toString('hex')}`;
   const filename = `trimmed_${id}.mp4`;
-  await trimVideoWithFFmpeg(source, join(videosDir, filename), startTime, endTime);
-  writeSidecar(videosDir, {
-    id,
-    filename,
-    prompt: `Trimmed video (${startTime.toFixed(1)}s - ${endTime.toFixed(1)}s)`,
-    model: 'video-trim',
-    sourceUrl: videoUrl,
-    trimStart: startTime,
-    trimEnd: endTime,
-    createdAt: new Date().toISOString(),
-    type: 'videos',
-  });
+  const output = join(videosDir, filename);
+  await trimVideoWithFFmpeg(source, output, startTime, endTime);
+  try {
+    writeSidecar(videosDir, {
+      id,
+      filename,
+      prompt: `Trimmed video (${startTime.toFixed(1)}s - ${endTime.toFixed(1)}s)`,
+      model: 'video-trim',
+      sourceUrl: videoUrl,
+      trimStart: startTime,
+      trimEnd: endTime,
+      createdAt: new Date().toISOString(),
+      type: 'videos',
+    });
+  } catch (error) {
+    // Nobody would ever find it.
+    rmSync(output, { force: true });
+    throw error;
+  }
   const url = `/library/videos/${filename}`;
   console.log(`[Video Trim] Saved: ${url}`);
   return { success: true, url, filename, duration: endTime - startTime };
