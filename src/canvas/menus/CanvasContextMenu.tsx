@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { playClickSound, stopHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { playClickSound, stopHoverSound, useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { shortcutText } from '../actions/shortcuts.ts';
 import { handleWheel } from '../gestures/wheel.ts';
@@ -18,6 +18,7 @@ import { useMenuKeys } from './use-menu-keys.ts';
 
 /** The one menu of the canvas, for whatever was clicked. */
 export function CanvasContextMenu() {
+  useSounds();
   const { menu, count } = useOpenMenu();
   const { shown, isLeaving } = useLingering(menu);
   if (!shown) return null;

@@ -2,7 +2,7 @@ import { ChevronRight, type LucideIcon } from 'lucide-react';
 import { type MouseEvent, type PointerEvent, useState } from 'react';
 import type { ScrambleSpeed } from '../../ui/scramble.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
-import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import styles from './menu.module.css';
 
 interface ContextMenuItemProps {
@@ -29,7 +29,6 @@ const slug = (label: string) =>
 export function ContextMenuItem(props: ContextMenuItemProps) {
   const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
   const [isActive, setActive] = useState(false);
-  const { playHoverSound } = useSounds();
 
   const enter = (event: PointerEvent<HTMLElement>) => {
     if (isDisabled) return;
