@@ -25,7 +25,10 @@ export async function fitGrokVideoInputs({ firstFrame, referenceImages, ...reque
 async function resolveGrokVideoAspectRatio(requested: string | undefined, images: string[]) {
   if (requested && GROK_VIDEO_ASPECT_RATIOS.includes(requested)) return requested;
   if (images.length > 0) {
-    return inferClosestAspectRatioFromImageInputs(images, GROK_VIDEO_ASPECT_RATIOS, '16:9');
+    const ratios = GROK_VIDEO_ASPECT_RATIOS;
+    const closest = await inferClosestAspectRatioFromImageInputs(images, ratios, '16:9');
+    console.log(`[Video Gen] Grok video aspect ratio inferred as ${closest}`);
+    return closest;
   }
   return (parseAspectRatioValue(requested) ?? 1) < 1 ? '9:16' : '16:9';
 }
