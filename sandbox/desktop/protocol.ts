@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { once } from 'node:events';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -44,7 +45,9 @@ export async function schemeAddresses() {
   }));
 }
 
-function listen() {
+async function listen() {
+  // Loading it takes a quarter of the time until the browser can be started, which comes first.
+  const { createServer } = await import('node:http');
   const server = createServer((request, response) => {
     respond(request, response).catch((error) => {
       // A page gives up most ranges of a film before their end.
@@ -53,11 +56,8 @@ function listen() {
     });
   });
   server.unref();
-  return new Promise<string>((done) => {
-    server.listen(0, '127.0.0.1', () =>
-      done(`http://127.0.0.1:${(server.address() as AddressInfo).port}`),
-    );
-  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 async function respond(incoming: IncomingMessage, outgoing: ServerResponse) {

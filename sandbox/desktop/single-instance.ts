@@ -10,13 +10,13 @@ export interface Launch {
 }
 
 const SOCKET = 'instance.sock';
-const ANSWER_TIME_MS = 5000;
+const ANSWER_TIME_MS = 30_000;
 /** Instances that start and end at the same moment may get in each other's way a few times. */
 const ATTEMPTS = 20;
 
 /**
- * The first instance listens on a socket in its data folder; a later one finds it answering, hands
- * over its command line and gets no lock. A socket that nobody answers was left by a killed process.
+ * The first instance listens on a socket in its data folder; a later one finds it listening, hands
+ * over its command line and gets no lock. A socket that refuses was left by a killed process.
  */
 export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => void) {
   const launch: Launch = { argv: process.argv, workingFolder: process.cwd() };
@@ -79,7 +79,10 @@ function withShortPath<Result>(folder: string, use: (address: string) => Result)
   }
 }
 
-/** Waits for the other instance's answer, since the caller expects its lock or refusal at once. */
+/**
+ * Waits for the other instance's answer, since the caller expects its lock or refusal at once. One
+ * that is too busy to answer lives all the same: two at once would work on the same files.
+ */
 function deliver(address: string, launch: Launch) {
   const answer = new Int32Array(new SharedArrayBuffer(4));
   const worker = new Worker(new URL('./deliver-launch.ts', import.meta.url), {
@@ -88,5 +91,5 @@ function deliver(address: string, launch: Launch) {
   });
   worker.unref();
   Atomics.wait(answer, 0, 0, ANSWER_TIME_MS);
-  return answer[0] === 1;
+  return answer[0] !== 2;
 }
