@@ -53,7 +53,7 @@ export function createManagedGenerations(
     readLibraryAsset: createLibraryMediaReader(libraryDir),
     saveAsset: (asset) =>
       saveAssetHistoryItem({
-        ...{ ...mediaFoldersOf(libraryDir), ...asset, mayBeDamaged: true },
+        ...{ ...mediaFoldersOf(libraryDir), ...asset, isPaid: true },
         taskId: asset.metadata.providerTaskId,
       }),
   });

@@ -24,7 +24,7 @@ export async function toShowableMedia(
   type: MediaType,
   buffer: Buffer,
   declaredType: string,
-  { mayBeDamaged = false } = {},
+  { isPaid = false } = {},
 ) {
   const { fileTypeFromBuffer } = await import('file-type');
   const actualType = (await fileTypeFromBuffer(buffer))?.mime ?? '';
@@ -32,7 +32,7 @@ export async function toShowableMedia(
   const isRecording = /^(audio|video)\//.test(actualType);
   if (type === 'images' ? isRecording : isPicture) throw unsupported(type);
   if (!UNSHOWN.includes(actualType)) {
-    if (CHECKED.includes(actualType) && !mayBeDamaged) await requireWholePicture(buffer);
+    if (CHECKED.includes(actualType) && !isPaid) await requireWholePicture(buffer);
     return { buffer, mimeType: declaredType };
   }
   try {

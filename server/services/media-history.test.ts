@@ -112,7 +112,7 @@ test('half a picture is refused, unless somebody has paid for it', async () => {
   for (const length of [40, photo.length / 2]) {
     const half = dataUrl('image/jpeg', photo.subarray(0, length));
     await expect(save('images', half)).rejects.toThrow('The picture is damaged or incomplete.');
-    await save('images', half, { mayBeDamaged: true });
+    await save('images', half, { isPaid: true });
   }
   expect(list()).toHaveLength(3);
 });

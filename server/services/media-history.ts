@@ -35,8 +35,8 @@ interface MediaItem {
   prompt?: string;
   /** False keeps it out of the history: it belongs to something that is in there. */
   isListed?: boolean;
-  /** Keeps a picture of which a part is missing: somebody has paid for it. */
-  mayBeDamaged?: boolean;
+  /** Somebody has paid for it: it is kept however large it is, and with a part missing. */
+  isPaid?: boolean;
   /** The caller's own description. */
   metadata?: unknown;
   /** The provider's task that made it. */
@@ -81,8 +81,8 @@ export async function saveAssetHistoryFromFile({
   return saveMedia({ ...item, targetDir, mimeType, extension, buffer: await readFile(filePath) });
 }
 
-function requireSize(bytes: number) {
-  if (bytes > MAX_ASSET_UPLOAD_BYTES) {
+function requireSize(bytes: number, isPaid = false) {
+  if (bytes > MAX_ASSET_UPLOAD_BYTES && !isPaid) {
     throw new Failure(ASSET_TOO_LARGE);
   }
   if (bytes === 0) throw new Failure('Assets must not be empty.');
@@ -96,7 +96,7 @@ interface MediaBytes extends MediaItem {
 }
 
 async function saveMedia(media: MediaBytes) {
-  requireSize(media.buffer.length);
+  requireSize(media.buffer.length, media.isPaid);
   const { buffer, mimeType } = await toShowableMedia(
     media.type,
     media.buffer,
