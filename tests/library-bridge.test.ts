@@ -292,3 +292,16 @@ test('a damaged project hides no other, and is kept when it is saved anew', asyn
   const [kept = ''] = globSync('workflows/torn.json.corrupt-*', { cwd: profile.libraryDir });
   expect(readFileSync(inLibrary(kept), 'utf8')).toBe('{"id":"torn","nod');
 });
+
+test('a project of a newer version opens, says what it hides, and keeps it', async () => {
+  const { window } = application;
+  const newer = { id: 'n', type: 'Hologram', depth: 3 };
+  const { id } = await ask('save-workflow', { title: 'From the future', nodes: [newer] });
+  await window.getByTestId('topbar-projects').click();
+  await window.getByRole('button', { name: 'From the future', exact: true }).click();
+  await window.getByTestId('alert').getByText('need a newer version of Morlavex').waitFor();
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await window.getByTestId('context-menu-item-image').click();
+  const stored = async () => (await ask('get-workflow', { workflowId: id })).nodes;
+  await expect.poll(stored, { timeout: 15_000 }).toMatchObject([{ type: 'Image' }, newer]);
+});

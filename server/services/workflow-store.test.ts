@@ -165,7 +165,7 @@ test('a summary follows every change of its project', async () => {
 test('a copied library is listed without reading its projects again', async () => {
   const store = (folder: string, text: string) => {
     writeFileSync(join(folder, 'a.json'), text);
-    utimesSync(join(folder, 'a.json'), 1_700_000_000, 1_700_000_000);
+    utimesSync(join(folder, 'a.json'), 1_700_000_000.1234567, 1_700_000_000.1234567);
   };
   const text = JSON.stringify({ id: 'a', title: 'A', ownerId: 'anna' });
   store(workflows, text);

@@ -38,9 +38,9 @@ type Cache<Summary> = Record<string, Cached<Summary>>;
 
 /**
  * What `summarize` tells of every document in the folder, with the document's path. Only documents
- * that have changed since the last list are read, and others get their turn after each: a library that is
- * new to this computer may hold a thousand of them. One that cannot be read is left out with a warning.
- * A change of what `summarize` returns needs a new `version`.
+ * that have changed since the last list are read, and others get their turn after each: a library
+ * that is new to this computer may hold a thousand of them. One that cannot be read is left out with
+ * a warning. A change of what `summarize` returns needs a new `version`.
  */
 export async function summarizeDocuments<Summary>(
   folder: string,
@@ -74,13 +74,12 @@ export async function summarizeDocuments<Summary>(
   return entries.map(({ name, summary }) => ({ path: join(folder, name), summary }));
 }
 
-/** Longer than the clock of any file system stands still. */
-const CLOCK_TICK_MS = 2000;
+const SECOND_MS = 1000;
 
 /**
- * Size and time tell documents apart, and stay with them when somebody copies the library. Of two
- * saves within one tick of the clock the second may look like the first, so a document is summarized
- * anew until its time has passed.
+ * Size and time tell documents apart, and stay with them when somebody copies the library; not every
+ * copy keeps more than the second. Of two saves within one the second may look like the first, so a
+ * document is summarized anew until that time has passed.
  */
 function bringUpToDate<Summary>(
   folder: string,
@@ -89,11 +88,11 @@ function bringUpToDate<Summary>(
   summarize: (document: StoredDocument) => Summary,
 ): Entry<Summary> | undefined {
   const path = join(folder, name);
-  const file = statSync(path, { bigint: true, throwIfNoEntry: false });
+  const file = statSync(path, { throwIfNoEntry: false });
   if (!file) return undefined;
-  const stamp = `${file.size}-${file.mtimeNs}`;
+  const stamp = `${file.size}-${Math.floor(file.mtimeMs / SECOND_MS)}`;
   if (known?.stamp === stamp) return { name, ...known, mayChangeUnseen: false };
-  const mayChangeUnseen = Math.abs(Date.now() - Number(file.mtimeMs)) < CLOCK_TICK_MS;
+  const mayChangeUnseen = Math.abs(Date.now() - file.mtimeMs) < 2 * SECOND_MS;
   const document = readDocument(path);
   return document && { name, stamp, summary: summarize(document), mayChangeUnseen };
 }
