@@ -7,13 +7,12 @@ import {
   saveAssetHistoryItem,
 } from '../services/media-history.ts';
 import { loggingFailures } from './logged-failures.ts';
+import { wholeNumber } from './whole-number.ts';
 
 interface ItemAddress {
   type: MediaType;
   id: string;
 }
-
-const wholeNumber = (value: unknown) => Number.parseInt(`${value}`, 10) || 0;
 
 /** The media history, for a page that runs without the shell. */
 export function assetRoutes(folders: MediaFolders) {

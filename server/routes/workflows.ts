@@ -11,6 +11,7 @@ import {
   updateWorkflowCover,
 } from '../services/workflow-store.ts';
 import { loggingFailures, type OneDocument } from './logged-failures.ts';
+import { wholeNumber } from './whole-number.ts';
 
 interface Dependencies {
   workflowsDir: string;
@@ -92,8 +93,6 @@ const signedIn: RequestHandler = ({ method, body, query }, response, next) => {
   if (response.locals.account) next();
   else response.status(401).json({ error: 'Sign in to access projects' });
 };
-
-const wholeNumber = (text: unknown) => Number.parseInt(String(text), 10) || 0;
 
 function answer(response: Response, found: unknown, missing = 'Workflow not found') {
   if (found) response.json(found);
