@@ -81,6 +81,7 @@ export interface Answers {
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;
   'read-draft': CanvasDraft[];
+  'read-queue': string | null;
   'save-workflow': WorkflowSaveResult;
   'get-workflow': WorkflowDocument;
   'recent-workflows': WorkflowSummary[];

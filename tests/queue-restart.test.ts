@@ -45,8 +45,6 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await window.getByTestId('canvas-node').last().click({ button: 'right' });
   await window.getByTestId('context-menu-item-generate').click();
   await expect.poll(submissions).toBe(5);
-  // The browser writes its storage down a moment later.
-  await window.waitForTimeout(6000);
 
   await application.stop('SIGKILL');
   application = await startApplication(profile);

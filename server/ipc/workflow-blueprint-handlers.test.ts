@@ -52,6 +52,18 @@ test('what was typed after a save was sent outlives it', async () => {
   expect(await ask('read-draft')).toContain('AUTH_REQUIRED');
 });
 
+test('the queue of a project stays with it, for the account that asked for it', async () => {
+  const { id } = (await ask('save-workflow', { title: 'A' })) as { id: string };
+  await ask('keep-queue', { workflowId: id, queue: '{"queue":[]}' });
+  await ask('save-workflow', { id, title: 'A', expectedRevision: 1, draftVersion: 9 });
+  expect(await ask('read-queue', { workflowId: id })).toBe('{"queue":[]}');
+  active = { ...anna, id: 'ben' };
+  expect(await ask('read-queue', { workflowId: id })).toBeNull();
+  active = anna;
+  await ask('delete-workflow', { workflowId: id });
+  expect(await ask('read-queue', { workflowId: id })).toBeNull();
+});
+
 test('a project is saved, listed, shared with an account of this device and deleted', async () => {
   for (const id of ['ben', 'anna']) rememberWorkflowAccount(join(libraryDir, 'workflows'), { id });
   expect(await ask('save-workflow', { id: 'a', title: 'A' })).toMatchObject({ revision: 1 });

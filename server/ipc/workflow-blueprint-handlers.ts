@@ -70,6 +70,14 @@ export function createWorkflowBlueprintIpcHandlers({
       return { success: true };
     },
 
+    'keep-queue'({ workflowId, queue }) {
+      drafts.keepQueue({ accountId: activeAccount().id, workflowId }, queue);
+      return { success: true };
+    },
+
+    'read-queue': ({ workflowId }) =>
+      drafts.readQueue({ accountId: activeAccount().id, workflowId }),
+
     'get-workflow': ({ workflowId }) =>
       getWorkflowById(workflowsDir, workflowId, activeAccount()) ?? notFound('Workflow'),
 
@@ -94,7 +102,9 @@ export function createWorkflowBlueprintIpcHandlers({
     async 'delete-workflow'({ workflowId }) {
       const { found } = deleteWorkflowById(workflowsDir, workflowId, activeAccount());
       if (!found) notFound('Workflow');
-      drafts.discard({ accountId: activeAccount().id, workflowId });
+      const key = { accountId: activeAccount().id, workflowId };
+      drafts.discard(key);
+      drafts.keepQueue(key, null);
       await deleteWorkflowWorkspace(libraryDir, workflowId).catch((error) => {
         console.warn('[Library] Documents of a deleted project stay behind:', messageOf(error));
       });

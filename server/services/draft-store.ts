@@ -17,14 +17,19 @@ export interface DraftKey {
 
 export type DraftStore = ReturnType<typeof createDraftStore>;
 
-/** Keeps what was typed and moved since the last save, should the application end without one. */
+/**
+ * Keeps what was typed and moved since the last save, should the application end without one, and
+ * beside it what the project's queue still has to generate.
+ */
 export function createDraftStore(folder: string) {
-  const fileOf = ({ accountId, workflowId = '' }: DraftKey) => {
+  const pathOf = ({ accountId, workflowId = '' }: DraftKey, ending: string) => {
     const name = createHash('sha256')
       .update(JSON.stringify([accountId, workflowId]))
       .digest('hex');
-    return join(folder, `${name}.jsonl`);
+    return join(folder, `${name}.${ending}`);
   };
+  const fileOf = (key: DraftKey) => pathOf(key, 'jsonl');
+  const queueFileOf = (key: DraftKey) => pathOf(key, 'queue.json');
 
   function read(key: DraftKey): DraftLine[] {
     const text = unlessMissing(() => readFileSync(fileOf(key), 'utf8')) ?? '';
@@ -59,5 +64,14 @@ export function createDraftStore(folder: string) {
     },
 
     discard: (key: DraftKey) => rmSync(fileOf(key), { force: true }),
+
+    keepQueue(key: DraftKey, queue: string | null) {
+      if (queue === null) return rmSync(queueFileOf(key), { force: true });
+      mkdirSync(folder, { recursive: true });
+      writeFileAtomic(queueFileOf(key), queue);
+    },
+
+    readQueue: (key: DraftKey) =>
+      unlessMissing(() => readFileSync(queueFileOf(key), 'utf8')) ?? null,
   };
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { anyObject, fields, filledText } from './kinds.ts';
+import { anyObject, fields, filledText, text } from './kinds.ts';
 
 const oneWorkflow = fields({ workflowId: filledText });
 
@@ -9,6 +9,8 @@ export const projectContracts = {
   'append-draft': fields({ ...ownCanvas, version: z.int(), draft: anyObject }),
   'read-draft': fields(ownCanvas),
   'discard-draft': fields(ownCanvas),
+  'keep-queue': fields({ workflowId: filledText, queue: text.nullable() }),
+  'read-queue': oneWorkflow,
   'save-workflow': anyObject,
   'get-workflow': oneWorkflow,
   'get-public-workflow': oneWorkflow,

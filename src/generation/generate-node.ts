@@ -1,6 +1,7 @@
 import { generateImage, generateVideo, getGenerationStatus } from '../backend/generation.ts';
 import { freezeFrame, saveMedia } from '../backend/media.ts';
 import { canvas } from '../canvas/store.ts';
+import { keptQueues } from '../queue/kept-queues.ts';
 import { createQueue } from '../queue/queue.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
@@ -70,7 +71,7 @@ export const generationQueue = createQueue(
     isRunning: (nodeId) => getPromptImprovement(nodeId) !== null,
     subscribe: subscribePromptImprovements,
   },
-  globalThis.localStorage,
+  keptQueues,
 );
 
 const { triggerQueue, cancelQueueNode } = generationQueue;

@@ -25,6 +25,7 @@ export interface DurableQueueSnapshot {
 export type QueueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const keyOf = (workflowId: string) => `${KEY}:${workflowId}`;
+export const workflowIdOf = (key: string) => key.slice(KEY.length + 1);
 
 export function writeSnapshot(storage: QueueStorage, workflowId: string, queue: QueueState) {
   // Only jobs that may still run are compared with their nodes; the others are many.

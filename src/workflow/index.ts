@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { callShell } from '../backend/shell.ts';
 import { canvas } from '../canvas/store.ts';
+import { recallQueue } from '../queue/kept-queues.ts';
 import { showAlert } from '../ui/alerts.tsx';
 import { createProject, type ProjectState } from './project.ts';
 
@@ -9,7 +10,13 @@ export const project = createProject(
   canvas,
   {
     save: (workflow) => callShell('save-workflow', workflow),
-    load: (workflowId) => callShell('get-workflow', { workflowId }),
+    async load(workflowId) {
+      const [workflow] = await Promise.all([
+        callShell('get-workflow', { workflowId }),
+        recallQueue(workflowId),
+      ]);
+      return workflow;
+    },
     loadPublic: (workflowId) => callShell('get-public-workflow', { workflowId }),
     recent: (limit) => callShell('recent-workflows', { limit }),
     remove: (workflowId) => callShell('delete-workflow', { workflowId }),
