@@ -50,6 +50,17 @@ test('a clip plays while the pointer rests on it, and is a still picture otherwi
   await expect.poll(() => isPaused('done')).toBe(true);
 });
 
+test('the press that selects a clip does not start it, the next one does', async () => {
+  const clip = card('upright').getByTestId('node-clip');
+  await clip.click({ position: { x: 40, y: 40 } });
+  await card('upright').locator('video[controls]').waitFor();
+  expect(await isPaused('upright')).toBe(true);
+  await clip.click({ position: { x: 40, y: 40 } });
+  await expect.poll(() => isPaused('upright')).toBe(false);
+  await clip.click({ position: { x: 40, y: 40 } });
+  await expect.poll(() => isPaused('upright')).toBe(true);
+});
+
 test('only the few clips that somebody looked at last are open', async () => {
   for (const id of ['done', 'upright', 'several', 'sound']) {
     await card(id).locator('[data-testid=node-clip], svg[role=img]').hover();

@@ -1,6 +1,5 @@
 import { generateNode } from '../../generation/generate-node.ts';
-import { assemblePrompt } from '../../generation/prompt.ts';
-import { needsNoWords } from '../../generation/runner.ts';
+import { saysEnough } from '../../generation/runner.ts';
 import { Button } from '../../ui/button.tsx';
 import { indexNodes } from '../model/node-index.ts';
 import { useCanvas, useNodeField } from '../store.ts';
@@ -18,12 +17,12 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
   const action = useNodeField(id, 'generationErrorDetails')?.action;
   const type = useNodeField(id, 'type');
   // Without a word to go by, another try would only end the same way.
-  const saysEnough = useCanvas(({ nodes }) => {
+  const hasWords = useCanvas(({ nodes }) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node !== undefined && (assemblePrompt(node, index) !== '' || needsNoWords(node));
+    return node !== undefined && saysEnough(node, index);
   });
-  const canRetry = (type === 'Image' || type === 'Video') && saysEnough;
+  const canRetry = (type === 'Image' || type === 'Video') && hasWords;
   return (
     <div
       className={styles.failure}

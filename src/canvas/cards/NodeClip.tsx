@@ -21,7 +21,7 @@ const CLICK_DISTANCE = 4;
 export function NodeClip({ id, url }: { id: string; url: string }) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
-  const pressed = useRef({ x: 0, y: 0 });
+  const pressed = useRef({ x: 0, y: 0, isPlayer: false });
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const lastFrame = useNodeField(id, 'lastFrame');
@@ -51,7 +51,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   // The time line is dragged, and the card must not come along.
   const press = (event: PointerEvent<HTMLVideoElement>) => {
     const { offsetX: x, offsetY: y } = event.nativeEvent;
-    pressed.current = { x, y };
+    pressed.current = { x, y, isPlayer: isAlone };
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
@@ -63,7 +63,12 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
       {...handlers}
     >
       {lastFrame && (
-        <CanvasPreviewImage originalSrc={lastFrame} cssWidth={cssWidth} cssHeight={cssHeight} />
+        <CanvasPreviewImage
+          originalSrc={lastFrame}
+          cssWidth={cssWidth}
+          cssHeight={cssHeight}
+          onLoad={({ currentTarget }) => keepMeasuredRatio(id, currentTarget)}
+        />
       )}
       {slot.isOpen && (
         <video
@@ -78,8 +83,10 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
           onPointerDown={press}
           onClick={(event) => {
             const { offsetX, offsetY } = event.nativeEvent;
-            const { x, y } = pressed.current;
-            if (Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE) event.preventDefault();
+            const { x, y, isPlayer } = pressed.current;
+            // The press that selects the clip doesn't also start or stop it.
+            const isDrag = Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE;
+            if (isDrag || !isPlayer) event.preventDefault();
           }}
           onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
             keepMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight })

@@ -14,11 +14,13 @@ export function NodeLoader({ id, variation }: NodeLoaderProps) {
   const isQueued = useNodeField(id, 'status') === 'queued';
   const isCancelable = useNodeField(id, 'generationCancelable') === true;
   const prompt = useNodeField(id, 'prompt');
+  const isDraft = useNodeField(id, 'videoMode') === 'draft-enhance';
   const live = useLiveStatus(id);
 
+  const task = isDraft ? 'Enhancing draft' : 'Generating';
   const submitted = isCancelable
     ? 'Preparing · Preparing request'
-    : 'Generating · Submitted to provider';
+    : `${task} · Submitted to provider`;
   const running = live ? formatQueueStageLabel(live, 'running') : submitted;
   return (
     <GenerationLoader

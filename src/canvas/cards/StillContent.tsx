@@ -1,3 +1,4 @@
+import { AudioLines } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { isAudioNodeType, isVideoNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
@@ -6,6 +7,7 @@ import { type CanvasState, useNodeField, useScene } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodePicture } from './NodePicture.tsx';
+import styles from './picture.module.css';
 
 const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
   const node = indexNodes(nodes).get(id);
@@ -27,9 +29,11 @@ export function PlainContent({ id }: { id: string }) {
 /** The one picture that stands for a node. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
   const url = useScene((state) => stillOf(state, id));
+  const isSound = useNodeField(id, 'type') === 'Audio';
   return (
     <CardBody id={id}>
       {url && <NodePicture id={id} url={url} />}
+      {isSound && <AudioLines className={styles.sound} strokeWidth={1} />}
       {children}
     </CardBody>
   );
