@@ -61,15 +61,15 @@ test('the press that selects a clip does not start it, the next one does', async
   await expect.poll(() => isPaused('upright')).toBe(true);
 });
 
-test('only the few clips that somebody looked at last are open', async () => {
-  for (const id of ['done', 'upright', 'several', 'sound']) {
+test('besides the selected clip, only the few that somebody looked at last are open', async () => {
+  await select('done');
+  for (const id of ['upright', 'several', 'sound', 'square']) {
     await card(id).locator('[data-testid=node-clip], svg[role=img]').hover();
     await card(id).locator('video, audio').waitFor({ state: 'attached' });
   }
-  await select('from-both');
-  await card('from-both').locator('video').waitFor({ state: 'attached' });
   expect(await page.locator('video, audio').count()).toBe(4);
-  expect(await card('done').locator('video').count()).toBe(0);
+  expect(await card('done').locator('video').count()).toBe(1);
+  expect(await card('upright').locator('video').count()).toBe(0);
 });
 
 test('the clip that is shown is the one that others are made from', async () => {

@@ -66,7 +66,7 @@ test('a frame is kept while other nodes change, and dropped when its clip has go
   await answer('/new.png');
   expect(node('a').lastFrame).toBe('/new.png');
 
-  canvas.edit({ kind: 'patch', id: 'a', patch: { resultUrl: '/a.mp4?t=2', lastFrame: undefined } });
+  canvas.edit({ kind: 'patch', id: 'a', patch: { resultUrl: '/a.mp4?t=1', lastFrame: undefined } });
   await settle();
   expect(node('a').lastFrame).toBe('/a.png');
   expect(asked).toHaveLength(2);

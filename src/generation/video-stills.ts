@@ -3,7 +3,6 @@ import { isVideoNode, type NodePatch, type WorkflowNode } from '../../shared/wor
 import { indexNodes, type NodeIndex } from '../canvas/model/node-index.ts';
 import type { Canvas } from '../canvas/store.ts';
 import { showsVideoFrame } from './freeze-frame.ts';
-import { mediaUrlKey } from './media-url.ts';
 
 interface StillDependencies {
   canvas: Canvas;
@@ -97,7 +96,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
 }
 
 const keyOf = ({ videoUrl, seconds }: Pick<Wanted, 'videoUrl' | 'seconds'>) =>
-  `${seconds} ${mediaUrlKey(videoUrl)}`;
+  `${seconds} ${videoUrl}`;
 
 function findWanted(node: WorkflowNode, nodes: readonly WorkflowNode[]): Wanted | undefined {
   const isClip = isVideoNode(node) && node.status === 'success' && node.resultUrl;

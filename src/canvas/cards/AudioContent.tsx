@@ -2,7 +2,7 @@ import { AudioLines, Type } from 'lucide-react';
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { Button } from '../../ui/button.tsx';
-import { isTextEntryTarget } from '../../ui/key-target.ts';
+import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
 import { isAppAudioMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { fillAudio } from '../actions/fill-audio.ts';
 import { canvas, useNodeField, useScene } from '../store.ts';
@@ -127,7 +127,8 @@ function useSpaceKey(audio: RefObject<HTMLAudioElement | null>, isListening: boo
     if (!isListening) return;
     const toggle = (event: KeyboardEvent) => {
       const player = audio.current;
-      if (event.key !== ' ' || !player || isTextEntryTarget(event.target as Element)) return;
+      if (event.key !== ' ' || !player || isModalOpen()) return;
+      if (isTextEntryTarget(event.target)) return;
       // The player and buttons have the key for themselves.
       if ((event.target as Element).closest('audio, button, select')) return;
       event.preventDefault();

@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { type PointerEvent, useRef, useState } from 'react';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { useIsAtWork, useNodeField, useScene } from '../store.ts';
@@ -32,11 +32,16 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const isAlone = useScene(
     ({ selectedNodeIds }) => selectedNodeIds.length === 1 && selectedNodeIds[0] === id,
   );
-  const slot = useMediaSlot(id, isAlone || !lastFrame);
+  const slot = useMediaSlot(id, isAlone);
+  const { open } = slot;
+  // Without a picture of its end, the clip has to show itself.
+  useEffect(() => {
+    if (!lastFrame) open();
+  }, [lastFrame, open]);
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
       if (isAlone || isBusy || isPlaying) return false;
-      slot.open();
+      open();
       return true;
     },
     start() {

@@ -6,26 +6,36 @@ const MOST_OPEN = 4;
 
 /** The media that are open, last asked for first. */
 const useOpenMedia = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
+const lookedAt = new Set<string>();
 
-const openMedia = (key: string) =>
-  useOpenMedia.setState(({ keys }) =>
-    keys[0] === key
-      ? { keys }
-      : { keys: [key, ...keys.filter((other) => other !== key)].slice(0, MOST_OPEN) },
-  );
+function openMedia(key: string) {
+  const { keys } = useOpenMedia.getState();
+  if (keys[0] === key) return;
+  const open = [key, ...keys.filter((other) => other !== key)];
+  if (open.length > MOST_OPEN) {
+    const oldest = open.findLastIndex((other) => !lookedAt.has(other));
+    open.splice(oldest > 0 ? oldest : MOST_OPEN, 1);
+  }
+  useOpenMedia.setState({ keys: open });
+}
 
-const closeMedia = (key: string) =>
-  useOpenMedia.setState(({ keys }) =>
-    keys.includes(key) ? { keys: keys.filter((other) => other !== key) } : { keys },
-  );
+function closeMedia(key: string) {
+  const { keys } = useOpenMedia.getState();
+  if (keys.includes(key)) useOpenMedia.setState({ keys: keys.filter((other) => other !== key) });
+}
 
 /**
- * Whether a clip or a sound may be loaded: only a few are at once, those that somebody looked at last.
- * All others show a picture of themselves.
+ * Whether a clip or a sound may be loaded: only a few are at once, those that somebody looks at or
+ * did last. All others show a picture of themselves.
  */
 export function useMediaSlot(key: string, isLookedAt: boolean) {
   useEffect(() => {
-    if (isLookedAt) openMedia(key);
+    if (!isLookedAt) return;
+    lookedAt.add(key);
+    openMedia(key);
+    return () => {
+      lookedAt.delete(key);
+    };
   }, [key, isLookedAt]);
   useEffect(() => () => closeMedia(key), [key]);
   const isOpen = useOpenMedia(({ keys }) => keys.includes(key));

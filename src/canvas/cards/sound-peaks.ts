@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Failure } from '../../../shared/failure.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { mediaUrlKey } from '../../generation/media-url.ts';
 import { computeAudioPeaks, placeholderAudioPeaks } from './audio-peaks.ts';
 
 const known = new Map<string, Promise<number[]>>();
@@ -9,9 +8,8 @@ let last: Promise<unknown> = Promise.resolve();
 
 /** One sound after the other: decoded, a song takes a hundred times its size. */
 function readPeaks(url: string) {
-  const key = mediaUrlKey(url);
-  const peaks = known.get(key) ?? last.then(() => decodePeaks(url));
-  known.set(key, peaks);
+  const peaks = known.get(url) ?? last.then(() => decodePeaks(url));
+  known.set(url, peaks);
   last = peaks.catch(() => {});
   return peaks;
 }
