@@ -249,7 +249,7 @@ test('an image of a moment of a video is taken from it, without a prompt and wit
   expect(node()?.generationInputs).toMatchObject([{ parentNodeId: 'v', sourceTimeSeconds: 2.5 }]);
 });
 
-const VIDEO = { videoModel: 'morlavex-veo-3.1-lite', videoDuration: 4, aspectRatio: '9:16' };
+const VIDEO = { videoModel: 'morlavex-gemini-omni-1.1', videoDuration: 4, aspectRatio: '9:16' };
 
 test('a clip starts and ends with its two pictures, and comes after the earlier one', async () => {
   const pictures = ['p', 'q'].map((id) => makeNode(id, 'Image', { resultUrl: `/${id}.png` }));
@@ -285,10 +285,22 @@ test('a clip starts and ends with its two pictures, and comes after the earlier 
   expect(onResults).toHaveBeenCalledTimes(1);
 });
 
+test('nothing is paid for a clip that would leave out what is connected', async () => {
+  const pictures = ['p', 'q'].map((id) => makeNode(id, 'Image', { resultUrl: `/${id}.png` }));
+  const fields = { ...VIDEO, videoModel: 'morlavex-veo-3.1-lite', parentIds: ['p', 'q'] };
+  const { press, requests, node } = openWindow({ type: 'Video', ...fields }, pictures);
+  await press();
+  expect(requests).toEqual([]);
+  expect(node()?.errorMessage).toBe('Video Lite can’t use all that is connected.');
+});
+
 test('a clip that its model cannot extend goes on from the last frame, in the same shape', async () => {
   const clip = makeNode('v', 'Video', { resultUrl: '/v.mp4', resultAspectRatio: '1080/1920' });
   const { press, requests } = openWindow(
-    { type: 'Video', ...VIDEO, aspectRatio: '16:9', parentIds: ['v'] },
+    {
+      ...{ type: 'Video', ...VIDEO, videoModel: 'morlavex-gemini-omni' },
+      ...{ aspectRatio: '16:9', parentIds: ['v'] },
+    },
     [clip],
   );
   await press();
