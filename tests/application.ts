@@ -22,6 +22,8 @@ export async function createProfile() {
     gateway,
     env: {
       ...process.env,
+      // The test runner's own mode would allow several instances at once.
+      NODE_ENV: undefined,
       HOME: folder,
       XDG_CONFIG_HOME: join(folder, 'config'),
       LIBRARY_DIR: join(folder, 'library'),

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageBridge } from '../shared/page-bridge.ts';
 import {
   type Application,
@@ -12,6 +12,9 @@ import {
   startShell,
   submitSignUp,
 } from './application.ts';
+
+// Each test starts one or two whole applications, which takes a busy machine half a minute.
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let profile: Profile;
 let application: Application;
@@ -24,9 +27,10 @@ afterEach(async () => {
   await profile.remove();
 });
 
+const untilSoon = { timeout: 30_000 };
 const isReady = () => application.window.getByText('Ready', { exact: true }).waitFor();
 
-test('a newcomer signs in, and the backend comes back when it is killed', async () => {
+test('a newcomer signs in, and killed processes come back or leave nothing behind', async () => {
   application = await startApplication(profile);
   // The backend needs longer than the window, so this is asked before there is one.
   const early = application.window.evaluate(() =>
@@ -38,19 +42,14 @@ test('a newcomer signs in, and the backend comes back when it is killed', async 
 
   const [first] = backendsOf(application);
   process.kill(first as number, 'SIGKILL');
-  await expect.poll(() => backendsOf(application), { timeout: 10_000 }).not.toContain(first);
-  await expect.poll(() => backendsOf(application), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => backendsOf(application), untilSoon).not.toContain(first);
+  await expect.poll(() => backendsOf(application), untilSoon).toHaveLength(1);
   await isReady();
-});
 
-test('nothing stays behind when the shell is killed, and the next start needs no sign-in', async () => {
-  application = await startApplication(profile);
-  await signUp(application.window);
-  await isReady();
   const children = childrenOf(application.process.pid);
   expect(children.length).toBeGreaterThan(1);
   await application.stop('SIGKILL');
-  await expect.poll(() => children.filter(isAlive), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => children.filter(isAlive), untilSoon).toEqual([]);
 
   application = await startApplication(profile);
   await application.window.getByTestId('canvas').waitFor();
