@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+} from './application.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+
+const PATIENCE = { timeout: 30_000 };
+
+let sandbox: ProviderSandbox;
+let profile: Profile;
+let application: Application;
+
+beforeAll(async () => {
+  sandbox = await startProviderSandbox();
+  profile = await createProfile();
+  Object.assign(profile.env, sandbox.settings);
+  delete profile.env.FAL_API_KEY;
+  application = await startApplication(profile);
+  await signUp(application.window);
+}, 120_000);
+afterAll(async () => {
+  await application?.stop('SIGKILL');
+  await profile?.remove();
+  await sandbox?.close();
+});
+
+const find = (testId: string) => application.window.getByTestId(testId);
+
+test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
+  const { window } = application;
+  await window.keyboard.press('Control+,');
+  await find('api-provider-key-fal').fill('fal-key');
+  await window.keyboard.press('Enter');
+  await find('api-provider-connection-fal').waitFor(PATIENCE);
+  await find('api-provider-close').click();
+
+  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
+  await find('context-menu-item-video').click();
+  await find('node-model-picker').click();
+  await find('model-picker-provider-fal').click();
+  await find('model-picker-option-fal-fal-flux-3-video-draft').click();
+  await find('node-prompt-input').fill('A fox in the snow');
+  await find('node-generate-button').click();
+  await find('node-enhance-button').click(PATIENCE);
+  await window.getByTitle('Enhanced Draft').waitFor(PATIENCE);
+
+  await find('canvas-node')
+    .first()
+    .click({ position: { x: 60, y: 40 } });
+  await find('node-connector-right').first().click();
+  await find('context-menu-item-motion-control').click();
+  await find('node-controls')
+    .getByText(/requires a character image/)
+    .waitFor();
+  expect(await window.getByText('Character Image', { exact: true }).count()).toBe(1);
+}, 120_000);
