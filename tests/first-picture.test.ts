@@ -40,6 +40,49 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   expect(await submissions(profile, 'A fox in the snow')).toBe(1);
 }, 120_000);
 
+test('a text and a picture make the next one, in four variations of which one fails', async () => {
+  const { window } = application;
+  const nodes = window.getByTestId('canvas-node');
+  const place = async (type: string, x: number) => {
+    await window.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
+    await window.getByTestId(`context-menu-item-${type}`).click();
+  };
+  await signUp(window);
+  await place('image', 300);
+  // The cursor is in the prompt already.
+  await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
+  await window.keyboard.type('A fox in the snow');
+  await window.getByTestId('node-generate-button').click();
+  await nodes.getByRole('img', { name: 'Generated' }).waitFor();
+
+  await place('text', 760);
+  await window.getByTestId('text-node-write-content').click();
+  await window.keyboard.type('The same fox asleep');
+  await nodes.last().getByTestId('node-connector-right').click();
+  await window.getByTestId('context-menu-item-image-node').click();
+  await nodes.nth(2).waitFor();
+  await nodes
+    .first()
+    .getByTestId('canvas-node-card')
+    .click({ position: { x: 300, y: 30 } });
+  await nodes
+    .first()
+    .getByTestId('node-connector-right')
+    .dragTo(nodes.last().getByTestId('canvas-node-card'));
+  await nodes.last().getByTestId('canvas-node-card').click();
+  await nodes.last().getByText('1 image input').waitFor();
+
+  await window.getByTestId('node-variations').click();
+  await window.getByTestId('node-variations-4').click();
+  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/edits', status: 400 }),
+  });
+  await window.getByTestId('node-generate-button').click();
+  await window.getByTestId('node-error-report').getByText('Some variations failed').waitFor();
+  expect(await nodes.last().getByTestId('node-result-counter').textContent()).toBe('1 / 3');
+}, 120_000);
+
 test('a picture that was under way when the application was killed tells so', async () => {
   const { window } = application;
   await signUp(window);

@@ -17,12 +17,15 @@ import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
 import { useCanvas } from './store.ts';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
 import { AwayNotice } from './view/AwayNotice.tsx';
+import { EmptyHint } from './view/EmptyHint.tsx';
 
 /** The canvas and everything around it, for the account that is signed in. */
 export default function App({ session }: { session: DesktopAuth }) {
   const { user } = session.session ?? {};
   const accountId = user?.firebaseUid || user?.id;
   useEffect(project.watch, []);
+  const { beforeLeaving } = session;
+  useEffect(() => beforeLeaving(project.putAway), [beforeLeaving]);
   useEffect(followCanvasTheme, []);
   useEffect(() => {
     startProviderKeys();
@@ -41,6 +44,7 @@ export default function App({ session }: { session: DesktopAuth }) {
     <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
       <AnalyticsBootstrap />
       <CanvasSurface />
+      {!isOpening && opened > 0 && <EmptyHint />}
       <QueueStatusPanel />
       <Toolbar session={session} />
       <TopBar />

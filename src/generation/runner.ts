@@ -77,11 +77,15 @@ const findMaker = (node: WorkflowNode) =>
   showsVideoFrame(node) ? takeVideoFrame : makers[node.type];
 
 /** A frame is only taken, and a draft or two pictures say enough by themselves. */
-export const needsNoWords = (node: WorkflowNode) =>
+const needsNoWords = (node: WorkflowNode) =>
   showsVideoFrame(node) ||
   (node.type === 'Video' &&
     (node.videoMode === 'draft-enhance' ||
       (node.videoModel?.startsWith('kling-') && node.parentIds.length >= 2)));
+
+/** Whether there is anything to generate the node from. */
+export const saysEnough = (node: WorkflowNode, nodes: NodeIndex) =>
+  assemblePrompt(node, nodes) !== '' || needsNoWords(node);
 
 interface ActiveRun {
   run: Run;
@@ -147,8 +151,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     if (isActive(nodeId) || node.status === 'loading') {
       return logStep('duplicate-start-blocked', nodeId);
     }
-    const prompt = assemblePrompt(node, nodes);
-    if (!prompt && !needsNoWords(node)) {
+    if (!saysEnough(node, nodes)) {
       logStep('missing-prompt', nodeId);
       changeNode(nodeId, {
         status: 'error',
@@ -158,7 +161,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
       return;
     }
 
-    const own = begin(node, nodes, prompt, context);
+    const own = begin(node, nodes, assemblePrompt(node, nodes), context);
     const { run } = own;
     let workflowId: string | undefined;
     rememberNodeModelSettings(node);

@@ -19,6 +19,8 @@ export function createSignInActions(
   let newestAttempt = 0;
   /** The sign-in link in use: the shell may hand over the same one twice. */
   let usedLink: string | undefined;
+  /** Brings to safety what only the account that is about to go may save. */
+  let putAway: (() => Promise<unknown>) | undefined;
 
   /** One sign-in: the shell has let the previous account go before the next one comes. */
   async function attempt(fallback: string, enter: () => Promise<unknown>, staysBusy = false) {
@@ -39,6 +41,7 @@ export function createSignInActions(
   }
 
   async function follow({ customToken, idToken }: BrowserAuthPayload) {
+    if (putAway) await putAway();
     if (customToken) {
       setState({ phase: 'authenticating' });
       // The refresh that follows the sign-in ends the busy state.
@@ -111,7 +114,16 @@ export function createSignInActions(
       else usedLink = undefined;
     },
 
+    /** Runs before the account is given up, until the returned function ends that. */
+    beforeLeaving(prepare: () => Promise<unknown>) {
+      putAway = prepare;
+      return () => {
+        if (putAway === prepare) putAway = undefined;
+      };
+    },
+
     async signOut() {
+      if (putAway) await putAway();
       newestAttempt++;
       usedLink = undefined;
       const cleared = resetSession();

@@ -57,7 +57,7 @@ export function saveAppearanceSettings(settings: AppearanceSettings) {
 
 const systemIsDark = () => matchMedia('(prefers-color-scheme: dark)');
 
-const resolveCanvasTheme = (theme: AppearanceSettings['theme']) => {
+export const resolveCanvasTheme = (theme: AppearanceSettings['theme']) => {
   if (theme !== 'system') return theme;
   return systemIsDark().matches ? 'dark' : 'light';
 };

@@ -7,12 +7,14 @@ import {
   useState,
 } from 'react';
 import styles from './menu-button.module.css';
+import type { ScrambleSpeed } from './scramble.ts';
+import { ScrambleText } from './scramble-text.tsx';
 
 interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'content'> {
   testId: string;
   label: string;
   face: ReactNode;
-  align?: 'left' | 'right';
+  align?: 'left' | 'right' | 'beside';
   width: number;
   popup?: 'menu' | 'listbox' | 'dialog';
   /** Rendered while the menu is open; `close` puts it away. */
@@ -90,19 +92,34 @@ interface MenuItemProps extends ComponentProps<'button'> {
   icon?: ReactNode;
   /** At the right end, such as a shortcut or a state. */
   note?: ReactNode;
+  /** The words write themselves anew under the pointer. */
+  scramble?: ScrambleSpeed;
 }
 
-export const MenuItem = ({ testId, icon, note, children, className, ...rest }: MenuItemProps) => (
-  <button
-    type="button"
-    {...rest}
-    className={`${styles.item} ${className ?? ''}`}
-    data-testid={testId}
-  >
-    {icon}
-    <span className={styles.words}>{children}</span>
-    {note && <span className={styles.note}>{note}</span>}
-  </button>
-);
+export function MenuItem({ testId, icon, note, scramble, children, ...rest }: MenuItemProps) {
+  const [isHovered, setHovered] = useState(false);
+  const isScrambled = scramble && typeof children === 'string';
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={`${styles.item} ${rest.className ?? ''}`}
+      data-testid={testId}
+      aria-label={isScrambled ? children : rest['aria-label']}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    >
+      {icon}
+      <span className={styles.words}>
+        {isScrambled ? (
+          <ScrambleText text={children} hovered={isHovered && !rest.disabled} speed={scramble} />
+        ) : (
+          children
+        )}
+      </span>
+      {note && <span className={styles.note}>{note}</span>}
+    </button>
+  );
+}
 
 export const MenuDivider = () => <hr className={styles.divider} aria-hidden />;

@@ -4,6 +4,7 @@ import { messageOf } from '../../shared/failure.ts';
 import type { WorkflowSaveResult, WorkflowSummary } from '../../shared/library-documents.ts';
 import type { CanvasDocument } from '../canvas/model/document.ts';
 import { type Canvas, isAtWork } from '../canvas/store.ts';
+import { resetSessionModelMemory } from '../generation/model-memory.ts';
 import { applyDraft, draftOf } from './draft.ts';
 import { clearLastWorkflowId, getLastWorkflowId, setLastWorkflowId } from './last-project.ts';
 import { NEW_PROJECT, nodesOfNewerVersion, readProject, writeProject } from './project-file.ts';
@@ -122,6 +123,7 @@ export function createProject(
   }
 
   function show(document: CanvasDocument, { hidden = [], ...saved }: Saved = {}) {
+    resetSessionModelMemory();
     canvas.open(document, saved);
     drafted = canvas.getState();
     hiddenNodes = hidden;
@@ -191,9 +193,32 @@ export function createProject(
     }
   };
 
+  /** Another account signed in, or nobody: its own last canvas takes the place of the open one. */
+  async function switchAccount(accountId: string | undefined) {
+    if (accountId === getState().accountId) return;
+    opening += 1;
+    setState({ accountId, isOpening: true });
+    show(NEW_PROJECT);
+    try {
+      if (accountId) await openLastProject(accountId);
+    } catch (error) {
+      console.error('Failed to restore last workflow:', error);
+    } finally {
+      if (getState().accountId === accountId) setState({ isOpening: false });
+    }
+  }
+
   return {
     store,
     save,
+    switchAccount,
+
+    /** Before the account signs out. What can't be saved waits in its draft. */
+    async putAway() {
+      await keepDraft();
+      await leave();
+      await switchAccount(undefined);
+    },
 
     /** Opens another project; false when it can't be opened or the open one can't be saved. */
     async open(workflowId: string) {
@@ -248,21 +273,6 @@ export function createProject(
       }
       await library.discardDraft(workflowId);
       return workflowId ? load(workflowId).catch(() => false) : false;
-    },
-
-    /** Another account signed in, or nobody: its own last canvas takes the place of the open one. */
-    async switchAccount(accountId: string | undefined) {
-      if (accountId === getState().accountId) return;
-      opening += 1;
-      setState({ accountId, isOpening: true });
-      show(NEW_PROJECT);
-      try {
-        if (accountId) await openLastProject(accountId);
-      } catch (error) {
-        console.error('Failed to restore last workflow:', error);
-      } finally {
-        if (getState().accountId === accountId) setState({ isOpening: false });
-      }
     },
 
     /** Keeps drafts and saves by itself, until the returned function ends it. */

@@ -46,7 +46,7 @@ const framesOf = `async (gesture) => {
   const card = document.querySelector('[data-testid="canvas-node"]');
   const pointer = (target, type, x) =>
     target.dispatchEvent(
-      new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: x, clientY: 300 }),
+      new PointerEvent(type, { bubbles: true, pointerId: 1, buttons: 1, clientX: x, clientY: 300 }),
     );
   const steps = {
     panning: (i) => wheel({ deltaX: 40, deltaY: i % 2 ? 25 : 10 }),

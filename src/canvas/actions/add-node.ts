@@ -1,9 +1,11 @@
 import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
+import { awaitPrompt } from '../controls/prompt-cursor.ts';
 import { connectNodes } from '../model/connecting.ts';
 import type { CanvasChange } from '../model/document.ts';
 import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
+import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /** Adds a node where the pointer is; called from a connector it is connected at once. */
@@ -19,6 +21,9 @@ export const addNode = (
     if (!plan) return;
     canvas.edit(plan.changes);
     canvas.select([plan.id]);
+    awaitPrompt(plan.id);
+    if (context.side)
+      revealNodes([plan.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });

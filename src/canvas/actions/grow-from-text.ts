@@ -1,6 +1,7 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
+import { revealNodes } from '../view/focus.ts';
 
 const DISTANCE = 440;
 
@@ -20,4 +21,5 @@ export function growFromText(
     { kind: 'add', nodes: [grown] },
   ]);
   canvas.select([source.id]);
+  revealNodes([source, grown]);
 }

@@ -1,14 +1,17 @@
 import { Play } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { generateNode } from '../../generation/generate-node.ts';
+import { saysEnough } from '../../generation/runner.ts';
 import { Button } from '../../ui/button.tsx';
 import { chooseModel } from '../actions/choose-model.ts';
-import { useNodeField } from '../store.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { canvas, useNodeField } from '../store.ts';
 import styles from './controls.module.css';
 import { ErrorReport } from './ErrorReport.tsx';
 import type { MediaModel } from './model-groups.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
+import { focusPrompt } from './prompt-cursor.ts';
 
 interface GenerationControlsProps {
   id: string;
@@ -52,7 +55,12 @@ export function GenerationControls(props: GenerationControlsProps) {
             look="primary"
             title="Generate"
             icon={<Play size={13} fill="currentColor" />}
-            onClick={() => generateNode(id)}
+            onClick={({ currentTarget }) => {
+              const { nodes } = canvas.getState();
+              const node = canvas.getNode(id);
+              if (node && !saysEnough(node, indexNodes(nodes))) focusPrompt(currentTarget);
+              generateNode(id);
+            }}
           >
             Generate
           </Button>

@@ -3,6 +3,7 @@ import type { NodeType } from '../../../shared/workflow-node.ts';
 import { useNodeField } from '../store.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
+import { focusPanel, focusPrompt, isPromptAwaited } from './prompt-cursor.ts';
 import { usePanelPlace } from './use-panel-place.ts';
 import { VideoControls } from './VideoControls.tsx';
 
@@ -27,10 +28,10 @@ export function NodeControls({ id }: { id: string }) {
 function Panel({ id, children }: { id: string; children: ReactNode }) {
   const panel = useRef<HTMLElement>(null);
   usePanelPlace(id, panel);
-  // Whoever works by keys finds the prompt one Tab away, and the canvas still gets its shortcuts.
   useEffect(() => {
-    if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
-  }, []);
+    if (isPromptAwaited(id)) focusPrompt(panel.current);
+    else if (document.activeElement === document.body) focusPanel(panel.current);
+  }, [id]);
   return (
     <section
       ref={panel}

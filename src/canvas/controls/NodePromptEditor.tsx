@@ -22,6 +22,7 @@ import {
   replaceMention,
 } from './mentions.ts';
 import { PromptChips } from './PromptChips.tsx';
+import { focusPanel } from './prompt-cursor.ts';
 import editor from './prompt-editor.module.css';
 import { useOverflow } from './use-overflow.ts';
 
@@ -59,6 +60,7 @@ export function NodePromptEditor({ id }: { id: string }) {
   const handleKey = (event: KeyboardEvent) => {
     event.stopPropagation();
     if (mentions.handleKey(event.key, choose)) event.preventDefault();
+    else if (event.key === 'Escape') focusPanel(event.currentTarget);
   };
 
   const canResize = isExpanded || overflow.isOverflowing;

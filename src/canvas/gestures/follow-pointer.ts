@@ -32,13 +32,15 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
   const isOurs = (event: PointerEvent) => event.pointerId === start.pointerId;
 
   const onMove = (event: PointerEvent) => {
-    if (!isOurs(event)) return;
+    // Without a button it is no drag: the window came under a pointer that rests elsewhere.
+    if (!isOurs(event) || event.buttons === 0) return;
     point = screenPointOf(event);
     frame ||= requestAnimationFrame(report);
   };
   const onEnd = (event: PointerEvent) => {
     if (!isOurs(event)) return;
-    if (event.type === 'pointercancel') return cancel();
+    // A second press tells of a release that never got here.
+    if (event.type !== 'pointerup') return cancel();
     stop();
     point = screenPointOf(event);
     follower.move?.(point);
@@ -54,11 +56,13 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
     window.removeEventListener('pointermove', onMove);
     window.removeEventListener('pointerup', onEnd);
     window.removeEventListener('pointercancel', onEnd);
+    window.removeEventListener('pointerdown', onEnd, { capture: true });
   };
 
   followed.add(cancel);
   window.addEventListener('pointermove', onMove);
   window.addEventListener('pointerup', onEnd);
   window.addEventListener('pointercancel', onEnd);
+  window.addEventListener('pointerdown', onEnd, { capture: true });
   return stop;
 }

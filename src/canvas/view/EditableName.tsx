@@ -4,6 +4,7 @@ interface EditableNameProps {
   name: string;
   /** What the field is called for those who don't see it. */
   label: string;
+  hint?: string;
   testId: string;
   className?: string;
   inputClassName?: string;
@@ -14,6 +15,7 @@ interface EditableNameProps {
 export function EditableName({
   name,
   label,
+  hint = 'Double-click to edit',
   testId,
   className,
   inputClassName,
@@ -25,7 +27,7 @@ export function EditableName({
       <button
         type="button"
         className={className}
-        title="Double-click to edit"
+        title={hint}
         data-testid={testId}
         // One click selects what it names; two, or Enter, open the field.
         onClick={(event) => event.detail !== 1 && setTyped(name)}

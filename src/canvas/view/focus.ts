@@ -2,13 +2,15 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodesBounds } from '../model/node-size.ts';
 import { toScreen } from '../model/points.ts';
-import { fitInView } from '../model/viewport.ts';
+import { fitInView, panViewport } from '../model/viewport.ts';
 import { type Connection, canvas } from '../store.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
 import { flyTo } from './fly-to.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
+/** Room for the connectors beside a node and its name. */
+const REVEAL_MARGIN = 96;
 
 /** Brings everything on the canvas into the part of the window that no panel covers. */
 export function fitWorkflow() {
@@ -36,8 +38,18 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
     start.y >= visible.top &&
     end.x <= visible.right &&
     end.y <= visible.bottom;
-  if (!isWhole) flyTo(fitInView(bounds, visible, viewport.zoom));
+  if (isWhole) return;
+  const hasRoom =
+    end.x - start.x + 2 * REVEAL_MARGIN <= visible.right - visible.left &&
+    end.y - start.y + 2 * REVEAL_MARGIN <= visible.bottom - visible.top;
+  if (!hasRoom) return flyTo(fitInView(bounds, visible, viewport.zoom));
+  const dx = wayInside(start.x, end.x, visible.left, visible.right);
+  flyTo(panViewport(viewport, dx, wayInside(start.y, end.y, visible.top, visible.bottom)));
 }
+
+/** No further than needed, so that what one was looking at stays in sight. */
+const wayInside = (start: number, end: number, from: number, to: number) =>
+  Math.max(from + REVEAL_MARGIN - start, 0) + Math.min(to - REVEAL_MARGIN - end, 0);
 
 let highlight: ReturnType<typeof setTimeout> | undefined;
 

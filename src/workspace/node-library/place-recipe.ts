@@ -1,4 +1,5 @@
 import { report } from '../../analytics/report.ts';
+import { awaitPrompt } from '../../canvas/controls/prompt-cursor.ts';
 import { toCanvas } from '../../canvas/model/points.ts';
 import { canvas } from '../../canvas/store.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
@@ -13,6 +14,7 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   const nodes = instantiateNodeLibraryRecipe(entry, centre);
   canvas.edit({ kind: 'add', nodes });
   canvas.select(nodes.map(({ id }) => id));
+  if (nodes[0] && nodes.length === 1) awaitPrompt(nodes[0].id);
   revealNodes(nodes);
   for (const { type } of nodes) {
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));

@@ -8,18 +8,17 @@ const icons = { 'mute-all': VolumeX, 'mute-videos': VideoOff, unmute: Volume2 };
 export function AudioModeChoice() {
   const mode = useAudioMode();
   return (
-    <div className={styles.audioModes} role="radiogroup" aria-label="Sound">
+    <fieldset className={styles.audioModes} aria-label="Sound">
       {audioModes.map(({ id, label }) => {
         const Icon = icons[id];
         return (
-          // biome-ignore lint/a11y/useSemanticElements: three icons look alike on every platform
           <button
             key={id}
             type="button"
             aria-label={label}
             title={label}
-            role="radio"
-            aria-checked={id === mode}
+            aria-pressed={id === mode}
+            data-mode={id}
             data-testid={`topbar-audio-${id}`}
             onClick={() => saveAudioMode(id)}
           >
@@ -27,6 +26,6 @@ export function AudioModeChoice() {
           </button>
         );
       })}
-    </div>
+    </fieldset>
   );
 }

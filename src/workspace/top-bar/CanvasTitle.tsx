@@ -1,48 +1,26 @@
-import { useState } from 'react';
 import { canvas, useCanvas } from '../../canvas/store.ts';
+import { EditableName } from '../../canvas/view/EditableName.tsx';
 import { useProject } from '../../workflow/index.ts';
 import styles from './top-bar.module.css';
 
-/** The name of the open canvas; a double click opens it for writing. */
+/** The name of the open canvas, and whether it is saved. */
 export function CanvasTitle() {
   const title = useCanvas((state) => state.title);
-  const [typed, setTyped] = useState<string>();
-  if (typed === undefined) {
-    return (
-      <>
-        <button
-          type="button"
-          className={styles.title}
-          title="Double-click to rename"
-          data-testid="topbar-title"
-          onClick={(event) => event.detail !== 1 && setTyped(title)}
-        >
-          {title}
-        </button>
-        <SaveState />
-      </>
-    );
-  }
-  const commit = () => {
-    const next = typed.trim();
-    if (next) canvas.edit({ kind: 'title', title: next });
-    setTyped(undefined);
-  };
   return (
-    <input
-      className={styles.titleField}
-      aria-label="Canvas title"
-      data-testid="topbar-title-input"
-      ref={(field) => field?.focus()}
-      onFocus={(event) => event.target.select()}
-      value={typed}
-      onChange={(event) => setTyped(event.target.value)}
-      onBlur={commit}
-      onKeyDown={(event) => {
-        if (event.key === 'Enter') commit();
-        if (event.key === 'Escape') setTyped(undefined);
-      }}
-    />
+    <>
+      <span className={styles.name} data-silent>
+        <EditableName
+          name={title}
+          label="Canvas title"
+          hint="Double-click to rename"
+          testId="topbar-title"
+          className={styles.title}
+          inputClassName={styles.titleField}
+          onRename={(next) => canvas.edit({ kind: 'title', title: next })}
+        />
+      </span>
+      <SaveState />
+    </>
   );
 }
 

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { RememberedAccount, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { callShell } from '../../backend/shell.ts';
+import { Button } from '../../ui/button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './projects-menu.module.css';
 
@@ -15,7 +16,21 @@ interface ProjectRowProps {
 }
 
 export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
+  const [isAsking, setAsking] = useState(false);
   const title = summary.title || 'Untitled';
+  if (isAsking) {
+    return (
+      <fieldset className={styles.question} aria-label={`Delete ${title} for good?`} data-silent>
+        <span>Delete for good?</span>
+        <Button testId="project-delete-cancel" look="quiet" onClick={() => setAsking(false)}>
+          Keep
+        </Button>
+        <Button testId="project-delete-confirm" autoFocus onClick={onDelete}>
+          Delete
+        </Button>
+      </fieldset>
+    );
+  }
   return (
     <div className={styles.row} data-testid="project-row">
       <button
@@ -39,11 +54,13 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
           </small>
         </span>
       </button>
-      <span className={styles.actions}>
+      <span className={styles.actions} data-silent>
         <MenuButton
           testId="project-move"
           label={`Move ${title}`}
+          title="Move project"
           face={<ArrowRightLeft size={13} />}
+          align="beside"
           width={224}
         >
           {(close) => <AccountChoice workflowId={summary.id ?? ''} onDone={close} />}
@@ -54,7 +71,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
           title="Delete project"
           aria-label={`Delete ${title}`}
           data-testid="project-delete"
-          onClick={onDelete}
+          onClick={() => setAsking(true)}
         >
           <Trash2 size={13} />
         </button>
@@ -85,6 +102,7 @@ function AccountChoice({ workflowId, onDone }: { workflowId: string; onDone(): v
     });
   };
   const move = (targetAccountId: string) => {
+    setTrouble('');
     callShell('move-workflow', { workflowId, targetAccountId }).then(onDone, (error) => {
       console.error('Failed to move workflow:', error);
       setTrouble('Move failed');

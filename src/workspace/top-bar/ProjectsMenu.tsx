@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useEffect, useRef, useState, type WheelEvent } from 'react';
+import { type UIEvent, useEffect, useRef, useState } from 'react';
 import type { WorkflowSummary } from '../../../shared/library-documents.ts';
 import { callShell } from '../../backend/shell.ts';
 import { MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
@@ -37,9 +37,9 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
     loadPage(0);
   }, []);
 
-  const loadMore = ({ deltaY, currentTarget: list }: WheelEvent) => {
+  const loadMore = ({ currentTarget: list }: UIEvent) => {
     const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight <= 1;
-    if (deltaY > 0 && isAtEnd && hasMore.current && !isLoading) loadPage(projects.length);
+    if (isAtEnd && hasMore.current && !isLoading) loadPage(projects.length);
   };
   const remove = async (id: string) => {
     try {
@@ -54,7 +54,13 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
     <>
       <MenuItem
         testId="projects-new"
-        icon={<Plus size={16} />}
+        icon={
+          <span className={styles.plus}>
+            <Plus size={16} />
+          </span>
+        }
+        className={styles.new}
+        scramble="fast"
         onClick={() => {
           close();
           onNew();
@@ -64,7 +70,7 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       </MenuItem>
       <MenuDivider />
       <h2 className={styles.heading}>Recent Projects</h2>
-      <div className={styles.list} onWheel={loadMore} data-testid="projects-list">
+      <div className={styles.list} onScroll={loadMore} data-testid="projects-list">
         {projects.length === 0 && (
           <p className={styles.empty}>{isLoading ? 'Loading...' : 'No recent projects'}</p>
         )}

@@ -4,6 +4,7 @@ import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project, useProject } from '../../workflow/index.ts';
 import { AudioModeChoice } from './AudioModeChoice.tsx';
+import { ThemeEntry } from './ThemeEntry.tsx';
 import { TouchModeEntry } from './TouchMode.tsx';
 import styles from './top-bar.module.css';
 
@@ -24,6 +25,7 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
         <MenuItem
           testId="topbar-settings-new"
           icon={<FilePlus2 size={15} />}
+          scramble="slow"
           onClick={() => {
             close();
             onNew();
@@ -35,6 +37,7 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
         <MenuItem
           testId="topbar-settings-api"
           icon={<KeyRound size={15} />}
+          scramble="slow"
           onClick={() => {
             close();
             openApiProviders();
@@ -42,6 +45,7 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
         >
           API Providers
         </MenuItem>
+        <ThemeEntry close={close} />
         <TouchModeEntry />
         <MenuDivider />
         <AudioModeChoice />
@@ -52,13 +56,24 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
 
 function LastSaved() {
   const lastSavedAt = useProject((state) => state.lastSavedAt);
-  if (!lastSavedAt) return null;
-  const time = new Date(lastSavedAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+  const timeOf = (moment: number) =>
+    new Date(moment).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
   return (
     <>
-      <p className={styles.lastSaved}>
-        <Clock size={13} /> Last saved: {time}
-      </p>
+      {lastSavedAt ? (
+        <p className={styles.lastSaved}>
+          <Clock size={13} /> Last saved: {timeOf(lastSavedAt)}
+        </p>
+      ) : (
+        <MenuItem
+          testId="topbar-settings-save-now"
+          icon={<Clock size={15} />}
+          scramble="slow"
+          onClick={project.save}
+        >
+          Save now
+        </MenuItem>
+      )}
       <MenuDivider />
     </>
   );
@@ -76,6 +91,7 @@ function SaveEntry() {
       testId="topbar-settings-save"
       className={isSaved ? styles.saved : undefined}
       icon={isSaved ? <Check size={15} /> : <Save size={15} />}
+      scramble="slow"
       onClick={save}
     >
       {isSaved ? 'Saved successfully' : 'Save'}

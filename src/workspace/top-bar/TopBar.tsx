@@ -6,6 +6,7 @@ import { MenuButton } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
 import { useMenuActions } from '../use-menu-actions.ts';
 import { CanvasTitle } from './CanvasTitle.tsx';
+import { menuSounds } from './menu-sounds.ts';
 import { ProjectsMenu } from './ProjectsMenu.tsx';
 import { SettingsMenu } from './SettingsMenu.tsx';
 import { TouchSelectButton } from './TouchMode.tsx';
@@ -23,7 +24,7 @@ export function TopBar() {
   useMenuActions(startNew);
   return (
     <header className={styles.bar} data-testid="topbar">
-      <div className={styles.left}>
+      <div className={styles.left} {...menuSounds}>
         <MenuButton
           testId="topbar-projects"
           label="Recent projects"
@@ -35,10 +36,11 @@ export function TopBar() {
         </MenuButton>
         <CanvasTitle />
       </div>
-      <div className={styles.right} data-canvas-overlay>
+      <div className={styles.right} data-canvas-overlay {...menuSounds}>
         {window.morlavex && <BackendStatus />}
         <TouchSelectButton />
         <ZoomMenu />
+        <hr className={styles.divider} aria-hidden />
         <SettingsMenu onNew={startNew} />
       </div>
       {isAsking && <UnsavedChangesDialog onDone={() => setAsking(false)} />}

@@ -11,7 +11,8 @@ export function TouchModeEntry() {
       testId="topbar-settings-touch-mode"
       className={isOn ? styles.touching : undefined}
       icon={<Pointer size={15} />}
-      note={isOn ? 'ON' : 'OFF'}
+      note={<span className={styles.onOff}>{isOn ? 'On' : 'Off'}</span>}
+      scramble="slow"
       onClick={() => setTouchMode(!isOn)}
     >
       Touch Mode

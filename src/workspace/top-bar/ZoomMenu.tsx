@@ -19,23 +19,25 @@ export function ZoomMenu() {
       className={styles.zoom}
       face={`${percent}%`}
       align="right"
-      width={88}
+      width={80}
     >
-      {(close) =>
-        PRESETS.map((preset) => (
-          <MenuItem
-            key={preset}
-            testId={`topbar-zoom-${preset}`}
-            aria-current={preset === percent}
-            onClick={() => {
-              zoomTo(preset);
-              close();
-            }}
-          >
-            {preset}%
-          </MenuItem>
-        ))
-      }
+      {(close) => (
+        <div data-silent="hover">
+          {PRESETS.map((preset) => (
+            <MenuItem
+              key={preset}
+              testId={`topbar-zoom-${preset}`}
+              aria-current={preset === percent}
+              onClick={() => {
+                zoomTo(preset);
+                close();
+              }}
+            >
+              {preset}%
+            </MenuItem>
+          ))}
+        </div>
+      )}
     </MenuButton>
   );
 }
