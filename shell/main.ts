@@ -151,8 +151,9 @@ function start() {
 function showFailure(error: unknown) {
   console.error('[Startup]', error);
   const useless = BrowserWindow.getAllWindows();
-  openFailureWindow(settings.displayName, icon, messageOf(error));
-  for (const window of useless) window.destroy();
+  openFailureWindow(settings.displayName, icon, messageOf(error)).once('ready-to-show', () => {
+    for (const window of useless) window.destroy();
+  });
 }
 
 const openMainWindow = () =>
