@@ -23,7 +23,7 @@ async function check(filters: string[]) {
   ]);
   const modules = await vitest('--exclude', 'tests/**');
   // Each of these starts whole applications: more at a time only wait for one another.
-  const journeys = await vitest('--dir', 'tests', '--maxWorkers', '3');
+  const journeys = await vitest('tests/', '--maxWorkers', '3');
   return outcomes.every(Boolean) ? modules || journeys : 1;
 }
 
