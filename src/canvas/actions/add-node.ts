@@ -1,8 +1,17 @@
-import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
+import { findVideoModel, VIDEO_MODELS } from '../../../shared/providers.ts';
+import {
+  isAudioNodeType,
+  type NodePatch,
+  type NodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
+import { getActiveModelIds } from '../../generation/available-models.ts';
+import { getModelDefaultSettings } from '../../generation/model-settings.ts';
 import { awaitPrompt } from '../controls/prompt-cursor.ts';
 import { connectNodes } from '../model/connecting.ts';
 import type { CanvasChange } from '../model/document.ts';
+import { moveClear } from '../model/free-place.ts';
 import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
 import { revealNodes } from '../view/focus.ts';
@@ -42,11 +51,30 @@ function planNode(
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
-  const node = { ...created, ...fields, parentIds: [] };
+  const given = {
+    ...created,
+    ...fields,
+    ...(side === 'right' && isAudioNodeType(source.type) && modelForSound(created)),
+    parentIds: [],
+  };
+  // What is dropped somewhere stays there.
+  const node = point ? given : moveClear(given, nodes);
   const connections =
     side === 'right'
       ? connectNodes(nodeIds, node.id, [...nodes, node])
       : connectNodes([node.id], source.id, [...nodes, node]);
   if (connections.length === 0) return undefined;
   return { id: node.id, changes: [{ kind: 'add', nodes: [node] }, ...connections] };
+}
+
+/** Few models listen: a clip to a sound starts with one of them. */
+function modelForSound({ type, videoModel }: WorkflowNode): NodePatch {
+  if (type !== 'Video' || findVideoModel(videoModel)?.supportsReferenceAudios) return {};
+  const active = getActiveModelIds();
+  const model = VIDEO_MODELS.find(
+    ({ id, supportsReferenceAudios }) => supportsReferenceAudios && active.has(id),
+  );
+  return model
+    ? { ...getModelDefaultSettings(model.id), model: model.id, videoModel: model.id }
+    : {};
 }

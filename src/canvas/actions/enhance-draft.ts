@@ -1,5 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { generateNodes } from '../../generation/generate-node.ts';
+import { moveClear } from '../model/free-place.ts';
 import { createConnectedNode } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
@@ -26,18 +27,13 @@ export const enhanceDraft: CanvasAction = {
     const draft = canvas.getNode(nodeIds[0] ?? '');
     const model = finalModelOf(draft);
     if (!draft || !model) return;
-    const { node } = createConnectedNode(
-      'Video',
-      draft,
-      { side: 'right' },
-      canvas.getState().viewport,
-      {
-        title: 'Enhanced Draft',
-        videoMode: 'draft-enhance',
-        ...{ model, videoModel: model, resolution: '720p' },
-      },
-    );
-    canvas.edit({ kind: 'add', nodes: [node] });
+    const { viewport, nodes } = canvas.getState();
+    const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
+      title: 'Enhanced Draft',
+      videoMode: 'draft-enhance',
+      ...{ model, videoModel: model, resolution: '720p' },
+    });
+    canvas.edit({ kind: 'add', nodes: [moveClear(node, nodes)] });
     canvas.select([node.id]);
     void generateNodes([node.id]);
   },

@@ -1,4 +1,5 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
+import { moveClear } from '../model/free-place.ts';
 import { createConnectedNode } from '../model/node-factory.ts';
 import { canvas } from '../store.ts';
 import { revealNodes } from '../view/focus.ts';
@@ -13,9 +14,12 @@ export function growFromText(
 ) {
   const source = canvas.getNode(textId);
   if (!source) return;
-  const { viewport } = canvas.getState();
+  const { viewport, nodes } = canvas.getState();
   const { node } = createConnectedNode(type, source, { side: 'right' }, viewport);
-  const grown = { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt };
+  const grown = moveClear(
+    { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt },
+    nodes,
+  );
   canvas.edit([
     { kind: 'patch', id: source.id, patch: { textMode: 'editing', ...linkOf(node.id) } },
     { kind: 'add', nodes: [grown] },

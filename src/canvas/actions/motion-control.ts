@@ -2,6 +2,7 @@ import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { getActiveModelIds } from '../../generation/available-models.ts';
 import { getModelDefaultSettings } from '../../generation/model-settings.ts';
 import { MOTION_CONTROL_MODELS } from '../../generation/video-mode.ts';
+import { moveClear } from '../model/free-place.ts';
 import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from '../model/node-size.ts';
 import { canvas } from '../store.ts';
@@ -9,7 +10,8 @@ import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;
 
-const findModel = () => {
+/** The one that can be used now, if any. */
+export const findMotionControlModel = () => {
   const active = getActiveModelIds();
   return MOTION_CONTROL_MODELS.find((id) => active.has(id));
 };
@@ -20,25 +22,29 @@ export const motionControl: CanvasAction = {
   label: 'Motion Control',
   isAvailable({ nodeIds }) {
     const source = canvas.getNode(nodeIds[0] ?? '');
-    return source !== undefined && isVideoNode(source) && findModel() !== undefined;
+    return source !== undefined && isVideoNode(source) && findMotionControlModel() !== undefined;
   },
   run({ nodeIds, point }) {
     const source = canvas.getNode(nodeIds[0] ?? '');
-    const model = findModel();
+    const model = findMotionControlModel();
     if (!source || !model) return;
-    const { viewport } = canvas.getState();
+    const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: point } as const;
-    const { node: video } = createConnectedNode('Video', source, place, viewport, {
+    const { node } = createConnectedNode('Video', source, place, viewport, {
       ...getModelDefaultSettings(model),
       ...{ title: 'Motion Control', videoMode: 'reference', model, videoModel: model },
     });
+    const video = point ? node : moveClear(node, nodes);
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
-    const character = {
-      ...blank,
-      title: 'Character Image',
-      x: video.x - getNodeWidth(blank) - NODE_GAP,
-      y: video.y + getNodeHeight(video) + BELOW,
-    };
+    const character = moveClear(
+      {
+        ...blank,
+        title: 'Character Image',
+        x: video.x - getNodeWidth(blank) - NODE_GAP,
+        y: video.y + getNodeHeight(video) + BELOW,
+      },
+      nodes,
+    );
     const parentIds = [source.id, character.id];
     canvas.edit({ kind: 'add', nodes: [character, { ...video, parentIds }] });
     canvas.select([video.id]);

@@ -88,7 +88,7 @@ function Menu({ menu }: { menu: CanvasMenu }) {
 
   const drawAction = (entry: ActionEntry, isInFlyout = false) => {
     const context = contextOf(menu);
-    const { action, label = action.label, icon, isDangerous } = entry;
+    const { action, label = action.label, icon, isDangerous, disabledReason } = entry;
     return (
       <ContextMenuItem
         key={action.id}
@@ -97,6 +97,7 @@ function Menu({ menu }: { menu: CanvasMenu }) {
         shortcut={shortcutText(action)}
         isDangerous={isDangerous}
         isDisabled={action.isAvailable?.(context) === false}
+        disabledReason={disabledReason}
         speed={isInFlyout ? 'fast' : 'slow'}
         onClick={() => {
           closeMenu();

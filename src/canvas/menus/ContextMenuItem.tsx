@@ -11,6 +11,7 @@ interface ContextMenuItemProps {
   shortcut?: string;
   isDangerous?: boolean;
   isDisabled?: boolean;
+  disabledReason?: string;
   /** The submenu that it opens, and whether that is open. */
   submenu?: { id: string; isOpen: boolean };
   speed?: ScrambleSpeed;
@@ -53,6 +54,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       data-danger={isDangerous || undefined}
       aria-label={label}
       aria-disabled={isDisabled || undefined}
+      title={isDisabled ? props.disabledReason : undefined}
       aria-haspopup={submenu && 'menu'}
       aria-expanded={submenu?.isOpen}
       aria-controls={submenu?.isOpen ? `${submenu.id}-menu` : undefined}

@@ -14,7 +14,7 @@ import {
   Video,
   WandSparkles,
 } from 'lucide-react';
-import { isVideoNode } from '../../../shared/workflow-node.ts';
+import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { ActionContext, CanvasAction } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
 import { canvas } from '../store.ts';
@@ -27,6 +27,8 @@ export interface ActionEntry {
   /** Where the menu calls it otherwise. */
   label?: string;
   isDangerous?: boolean;
+  /** Why it can't be chosen, when it can't. */
+  disabledReason?: string;
 }
 
 export interface Submenu {
@@ -84,6 +86,13 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
 
 const inputs = [image('Image'), video('Video'), audio('Audio'), text];
 const outputs = [image('Image node'), video('Video node')];
+const outputsOfSound: readonly ActionEntry[] = [
+  {
+    ...video('Video node'),
+    disabledReason:
+      'None of your video models takes a sound. Add a provider’s key for one that does.',
+  },
+];
 const outputsOfClip: readonly ActionEntry[] = [
   { action: enhanceDraft, icon: WandSparkles },
   { action: addImage, label: 'Freeze Frame', icon: Snowflake },
@@ -96,7 +105,7 @@ const outputsOfClip: readonly ActionEntry[] = [
 function connectorMenu(context: ActionContext): MenuContent {
   const source = canvas.getNode(context.nodeIds[0] ?? '');
   const isLeft = context.side === 'left';
-  const offered = isLeft ? inputs : source && isVideoNode(source) ? outputsOfClip : outputs;
+  const offered = isLeft ? inputs : outputsOf(source);
   const possible = offered.filter(({ action }) => action.isAvailable?.(context));
   return {
     title: isLeft ? 'Add Input' : 'Output To',
@@ -104,6 +113,11 @@ function connectorMenu(context: ActionContext): MenuContent {
     // Without any, the menu shows what a connection from here would be for.
     entries: possible.length > 0 ? possible : offered,
   };
+}
+
+function outputsOf(source: WorkflowNode | undefined) {
+  if (source && isVideoNode(source)) return outputsOfClip;
+  return source && isAudioNodeType(source.type) ? outputsOfSound : outputs;
 }
 
 export function contentOf(menu: CanvasMenu): MenuContent {

@@ -1,6 +1,6 @@
 import type { GroupAlignment, WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from './node-index.ts';
-import { getNodeBox } from './node-size.ts';
+import { getNodeBox, getRoomBelow } from './node-size.ts';
 
 export const NEW_GROUP_LABEL = 'New Group';
 const GAP = 48;
@@ -27,7 +27,8 @@ export function arrangeNodes(
 ): Map<string, { x: number; y: number }> {
   const ordered = inReadingOrder(members).map((node) => {
     const box = getNodeBox(node, nodes);
-    return { id: node.id, width: box.right - box.left, height: box.bottom - box.top };
+    const height = box.bottom - box.top + getRoomBelow(node);
+    return { id: node.id, width: box.right - box.left, height };
   });
   const columns = columnsFor(alignment, ordered.length);
   const widths = Array.from({ length: columns }, (_, column) =>

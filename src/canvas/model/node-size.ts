@@ -38,6 +38,12 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
   return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
 }
 
+/** How much taller an empty card gets as soon as something is made with it. */
+export const getRoomBelow = (node: WorkflowNode) =>
+  node.resultUrl
+    ? 0
+    : Math.max(0, getNodeHeight({ ...node, status: 'loading' }) - getNodeHeight(node));
+
 /** Of a card whose text field was made taller. */
 const LONG_TEXT_HEIGHT = 376;
 
