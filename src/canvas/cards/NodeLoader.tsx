@@ -26,7 +26,7 @@ export function NodeLoader({ id, variation }: NodeLoaderProps) {
     <GenerationLoader
       label={isQueued ? 'Queued' : running}
       prompt={prompt}
-      onCancel={isCancelable ? () => cancelGeneration(id, variation) : undefined}
+      onCancel={isQueued || isCancelable ? () => cancelGeneration(id, variation) : undefined}
     />
   );
 }
