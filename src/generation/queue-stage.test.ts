@@ -8,6 +8,7 @@ test.each([
   [undefined, 'cancelled', 'Cancelled'],
   [{ phase: ' Downloading ', label: 'Nearly there' }, 'running', 'Saving · Nearly there'],
   [{ phase: 'saving', detail: 'Two of four' }, 'running', 'Saving · Two of four'],
+  [{ phase: 'generating', label: 'Generating' }, 'running', 'Generating'],
   [{ phase: 'preparing' }, 'running', 'Preparing · Preparing request'],
   [{ phase: 'submitting', provider: 'Fal' }, 'running', 'Generating · Submitting to Fal'],
   [{ providerState: 'Queued' }, 'running', 'Generating · Queued at Provider'],

@@ -62,5 +62,5 @@ export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStat
 
 export function formatQueueStageLabel(live: LiveStatus | undefined, job: QueueJobStatus) {
   const { stage, substate } = getQueueJobStage(live, job);
-  return substate ? `${stage} · ${substate}` : stage;
+  return substate && substate !== stage ? `${stage} · ${substate}` : stage;
 }
