@@ -7,7 +7,7 @@ import styles from './top-bar.module.css';
 export function CanvasTitle() {
   const title = useCanvas((state) => state.title);
   return (
-    <>
+    <div className={styles.canvasName}>
       <span className={styles.name} data-silent>
         <EditableName
           name={title}
@@ -20,7 +20,7 @@ export function CanvasTitle() {
         />
       </span>
       <SaveState />
-    </>
+    </div>
   );
 }
 
