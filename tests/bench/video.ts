@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Application, createProfile, startApplication } from '../application.ts';
-import { megabytes, milliseconds, print } from './report.ts';
+import { describeTimes, megabytes, milliseconds, print } from './report.ts';
 
 const GIGABYTE = 1024 ** 3;
 
@@ -15,8 +15,9 @@ export async function benchVideo() {
     const { window, process } = application;
     drawFilm(join(profile.libraryDir, 'videos'));
     const before = memoryOf(process.pid);
-    const times = await window.evaluate<Record<string, number>>(`(${jumpThrough})()`);
-    for (const [what, time] of Object.entries(times)) print(what, milliseconds(time));
+    const [first = 0, ...jumps] = await window.evaluate<number[]>(`(${jumpThrough})()`);
+    print('first picture of a 1 GB film', milliseconds(first));
+    print('jumping to another place in it', describeTimes(jumps));
     const after = memoryOf(process.pid);
     print('  memory of the shell before and after', `${megabytes(before)}, ${megabytes(after)}`);
   } finally {
@@ -55,15 +56,16 @@ const jumpThrough = `async () => {
   };
   film.muted = true;
   document.body.append(film);
-  const times = {
-    'first picture of a 1 GB film': await timed('loadeddata', () => {
+  const times = [
+    await timed('loadeddata', () => {
       film.src = 'app://library/videos/film.mp4';
     }),
-  };
-  for (const part of [0.9, 0.2, 0.6]) {
-    times['  jump to ' + part * 100 + ' %'] = await timed('seeked', () => {
-      film.currentTime = film.duration * part;
-    });
+  ];
+  for (let jump = 1; jump <= 40; jump += 1) {
+    const seek = () => {
+      film.currentTime = film.duration * ((jump * 0.37) % 1);
+    };
+    times.push(await timed('seeked', seek));
   }
   film.remove();
   return times;
