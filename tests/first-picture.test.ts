@@ -65,10 +65,12 @@ test('a text and a picture make the next one, in four variations of which one fa
     .first()
     .getByTestId('canvas-node-card')
     .click({ position: { x: 300, y: 30 } });
+  const before = await nodes.first().boundingBox();
   await nodes
     .first()
     .getByTestId('node-connector-right')
     .dragTo(nodes.last().getByTestId('canvas-node-card'));
+  expect(await nodes.first().boundingBox()).toEqual(before);
   await nodes.last().getByTestId('canvas-node-card').click();
   await nodes.last().getByText('1 image input').waitFor();
 

@@ -64,7 +64,10 @@ export function MenuButton({
         data-testid={`${testId}-menu`}
         role={popup}
         aria-label={label}
-        onToggle={(event) => setOpen(event.newState === 'open')}
+        onToggle={({ target, currentTarget, newState }) => {
+          // React passes on what menus inside this one tell of themselves.
+          if (target === currentTarget) setOpen(newState === 'open');
+        }}
         onKeyDown={moveFocus}
       >
         {isOpen && children(() => menu.current?.hidePopover())}

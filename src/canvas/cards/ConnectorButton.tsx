@@ -34,7 +34,10 @@ export function ConnectorButton({
       data-cursor="connector"
       data-side={side}
       data-shown={isPersistent ? 'always' : isHidden ? undefined : 'on-hover'}
-      onPointerDown={(event) => startConnecting(event.nativeEvent, connectorOf())}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        startConnecting(event.nativeEvent, connectorOf());
+      }}
     >
       <Plus size={18} />
     </button>

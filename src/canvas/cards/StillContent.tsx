@@ -1,6 +1,6 @@
-import { AudioLines } from 'lucide-react';
+import { AudioLines, type LucideIcon, TextInitial } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isAudioNodeType, isVideoNode } from '../../../shared/workflow-node.ts';
+import { isAudioNodeType, isVideoNode, type NodeType } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeDisplayUrl } from '../model/node-media.ts';
 import { type CanvasState, useNodeField, useScene } from '../store.ts';
@@ -26,14 +26,18 @@ export function PlainContent({ id }: { id: string }) {
   );
 }
 
+/** What has no picture is known by its sign. */
+const signs: Partial<Record<NodeType, LucideIcon>> = { Audio: AudioLines, Text: TextInitial };
+
 /** The one picture that stands for a node. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
   const url = useScene((state) => stillOf(state, id));
-  const isSound = useNodeField(id, 'type') === 'Audio';
+  const type = useNodeField(id, 'type');
+  const Sign = type && signs[type];
   return (
     <CardBody id={id}>
       {url && <NodePicture id={id} url={url} />}
-      {isSound && <AudioLines className={styles.sound} strokeWidth={1} />}
+      {Sign && <Sign className={styles.sign} strokeWidth={1} />}
       {children}
     </CardBody>
   );

@@ -23,7 +23,6 @@ export interface Connector {
 export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: Connector) {
   const [nodeId] = nodeIds;
   if (event.button !== 0 || !nodeId) return;
-  event.stopPropagation();
   const started = performance.now();
   const connection = { nodeId, side, memberIds: nodeIds, bounds };
   closeMenu();

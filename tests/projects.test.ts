@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+} from './application.ts';
+
+let profile: Profile;
+let application: Application;
+
+beforeEach(async () => {
+  profile = await createProfile();
+  application = await startApplication(profile);
+});
+afterEach(async () => {
+  await application.stop('SIGKILL');
+  await profile.remove();
+});
+
+test('projects are renamed, opened again and deleted, and signing out loses nothing', async () => {
+  const { window } = application;
+  const title = window.getByTestId('topbar-title');
+  const prompt = window.getByTestId('node-prompt-input');
+  const rename = async (name: string) => {
+    await title.dblclick();
+    await window.getByTestId('topbar-title-input').fill(name);
+    await window.keyboard.press('Enter');
+  };
+  const describe = async (words: string) => {
+    await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+    await window.getByTestId('context-menu-item-image').click();
+    await prompt.fill(words);
+  };
+  const project = (name: string) =>
+    window.getByTestId('project-row').filter({ has: window.getByRole('button', { name }) });
+
+  await signUp(window);
+  await rename('Lanterns');
+  await describe('A lantern on the lake');
+  await window.getByTestId('topbar-projects').click();
+  await window.getByTestId('projects-new').click();
+  await window.getByTestId('topbar-new-save-and-new').click();
+  await window.getByTestId('empty-hint').waitFor();
+
+  await rename('Foxes');
+  await describe('A fox in the snow');
+  await window.getByTestId('account-button').click();
+  await window.getByTestId('sign-out').click();
+  await window.getByRole('button', { name: /create an account/i }).waitFor();
+  await window.getByLabel('Email').fill('ada@example.com');
+  await window.getByLabel('Password').fill('lovelace');
+  await window.getByTestId('sign-in-submit').click();
+  await title.getByText('Foxes').waitFor();
+  await window.getByTestId('canvas-node-card').click();
+  expect(await prompt.inputValue()).toBe('A fox in the snow');
+
+  await window.getByTestId('topbar-projects').click();
+  await project('Lanterns').getByTitle('Lanterns').click();
+  await title.getByText('Lanterns').waitFor();
+  await window.getByTestId('canvas-node-card').click();
+  expect(await prompt.inputValue()).toBe('A lantern on the lake');
+
+  await window.getByTestId('topbar-projects').click();
+  await project('Foxes').getByTitle('Foxes').focus();
+  await project('Foxes').getByTestId('project-delete').click();
+  await window.getByTestId('project-delete-confirm').click();
+  await expect.poll(() => window.getByTestId('project-row').count()).toBe(1);
+  await project('Lanterns').getByTitle('Lanterns').focus();
+  await project('Lanterns').getByTestId('project-delete').click();
+  await window.getByTestId('project-delete-confirm').click();
+  await window.getByText('No recent projects').waitFor();
+  await title.getByText('Untitled Canvas').waitFor();
+}, 120_000);
