@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageBridge } from '../shared/page-bridge.ts';
 import {
   type Application,
@@ -60,6 +60,7 @@ test('a second start hands its sign-in link to the window that is open', async (
   await application.window.getByRole('button', { name: 'Continue with Google' }).waitFor();
   const token = await customTokenFor('grace@example.com');
   const second = startShell(profile, `morlavex-dev://auth?customToken=${token}`);
+  onTestFinished(() => void second.kill('SIGKILL'));
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
   await application.window.getByTestId('account-button').click();

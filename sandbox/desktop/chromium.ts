@@ -57,8 +57,10 @@ export async function openAppWindow(
   } else if (running) {
     // The running browser takes over the command line of a second one with the same profile.
     const { program, profile } = await running;
-    spawn(program, [...rootArguments(), `--user-data-dir=${profile}`, ...ownArguments], {
-      stdio: 'ignore',
+    // Should that one end just now, this becomes a browser itself: the pipe ends it with us.
+    const handOver = ['--remote-debugging-pipe', `--user-data-dir=${profile}`, ...ownArguments];
+    spawn(program, [...rootArguments(), ...handOver], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
   } else {
     running = launch(userData, ownArguments);
