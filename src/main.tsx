@@ -12,6 +12,16 @@ if (readVerifiedSession()) loadCanvas().catch(() => {});
 const isAppleDesktop = window.morlavex && /Mac|iPhone|iPad|iPod/.test(navigator.platform);
 document.documentElement.classList.toggle('apple-desktop', Boolean(isAppleDesktop));
 
+window.addEventListener('error', ({ message, filename, lineno, colno, error }) =>
+  console.error('[Renderer Error]', { message, filename, lineno, colno, stack: error?.stack }),
+);
+window.addEventListener('unhandledrejection', ({ reason }) =>
+  console.error('[Renderer UnhandledRejection]', {
+    message: reason?.message ?? String(reason),
+    stack: reason?.stack,
+  }),
+);
+
 const root = document.getElementById('root');
 if (!root) throw new Error('Could not find root element to mount to');
 createRoot(root).render(

@@ -24,6 +24,7 @@ import {
 import { PromptChips } from './PromptChips.tsx';
 import { focusPanel } from './prompt-cursor.ts';
 import editor from './prompt-editor.module.css';
+import { useReferenceAssets, withChip } from './reference-assets.ts';
 import { useOverflow } from './use-overflow.ts';
 
 const LINES = 4;
@@ -39,14 +40,18 @@ export function NodePromptEditor({ id }: { id: string }) {
   const mentions = useMentions(id);
   const menuId = useId();
 
-  const write = (text: string) =>
-    canvas.edit({ kind: 'patch', id, patch: { prompt: text } }, `prompt:${id}`);
+  const mark = `prompt:${id}`;
+  const write = (text: string) => canvas.edit({ kind: 'patch', id, patch: { prompt: text } }, mark);
 
-  function choose({ words }: MentionCandidate) {
-    if (!mentions.mention) return;
+  function choose({ words, chip }: MentionCandidate) {
+    const node = canvas.getNode(id);
+    if (!mentions.mention || !node) return;
     const { text, cursor: next } = replaceMention(prompt, mentions.mention, words);
     cursor.current = next;
     write(text);
+    if (chip) {
+      canvas.edit({ kind: 'patch', id, patch: { promptChips: withChip(node, chip) } }, mark);
+    }
     mentions.close();
     field.current?.focus();
   }
@@ -125,9 +130,10 @@ export function NodePromptEditor({ id }: { id: string }) {
 
 function useMentions(id: string) {
   const pictures = useConnectedPictures(id);
+  const assets = useReferenceAssets();
   const [mention, setMention] = useState<Mention>();
   const [highlighted, highlight] = useState(0);
-  const candidates = mention ? findCandidates(pictures, mention.query) : [];
+  const candidates = mention ? findCandidates([...pictures, ...assets], mention.query) : [];
   const close = useCallback(() => setMention(undefined), []);
 
   return {

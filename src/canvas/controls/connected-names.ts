@@ -2,7 +2,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs, getInputUrl, isImageInput } from '../model/connected-inputs.ts';
 import { parentsOf } from '../model/connections.ts';
-import { indexNodes } from '../model/node-index.ts';
+import { indexNodes, type NodeIndex } from '../model/node-index.ts';
 import { useScene } from '../store.ts';
 import type { MentionCandidate } from './mentions.ts';
 
@@ -34,7 +34,7 @@ export const useConnectedPictures = (id: string): MentionCandidate[] =>
     }));
 
 /** Styles, characters and the like that feed the node, each with its whole description. */
-export const useConnectedReferences = (id: string) =>
-  useParents(id, (node, index) =>
-    parentsOf(node, index).filter(({ type }) => isReferenceNodeType(type)),
-  );
+export const useConnectedReferences = (id: string) => useParents(id, connectedReferencesOf);
+
+export const connectedReferencesOf = (node: WorkflowNode, index: NodeIndex) =>
+  parentsOf(node, index).filter(({ type }) => isReferenceNodeType(type));

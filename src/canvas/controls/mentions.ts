@@ -6,6 +6,8 @@ export interface MentionCandidate {
   url?: string;
   /** What stands in the prompt once it is chosen. */
   words: string;
+  /** What joins the prompt beside the text. */
+  chip?: { prompt: string; [field: string]: unknown };
 }
 
 export interface Mention {

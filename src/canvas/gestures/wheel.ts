@@ -9,6 +9,7 @@ const apply = onFrame(() => {
 
 /** The wheel moves the view; with Ctrl or Meta, which is also how a trackpad pinches, it zooms. */
 export function handleWheel(event: WheelEvent) {
+  if (isFromTrackpad(event)) hidePointerRing();
   const zooms = event.ctrlKey || event.metaKey;
   if (zooms) event.preventDefault();
   else if (scrollsByItself(event.target as Element)) return;
@@ -28,4 +29,27 @@ function scrollsByItself(target: Element) {
     target.closest(':popover-open') !== null ||
     (field !== null && field.scrollHeight > field.clientHeight)
   );
+}
+
+const isFromTrackpad = ({ ctrlKey, metaKey, deltaMode, deltaX, deltaY }: WheelEvent) =>
+  ctrlKey ||
+  metaKey ||
+  (deltaMode === WheelEvent.DOM_DELTA_PIXEL &&
+    (deltaX !== 0 || !Number.isInteger(deltaY) || Math.abs(deltaY) < 80));
+
+const RING_HIDDEN = 'trackpad-gesture-cursor-hidden';
+
+/** Media that pass under a resting pointer are not what it points at. */
+function hidePointerRing() {
+  const { classList } = document.documentElement;
+  if (classList.contains(RING_HIDDEN)) return;
+  classList.add(RING_HIDDEN);
+  const listening = new AbortController();
+  const show = () => {
+    classList.remove(RING_HIDDEN);
+    listening.abort();
+  };
+  for (const event of ['pointermove', 'mousedown']) {
+    window.addEventListener(event, show, { passive: true, signal: listening.signal });
+  }
 }

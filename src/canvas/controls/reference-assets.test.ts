@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { assemblePrompt } from '../../generation/prompt.ts';
+import { EMPTY_DOCUMENT } from '../model/document.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { canvas } from '../store.ts';
+import { makeNode } from '../testing.ts';
+import { mentionAsset, withChip } from './reference-assets.ts';
+
+const asset = (id: string, fields: object) =>
+  ({ id, name: id, category: 'Character', url: `/${id}.png`, ...fields }) as LibraryAsset;
+
+test('a character that is mentioned adds its description once, unless it is connected anyway', () => {
+  const ada = mentionAsset(asset('ada-1815', { prompt: 'A woman with a top hat' })).chip!;
+  const bo = mentionAsset(asset('bo', { referenceId: 'BO1' })).chip!;
+  expect(ada).toMatchObject({ referenceId: 'ADA-18', referenceKind: 'character' });
+
+  const fed = makeNode('n', 'Image', { prompt: 'On a boat', parentIds: ['r'] });
+  const nodes = [fed, makeNode('r', 'Character', { referenceId: 'BO1' })];
+  canvas.open({ ...EMPTY_DOCUMENT, nodes });
+  const promptChips = withChip({ ...fed, promptChips: withChip(fed, ada) }, ada);
+  expect(promptChips).toHaveLength(1);
+  expect(withChip(fed, bo)).toEqual([]);
+  expect(assemblePrompt({ ...fed, promptChips }, indexNodes(nodes))).toBe(
+    'A woman with a top hat\n\nOn a boat',
+  );
+});

@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react';
+import { messageOf } from '../../../shared/failure.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { callShell } from '../../backend/shell.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { canvas } from '../store.ts';
+import { connectedReferencesOf } from './connected-names.ts';
+import type { MentionCandidate } from './mentions.ts';
+
+type PromptChip = NonNullable<WorkflowNode['promptChips']>[number];
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** A character, a style or the like of the library; its description joins the prompt as a chip. */
+export function mentionAsset(asset: LibraryAsset): MentionCandidate {
+  const { id, name, category, url, prompt = '', styleId } = asset;
+  const chip: PromptChip = {
+    id: crypto.randomUUID(),
+    assetId: id,
+    name,
+    thumbnailUrl: url,
+    prompt,
+    source: 'slash',
+    styleId,
+    referenceId: textOf(asset.referenceId) || styleId || id.slice(0, 6).toUpperCase(),
+    referenceKind: textOf(asset.referenceKind) || category.toLowerCase(),
+  };
+  return { id, name, category, url, words: '', chip };
+}
+
+export function useReferenceAssets() {
+  const [candidates, setCandidates] = useState<readonly MentionCandidate[]>([]);
+  useEffect(() => {
+    let isWanted = true;
+    callShell('list-library-assets').then(
+      (assets) => {
+        const references = assets.filter(({ category }) => category !== 'Sound');
+        if (isWanted) setCandidates(references.map(mentionAsset));
+      },
+      (error) => console.warn('Failed to load reference assets:', messageOf(error)),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, []);
+  return candidates;
+}
+
+/** The node's chips with another one, unless it has that reference already. */
+export function withChip(node: WorkflowNode, chip: PromptChip): PromptChip[] {
+  const chips = node.promptChips ?? [];
+  const connected = connectedReferencesOf(node, indexNodes(canvas.getState().nodes));
+  const isKnown =
+    chips.some(({ assetId }) => assetId === chip.assetId) ||
+    connected.some(
+      (reference) => (reference.referenceId || reference.styleId) === chip.referenceId,
+    );
+  return isKnown ? chips : [...chips, chip];
+}
