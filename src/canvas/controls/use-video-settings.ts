@@ -1,5 +1,9 @@
 import { explainInactiveModel, useActiveModelIds } from '../../generation/available-models.ts';
 import type { ResolvedVideoMode } from '../../generation/video-mode.ts';
+import { getInputUrl } from '../model/connected-inputs.ts';
+import { parentsOf } from '../model/connections.ts';
+import { indexNodes } from '../model/node-index.ts';
+import { useScene } from '../store.ts';
 import { useVideoSetup } from '../use-video-setup.ts';
 import {
   useFirstRatio,
@@ -20,17 +24,28 @@ export function useVideoSettings(id: string) {
   const settings = useNodeSettings(id);
   const setup = useVideoSetup(id);
   const inputRatio = useFirstRatio(setup.inputs.map((input) => input.id));
-  const choices = getVideoChoices(modelId, setup, useActiveModelIds(), inputRatio);
+  const activeIds = useActiveModelIds();
+  const choices = getVideoChoices(modelId, setup, activeIds, inputRatio);
+  // What a model makes of its inputs shows only once they hold something.
+  const mayStay = useHasEmptyInput(id) && activeIds.has(choices.model?.id ?? '');
   const notice = useModelRepair(id, {
     modelId,
     model: choices.model,
-    replacement: replaceVideoModel(choices, setup),
+    replacement: mayStay ? undefined : replaceVideoModel(choices, setup),
     patch: repairVideoSettings(settings, choices, inputRatio),
     reasonAgainst: (model) =>
       canMakeVideo(model, setup, true) ? explainInactiveModel(model) : CANNOT[setup.mode],
   });
   return { choices, settings, notice };
 }
+
+const useHasEmptyInput = (id: string) =>
+  useScene(({ nodes }) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    const parents = node ? parentsOf(node, index) : [];
+    return parents.some((parent) => parent.type !== 'Text' && !getInputUrl(parent));
+  });
 
 const CANNOT: Record<ResolvedVideoMode, string> = {
   'text-to-video': 'needs a connected picture',
