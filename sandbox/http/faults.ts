@@ -25,10 +25,14 @@ import {
  *   cut         do the work, then close the connection in the middle of the answer
  *   stall       do the work, begin the answer and never end it
  *
- * Faults of one route strike in the order they were posted. `DELETE /sandbox/faults` calms all.
+ * Faults of one route strike in the order they were posted. `DELETE /sandbox/faults` calms all, and
+ * ends the waiting of those that have struck.
  */
 export function createFaults(routeNames: readonly string[]) {
   let waiting: { route: string; times: number; fault: Fault }[] = [];
+  let delays = new AbortController();
+  const delay = (ms: number) =>
+    wait(ms, undefined, { ref: false, signal: delays.signal }).catch(() => {});
 
   const routes: Record<string, Handler> = {
     'POST /sandbox/faults': async (call: Call) => {
@@ -37,11 +41,13 @@ export function createFaults(routeNames: readonly string[]) {
       if (!routeNames.includes(String(route))) {
         throw new Refusal(400, `No route "${route}". There are: ${routeNames.join(', ')}`);
       }
-      waiting.push({ route: String(route), times: Number(times), fault: readFault(body) });
+      waiting.push({ route: String(route), times: Number(times), fault: readFault(body, delay) });
       return { waiting: waiting.length };
     },
     'DELETE /sandbox/faults': () => {
       waiting = [];
+      delays.abort();
+      delays = new AbortController();
       return { waiting: 0 };
     },
   };
@@ -64,7 +70,7 @@ interface Fault {
 const KEYS = ['delayMs', 'status', 'answer', 'nonsense', 'drop', 'cut', 'stall'];
 const HTML = '<!doctype html><html><head><title>Bad gateway</title></head><body></body></html>';
 
-function readFault(body: Fields): Fault {
+function readFault(body: Fields, delay: (ms: number) => Promise<void>): Fault {
   if (!KEYS.some((key) => body[key])) throw new Refusal(400, `A fault needs ${KEYS.join(', ')}`);
   const status = body.status ? Number(body.status) : undefined;
   const message = String(body.message ?? `The sandbox was told to answer ${status}`);
@@ -74,7 +80,7 @@ function readFault(body: Fields): Fault {
   return {
     interruption: body.cut ? 'cut' : body.stall ? 'stall' : undefined,
     async before() {
-      if (body.delayMs) await wait(Number(body.delayMs), undefined, { ref: false });
+      if (body.delayMs) await delay(Number(body.delayMs));
       if (body.drop) return 'drop';
       if (body.nonsense) return new Answer(HTML, { 'Content-Type': 'text/html' }, status);
       if (body.answer) {

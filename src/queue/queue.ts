@@ -219,7 +219,9 @@ export function createQueue(
       else generator.cancel(nodeId, variationIndex);
     },
 
+    /** Whatever is still being made then no longer counts for it, nor changes what it has written. */
     close() {
+      generation = Number.NaN;
       for (const stop of unsubscribe) stop();
     },
   };
