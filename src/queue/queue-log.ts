@@ -1,11 +1,23 @@
-import { isLive, type QueueJob, type QueueState } from './queue-job.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { isLive, type QueueState } from './queue-job.ts';
 import type { QueueStep } from './queue-reducer.ts';
 
 export const logQueue = (label: string, detail: Record<string, unknown> = {}) =>
   console.debug(`[Queue Debug] ${JSON.stringify({ label, ...detail })}`);
 
+export const snapshotNode = (node: WorkflowNode | undefined) =>
+  node && {
+    id: node.id,
+    type: node.type,
+    status: node.status,
+    parentIds: node.parentIds,
+    generationStartTime: node.generationStartTime,
+    hasResultUrl: Boolean(node.resultUrl),
+    errorMessage: node.errorMessage,
+  };
+
 /** What a step of the queue did, for whoever looks into why a node does not start. */
-export function createStepLog() {
+export function createStepLog(getNode: (id: string) => WorkflowNode | undefined) {
   let lastWaiting = '';
 
   return (before: QueueState, { state, waiting }: Pick<QueueStep, 'state' | 'waiting'>) => {
@@ -13,7 +25,9 @@ export function createStepLog() {
     const started = state.jobs.filter(
       ({ jobId, status }) => status === 'running' && known.get(jobId) !== 'running',
     );
-    for (const job of started) logQueue('dispatch:item-promoted-to-running', describe(job));
+    for (const { jobId, nodeId } of started) {
+      logQueue('dispatch:item-promoted-to-running', { jobId, node: snapshotNode(getNode(nodeId)) });
+    }
     if (started.length > 0) {
       logQueue('dispatch:start', { nodeIds: started.map(({ nodeId }) => nodeId) });
     }
@@ -27,5 +41,3 @@ export function createStepLog() {
     lastWaiting = reasons;
   };
 }
-
-const describe = ({ jobId, nodeId, status }: QueueJob) => ({ jobId, nodeId, status });

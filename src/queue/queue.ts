@@ -5,7 +5,7 @@ import { indexNodes } from '../canvas/model/node-index.ts';
 import type { Canvas, CanvasState } from '../canvas/store.ts';
 import { isNodeAtWork, settle } from './node-readiness.ts';
 import { EMPTY_QUEUE, isLive, type QueueJob, type QueueState } from './queue-job.ts';
-import { createStepLog, logQueue } from './queue-log.ts';
+import { createStepLog, logQueue, snapshotNode } from './queue-log.ts';
 import { planRequest, type QueueRequest } from './queue-plan.ts';
 import { advanceQueue, type QueueEvent } from './queue-reducer.ts';
 import {
@@ -50,7 +50,7 @@ export function createQueue(
   storage: QueueStorage,
 ) {
   const store = createStore<QueueState>(() => EMPTY_QUEUE);
-  const logStep = createStepLog();
+  const logStep = createStepLog(canvas.getNode);
   let { generation, workflowId } = canvas.getState();
   /** By job and not by node: a node may be queued again at once. */
   const launched = new Set<string>();
@@ -112,7 +112,7 @@ export function createQueue(
       message = messageOf(error);
     }
     if (opened !== generation) return;
-    logQueue('node:generate-error', { nodeId, message });
+    logQueue('node:generate-error', { message, node: snapshotNode(canvas.getNode(nodeId)) });
     handle({ kind: 'fail', jobId, message });
   }
 
@@ -164,7 +164,11 @@ export function createQueue(
   function triggerQueue(request: QueueRequest) {
     const { nodes } = canvas.getState();
     const { answer, addition } = planRequest(store.getState(), nodes, request);
-    logQueue(addition ? 'trigger:plan' : 'trigger:noop', { ...answer });
+    const meant = [...answer.enqueuedNodeIds, ...answer.skippedNodeIds];
+    logQueue(addition ? 'trigger:plan' : 'trigger:noop', {
+      ...answer,
+      nodes: meant.map((id) => snapshotNode(canvas.getNode(id))),
+    });
     if (addition) {
       handle({ kind: 'add', ...addition });
       handle({ kind: 'look' });
