@@ -40,6 +40,9 @@ test('a node is added where the canvas was clicked, copied, deleted and brought 
   const [image] = await nodes();
   expect(image).toMatchObject({ type: 'Image', x: 230, y: 200, isSelected: true });
 
+  // The cursor waits in the prompt; from there the keys get back to the canvas.
+  await page.locator('[data-testid="node-prompt-input"]:focus').waitFor();
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Control+d');
   expect(await codes()).toEqual(['1', '1A']);
   await page.keyboard.press('Control+a');

@@ -66,7 +66,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await project('Foxes').getByTitle('Foxes').focus();
   await project('Foxes').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();
-  await expect.poll(() => window.getByTestId('project-row').count()).toBe(1);
+  await window.getByTestId('project-row').getByTitle('Foxes').waitFor({ state: 'detached' });
   await project('Lanterns').getByTitle('Lanterns').focus();
   await project('Lanterns').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();

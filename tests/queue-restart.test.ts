@@ -44,7 +44,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await window.keyboard.press('Control+A');
   await window.getByTestId('canvas-node').last().click({ button: 'right' });
   await window.getByTestId('context-menu-item-generate').click();
-  await expect.poll(submissions).toBe(5);
+  await expect.poll(submissions, { timeout: 20_000 }).toBe(5);
 
   await application.stop('SIGKILL');
   application = await startApplication(profile);

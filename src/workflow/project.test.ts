@@ -121,6 +121,31 @@ test('a killed window loses nothing older than a moment, saved before or not', a
   expect(last.shown()).toEqual(['a', 'b']);
 });
 
+test('what is drawn while the first save is under way comes back with its project', async () => {
+  const { library, drafts } = createLibrary();
+  const { save } = library;
+  const slow: ProjectLibrary = {
+    ...library,
+    async save(document) {
+      const saved = await save(document);
+      await new Promise((done) => setTimeout(done, 1000));
+      return saved;
+    },
+  };
+  const before = openWindow(slow);
+  await before.project.switchAccount('ada');
+  before.project.watch();
+  before.draw('a');
+  before.project.save();
+  before.draw('b');
+  await vi.advanceTimersByTimeAsync(1400);
+  expect(drafts.get('')).toBeUndefined();
+
+  const after = openWindow(library);
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toEqual(['a', 'b']);
+});
+
 test('a project that changed elsewhere is not saved over, and both ways out keep what they say', async () => {
   const { library, projects } = createLibrary();
   const mine = openWindow(library);

@@ -181,6 +181,8 @@ export function createProject(
   }
 
   const keepDraft = async () => {
+    // The first save is about to name the canvas: what came after it belongs under that name.
+    if (getState().isSaving && !canvas.getState().workflowId) await queue;
     const now = canvas.getState();
     if (now.generation !== drafted.generation || now.version === drafted.version) return;
     const before = drafted;

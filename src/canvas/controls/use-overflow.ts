@@ -1,5 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useState } from 'react';
 
+const SPACE_BELOW = 8;
+
 /** Whether a text field has more text above or below than it shows. */
 export function useOverflow(field: RefObject<HTMLElement | null>, text: string, isTall: boolean) {
   const [{ top, bottom }, setHidden] = useState({ top: false, bottom: false });
@@ -10,7 +12,14 @@ export function useOverflow(field: RefObject<HTMLElement | null>, text: string, 
   }, [field]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: both change what there is to measure
-  useLayoutEffect(measure, [measure, text, isTall]);
+  useLayoutEffect(() => {
+    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = field.current ?? {};
+    // The browser brings the line in sight that is written, but not the space below the last one.
+    if (field.current && scrollHeight - clientHeight - scrollTop <= SPACE_BELOW) {
+      field.current.scrollTop = scrollHeight;
+    }
+    measure();
+  }, [field, measure, text, isTall]);
   useLayoutEffect(() => {
     if (!field.current) return;
     const observer = new ResizeObserver(measure);

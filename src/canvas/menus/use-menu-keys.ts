@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { closeMenu } from './menu-store.ts';
+import { closeMenu, useOpenMenu } from './menu-store.ts';
 
 const entriesOf = (menu: Element) =>
   [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(
@@ -17,7 +17,8 @@ export function useMenuKeys(
   const [before] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (!handle(event)) return;
+      // One that is fading away takes none.
+      if (!useOpenMenu.getState().menu || !handle(event)) return;
       event.preventDefault();
       event.stopPropagation();
     };
