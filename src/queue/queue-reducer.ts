@@ -118,13 +118,11 @@ export function advanceQueue(
       waiting.set(node.id, 'prompt improvement is still running');
       return;
     }
-    const inputSignature = signInputs(node);
     const renewed = job.awaitingPromptImprovement && {
-      inputSignature,
-      expectedGenerationCount: countGenerations(node),
+      ...readInputs(node),
       awaitingPromptImprovement: undefined,
     };
-    if (!renewed && job.inputSignature !== inputSignature) {
+    if (!renewed && job.inputSignature !== signInputs(node)) {
       end(node.id, 'failed', OUTDATED);
       return;
     }
@@ -158,7 +156,9 @@ export function advanceQueue(
       }
       for (const jobId of event.releasedJobIds) {
         const job = jobs.get(jobId);
-        if (job?.status === 'queued') change(job, { held: false });
+        const node = index.get(job?.nodeId ?? '');
+        // Whoever starts a node means it as it is by then.
+        if (node && job?.status === 'queued') change(job, { held: false, ...readInputs(node) });
       }
       break;
     case 'fail': {
@@ -192,6 +192,11 @@ export function advanceQueue(
   const state = isSame ? before : { ...before, jobs: after, runs: followJobs(runs, after, now) };
   return { state, patches, waiting };
 }
+
+const readInputs = (node: WorkflowNode) => ({
+  inputSignature: signInputs(node),
+  expectedGenerationCount: countGenerations(node),
+});
 
 const kindOf = (node: WorkflowNode) => (isVideoNode(node) ? 'video' : 'image');
 

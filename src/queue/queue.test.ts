@@ -99,12 +99,13 @@ test('a changed node is not made as it was planned, unless its prompt was being 
   expect(node('x').status).toBe('queued');
 });
 
-test('held jobs wait for a request that sets them free', async () => {
-  const { queue, states } = await openWindow(chain);
+test('held jobs wait for a request that sets them free, and are made as they are by then', async () => {
+  const { canvas, queue, states } = await openWindow(chain);
   queue.triggerQueue({ targetNodeIds: ['a', 'b'], autoStart: false });
   expect(isExecuting(queue.store.getState())).toBe(false);
   expect(states()).toEqual(['a queued', 'b queued']);
   queue.triggerQueue({ targetNodeId: 'c', autoStart: false });
+  canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'new' } });
   queue.startNodes(['a', 'b', 'c', 'other']);
   expect(states()).toEqual(['a running', 'b queued', 'c queued', 'other running']);
   expect(queue.store.getState().jobs.some(({ held }) => held)).toBe(false);
