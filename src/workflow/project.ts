@@ -268,10 +268,14 @@ export function createProject(
     async resolveConflict(choice: 'reload' | 'copy') {
       const { workflowId } = canvas.getState();
       if (choice === 'copy') {
-        canvas.edit({ kind: 'title', title: `${canvas.getState().title} (copy)` });
-        const copied = await saveNow('');
-        if (copied) await library.discardDraft(workflowId);
-        return Boolean(copied);
+        const { title } = canvas.getState();
+        canvas.edit({ kind: 'title', title: `${title} (copy)` });
+        const saving = queue.then(() => saveNow(''));
+        queue = saving;
+        const isCopied = Boolean(await saving);
+        if (isCopied) await library.discardDraft(workflowId);
+        else canvas.edit({ kind: 'title', title });
+        return isCopied;
       }
       await library.discardDraft(workflowId);
       return workflowId ? load(workflowId).catch(() => false) : false;
