@@ -20,7 +20,13 @@ beforeAll(async () => {
   Object.assign(profile.env, sandbox.settings);
   delete profile.env.FAL_API_KEY;
   application = await startApplication(profile);
-  await signUp(application.window);
+  const { window } = application;
+  await signUp(window);
+  await window.keyboard.press('Control+,');
+  await find('api-provider-key-fal').fill('fal-key');
+  await window.keyboard.press('Enter');
+  await find('api-provider-connection-fal').getByText('Connected').waitFor(PATIENCE);
+  await find('api-provider-close').click();
 }, 120_000);
 afterAll(async () => {
   await application?.stop('SIGKILL');
@@ -32,12 +38,6 @@ const find = (testId: string) => application.window.getByTestId(testId);
 
 test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
   const { window } = application;
-  await window.keyboard.press('Control+,');
-  await find('api-provider-key-fal').fill('fal-key');
-  await window.keyboard.press('Enter');
-  await find('api-provider-connection-fal').waitFor(PATIENCE);
-  await find('api-provider-close').click();
-
   await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
   await find('context-menu-item-video').click();
   await find('node-model-picker').click();
@@ -58,3 +58,11 @@ test('a draft of somebody’s own provider becomes the final film, or moves a ch
     .waitFor();
   expect(await window.getByText('Character Image', { exact: true }).count()).toBe(1);
 }, 120_000);
+
+test('a sound leads to a clip whose model listens to it', async () => {
+  await find('canvas-background').dblclick({ position: { x: 260, y: 640 } });
+  await find('context-menu-item-audio').click();
+  await find('node-connector-right').last().click();
+  await find('context-menu-item-video-node').click();
+  await find('node-model-picker').getByText('Seedance 2.5').waitFor();
+}, 60_000);
