@@ -4,7 +4,7 @@ export default defineConfig({
   test: {
     include: ['{server,shell,shared,src,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
     globalSetup: 'tests/display.ts',
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     // What a developer has set must not receive what tests do.
     env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
   },

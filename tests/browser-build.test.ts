@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import express from 'express';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+import { launchBrowser } from './canvas-browser.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'morlavex-browser-build-'));
 let server: Server;
@@ -21,10 +21,7 @@ beforeAll(async () => {
     .all('/api/echo', (_request, response) => void response.send('from the network'));
   server = createServer(site).listen(0, '127.0.0.1');
   await new Promise((done) => server.once('listening', done));
-  browser = await chromium.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  browser = await launchBrowser();
   page = await browser.newPage();
 }, 60_000);
 

@@ -1,22 +1,42 @@
-import { chromium } from 'playwright-core';
+import { type BrowserContextOptions, chromium } from 'playwright-core';
+import { findBrowser } from '../sandbox/desktop/find-browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
 
-/** The canvas alone in a browser, with one of the prepared canvases: `canvas=inputs`. */
-export async function openCanvasPage(query: string) {
-  const server = await serveCanvasPage();
-  const browser = await chromium.launch({
-    executablePath: '/usr/bin/chromium',
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+export const launchBrowser = () =>
+  chromium.launch({
+    executablePath: findBrowser(),
+    args: [
+      // As in the application's window.
+      '--autoplay-policy=no-user-gesture-required',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
   });
+
+/** The canvas alone in a browser, with one of the prepared canvases: `canvas=inputs`. */
+export async function openCanvasPage(
+  query: string,
+  { initScript = '', ...options }: BrowserContextOptions & { initScript?: string } = {},
+) {
+  const server = await serveCanvasPage();
+  const browser = await launchBrowser();
   const page = await browser.newPage({
     viewport: { width: 1200, height: 800 },
     reducedMotion: 'reduce',
+    ...options,
   });
-  await page.goto(`${server.url}?${query}`);
-  await page.getByTestId('canvas-background').waitFor({ timeout: 60_000 });
-  await page.evaluate('prepared = canvas.getDocument()');
+  await page.addInitScript(initScript);
+
+  async function open(wanted: string) {
+    await page.goto(`${server.url}?${wanted}`);
+    // The first visit translates every module of the page.
+    await page.getByTestId('canvas-background').waitFor({ timeout: 60_000 });
+    await page.evaluate('prepared = canvas.getDocument()');
+  }
+  await open(query);
+
   return {
     page,
+    open,
     /** The canvas as it was at first, in far less time than the page takes to load. */
     async reset() {
       await page.keyboard.press('Escape');

@@ -1,30 +1,21 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findBrowser } from '../sandbox/desktop/find-browser.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { serveCanvasPage } from './canvas-page.ts';
+import { openCanvasPage } from './canvas-browser.ts';
 import type { CanvasName } from './fixtures/canvases.ts';
 
-let site: Awaited<ReturnType<typeof serveCanvasPage>>;
-let browser: Browser;
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
 
 beforeAll(async () => {
-  site = await serveCanvasPage();
-  browser = await chromium.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  opened = await openCanvasPage('canvas=states&view=0,0,1', {
+    viewport: { width: 1440, height: 900 },
+    reducedMotion: 'no-preference',
+    initScript: COUNT_RENDERS,
   });
-  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  await page.addInitScript(COUNT_RENDERS);
-  // The first visit translates every module of the page.
-  await open('states', '0,0,1');
+  page = opened.page;
 }, 90_000);
-
-afterAll(async () => {
-  await browser?.close();
-  await site?.close();
-});
+afterAll(() => opened?.close());
 
 /** Counts by component what React renders; `takeRenders()` gives the counts since the last time. */
 const COUNT_RENDERS = `
@@ -52,7 +43,7 @@ const COUNT_RENDERS = `
   };`;
 
 async function open(canvas: CanvasName, view: string) {
-  await page.goto(`${site.url}?canvas=${canvas}&view=${view}`);
+  await opened.open(`canvas=${canvas}&view=${view}`);
   await page.getByTestId('canvas-node').first().waitFor();
 }
 

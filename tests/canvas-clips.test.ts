@@ -1,32 +1,22 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { findBrowser } from '../sandbox/desktop/find-browser.ts';
 import type { Canvas } from '../src/canvas/store.ts';
-import { serveCanvasPage } from './canvas-page.ts';
+import { openCanvasPage } from './canvas-browser.ts';
 
 declare const canvas: Canvas;
 
-let site: Awaited<ReturnType<typeof serveCanvasPage>>;
-let browser: Browser;
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
 
 beforeAll(async () => {
-  site = await serveCanvasPage();
-  browser = await chromium.launch({
-    executablePath: findBrowser(),
-    args: [
-      '--autoplay-policy=no-user-gesture-required',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ],
+  opened = await openCanvasPage('canvas=clips&view=20,40,0.55', {
+    viewport: { width: 1440, height: 900 },
+    reducedMotion: 'no-preference',
   });
-  page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-  await page.goto(`${site.url}?canvas=clips&view=20,40,0.55`);
+  page = opened.page;
   await card('done').getByTestId('node-clip').waitFor();
 }, 90_000);
-afterAll(async () => {
-  await browser?.close();
-  await site?.close();
-});
+afterAll(() => opened?.close());
 beforeEach(async () => {
   await page.mouse.move(0, 0);
   await page.evaluate(() => canvas.select([]));
@@ -41,7 +31,7 @@ const isPaused = (id: string) =>
     .evaluate((media: { paused?: boolean }) => media.paused);
 
 test('a clip plays while the pointer rests on it, and is a still picture otherwise', async () => {
-  expect(await page.locator('video').count()).toBe(0);
+  await expect.poll(() => page.locator('video').count()).toBe(0);
   await card('done').getByTestId('node-clip').hover();
   await page.locator('.media-hover-cursor').waitFor();
   await expect.poll(() => isPaused('done'), { timeout: 10_000 }).toBe(false);

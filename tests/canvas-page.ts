@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -21,11 +21,13 @@ export async function serveCanvasPage(port = 0) {
     await drawClips(libraryDir, make());
   }
 
+  // Each its own: tests start several of these at once.
+  const cacheDir = mkdtempSync(join(tmpdir(), 'morlavex-canvas-page-'));
   const server = await createServer({
     root: join(import.meta.dirname, '..'),
     logLevel: 'error',
-    // Of its own, and known beforehand: finding a package late would load React twice.
-    cacheDir: 'node_modules/.vite/canvas-page',
+    cacheDir,
+    // Known beforehand: finding a package late would load React twice.
     optimizeDeps: {
       entries: ['src/canvas/canvas-page.tsx'],
       include: ['react', 'react-dom/client', 'react/jsx-dev-runtime', 'lucide-react'],
@@ -43,7 +45,13 @@ export async function serveCanvasPage(port = 0) {
   });
   await server.listen();
   const address = server.httpServer?.address() as AddressInfo;
-  return { url: `http://127.0.0.1:${address.port}/`, close: () => server.close() };
+  return {
+    url: `http://127.0.0.1:${address.port}/`,
+    async close() {
+      await server.close();
+      rmSync(cacheDir, { recursive: true, force: true });
+    },
+  };
 }
 
 if (import.meta.main) {

@@ -1,28 +1,19 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Canvas } from '../src/canvas/store.ts';
-import { serveCanvasPage } from './canvas-page.ts';
+import { openCanvasPage } from './canvas-browser.ts';
 
 declare const canvas: Canvas;
 
-let browser: Browser;
-let server: Awaited<ReturnType<typeof serveCanvasPage>>;
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
 
 beforeAll(async () => {
-  server = await serveCanvasPage();
-  browser = await chromium.launch({
-    executablePath: '/usr/bin/chromium',
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
-  page = await browser.newPage({ viewport: { width: 1200, height: 800 }, reducedMotion: 'reduce' });
-  await page.goto(`${server.url}?canvas=inputs&view=300,100,0.8`);
-  await page.getByTestId('canvas-node').first().waitFor({ timeout: 60_000 });
+  opened = await openCanvasPage('canvas=inputs&view=300,100,0.8');
+  page = opened.page;
 }, 90_000);
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-});
+afterAll(() => opened?.close());
+
 const select = (id: string) => page.evaluate((nodeId) => canvas.select([nodeId]), id);
 const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
 const press = async (...keys: string[]) => {
