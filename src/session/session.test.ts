@@ -55,7 +55,14 @@ async function openWindow({ signedIn, remembered, restored = true, cloud: cases 
   );
   endings.push(session.start());
   await settle();
-  return { hosted, cloud, onAccount, openLink, ...session.actions, state: () => session.store.getState() };
+  return {
+    hosted,
+    cloud,
+    onAccount,
+    openLink,
+    ...session.actions,
+    state: () => session.store.getState(),
+  };
 }
 
 /** An answer that comes when the test says so. */
