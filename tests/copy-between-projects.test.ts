@@ -51,7 +51,7 @@ test('a text and the picture made from it are copied into another project', asyn
   await window.keyboard.press('Control+c');
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-save').click();
-  await window.getByText('Saved successfully').waitFor();
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   await window.getByTestId('topbar-settings-new').click();
   await expect.poll(idsOf).toEqual([]);
 

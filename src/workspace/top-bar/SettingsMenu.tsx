@@ -91,7 +91,8 @@ function SaveEntry() {
       testId="topbar-settings-save"
       className={isSaved ? styles.saved : undefined}
       icon={isSaved ? <Check size={15} /> : <Save size={15} />}
-      scramble="slow"
+      // Written letter by letter, the confirmation would be gone before it can be read.
+      scramble={isSaved ? undefined : 'slow'}
       onClick={save}
     >
       {isSaved ? 'Saved successfully' : 'Save'}
