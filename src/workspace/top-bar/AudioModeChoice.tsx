@@ -8,16 +8,18 @@ const icons = { 'mute-all': VolumeX, 'mute-videos': VideoOff, unmute: Volume2 };
 export function AudioModeChoice() {
   const mode = useAudioMode();
   return (
-    <fieldset className={styles.audioModes} aria-label="Sound">
+    <div className={styles.audioModes} role="radiogroup" aria-label="Sound">
       {audioModes.map(({ id, label }) => {
         const Icon = icons[id];
         return (
+          // biome-ignore lint/a11y/useSemanticElements: three icons look alike on every platform
           <button
             key={id}
             type="button"
             aria-label={label}
             title={label}
-            aria-pressed={id === mode}
+            role="radio"
+            aria-checked={id === mode}
             data-mode={id}
             data-testid={`topbar-audio-${id}`}
             onClick={() => saveAudioMode(id)}
@@ -26,6 +28,6 @@ export function AudioModeChoice() {
           </button>
         );
       })}
-    </fieldset>
+    </div>
   );
 }
