@@ -1,5 +1,6 @@
 import { ChevronRight, type LucideIcon } from 'lucide-react';
 import { type MouseEvent, type PointerEvent, useState } from 'react';
+import { usePointerHint } from '../../ui/pointer-hint.tsx';
 import type { ScrambleSpeed } from '../../ui/scramble.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
@@ -30,6 +31,7 @@ const slug = (label: string) =>
 export function ContextMenuItem(props: ContextMenuItemProps) {
   const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
   const [isActive, setActive] = useState(false);
+  const { handlers, hint } = usePointerHint(isDisabled ? props.disabledReason : undefined);
 
   const enter = (event: PointerEvent<HTMLElement>) => {
     if (isDisabled) return;
@@ -54,7 +56,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       data-danger={isDangerous || undefined}
       aria-label={label}
       aria-disabled={isDisabled || undefined}
-      title={isDisabled ? props.disabledReason : undefined}
+      aria-description={isDisabled ? props.disabledReason : undefined}
       aria-haspopup={submenu && 'menu'}
       aria-expanded={submenu?.isOpen}
       aria-controls={submenu?.isOpen ? `${submenu.id}-menu` : undefined}
@@ -63,6 +65,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       onBlur={() => setActive(false)}
       onPointerEnter={enter}
       onPointerLeave={isDisabled ? undefined : leave}
+      {...handlers}
     >
       <Icon size={15} aria-hidden />
       <span className={styles.label}>
@@ -70,6 +73,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       </span>
       {shortcut && <kbd>{shortcut}</kbd>}
       {submenu && <ChevronRight size={14} aria-hidden />}
+      {hint}
     </button>
   );
 }

@@ -89,8 +89,7 @@ const outputs = [image('Image node'), video('Video node')];
 const outputsOfSound: readonly ActionEntry[] = [
   {
     ...video('Video node'),
-    disabledReason:
-      'None of your video models takes a sound. Add a provider’s key for one that does.',
+    disabledReason: 'None of your video models takes sounds.',
   },
 ];
 const outputsOfClip: readonly ActionEntry[] = [
