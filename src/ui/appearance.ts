@@ -87,7 +87,18 @@ export function followCanvasTheme() {
   };
 }
 
-const useSettings = create(readAppearanceSettings);
+/** What the page starts with; the first start on a computer writes the defaults down. */
+function getInitialAppearanceSettings() {
+  const settings = readAppearanceSettings();
+  try {
+    if (!localStorage.getItem(STORAGE_KEY)) saveAppearanceSettings(settings);
+  } catch {
+    // They hold until the window closes.
+  }
+  return settings;
+}
+
+const useSettings = create(getInitialAppearanceSettings);
 
 // Tests of plain rules import this without a window.
 globalThis.window?.addEventListener(CHANGED, (event) => {
