@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createBlankNode } from '../../canvas/model/node-factory.ts';
-import { getNodeHeight, getNodeWidth } from '../../canvas/model/node-size.ts';
+import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../canvas/model/node-size.ts';
 import type { CanvasPoint } from '../../canvas/model/points.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 
@@ -39,7 +39,10 @@ export function instantiateNodeLibraryRecipe(
   const sized = nodes.map((node, index) => {
     const parent = nodes.find(({ id }) => id === node.parentIds[0]);
     const size = { width: getNodeWidth(node, parent), height: getNodeHeight(node, parent) };
-    return { node, depth: depths[index], ...size };
+    // A picture is taller than its empty card, and must not lie on the next one.
+    const hasNext = depths.indexOf(depths[index] as number, index + 1) >= 0;
+    const room = hasNext ? getRoomBelow(node) : 0;
+    return { node, depth: depths[index], ...size, room };
   });
   const columns = Array.from({ length: Math.max(...depths) + 1 }, (_, depth) => {
     const members = sized.filter((member) => member.depth === depth);
@@ -58,13 +61,13 @@ export function instantiateNodeLibraryRecipe(
     let y =
       point.y -
       stacked(
-        members.map(({ height }) => height),
+        members.map(({ height, room }) => height + room),
         ROW_GAP,
       ) /
         2;
     for (const member of members) {
       places.set(member.node.id, { x: x + (width - member.width) / 2, y });
-      y += member.height + ROW_GAP;
+      y += member.height + member.room + ROW_GAP;
     }
     x += width + COLUMN_GAP;
   }

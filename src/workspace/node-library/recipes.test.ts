@@ -130,6 +130,13 @@ test.each(NODE_LIBRARY_ENTRIES)(
   },
 );
 
+test('pictures that are made of a recipe leave the next card uncovered', () => {
+  const entry = NODE_LIBRARY_ENTRIES.find(({ id }) => id === 'first-last-frame-video')!;
+  const [first, last] = place(entry);
+  const height = getNodeHeight({ ...first!, status: 'success', resultUrl: '/a.png' });
+  expect(first!.y + height).toBeLessThan(last!.y - 24);
+});
+
 test('a recipe that names a parent at or after its child is refused', () => {
   const [first] = NODE_LIBRARY_ENTRIES as [NodeLibraryEntry];
   const entry = {
