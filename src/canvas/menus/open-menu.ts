@@ -28,7 +28,8 @@ export const openCanvasMenu = (point: ScreenPoint) => openMenu({ kind: 'global',
 /** The one menu that a right click anywhere on the canvas opens, and the menu key as well. */
 export function handleContextMenu(event: MouseEvent) {
   const target = event.target as Element;
-  if (isTextEntryTarget(target)) return;
+  // A text on a card is the card; elsewhere a field has the system's own menu.
+  if (isTextEntryTarget(target) && !target.closest('[data-testid="canvas-node-card"]')) return;
   event.preventDefault();
   const id = target.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
   if (id) openNodeMenu(id, screenPointOf(event));
