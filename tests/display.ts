@@ -4,9 +4,10 @@ import { spawn } from 'node:child_process';
 export async function setup() {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return;
+  // So large that its pointer, which rests in the middle, is on no window.
   const screen = spawn(
     'Xvfb',
-    ['-displayfd', '3', '-screen', '0', '2560x1440x24', '-nolisten', 'tcp'],
+    ['-displayfd', '3', '-screen', '0', '3840x2160x24', '-nolisten', 'tcp'],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
   );
   const number = await new Promise((done, fail) => {
