@@ -308,6 +308,16 @@ test.each([
   expect(read).toMatchObject({ ...record, raw: answer });
 });
 
+test('the picture of an interaction is read as well', async () => {
+  const content = [{ type: 'image', mime_type: 'image/jpeg', data }];
+  await misbehave(INTERACTION, { answer: { steps: [{ content }] } });
+  const interaction = { interactionId: 'v1_a', apiKey, mediaType: 'image' } as const;
+  expect(await getGeminiOmniInteractionRecord(interaction)).toMatchObject({
+    status: 'success',
+    imageBuffer: bytes,
+  });
+});
+
 test.each([
   [{ name: 'a' }, { status: 'pending', providerState: 'running' }],
   [

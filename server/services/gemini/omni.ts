@@ -63,7 +63,7 @@ async function generate(request: GeminiOmniRequest, call: GoogleCall) {
       : undefined;
     throw new Failure(NO_VIDEO, { cause, providerError: interaction.error });
   }
-  const videoBuffer = await downloadGeminiInteractionVideo(call, media);
+  const videoBuffer = await downloadGeminiInteractionMedia(call, media);
   return {
     videoBuffer,
     interactionId,
@@ -103,7 +103,7 @@ async function omniVideoPart(call: GoogleCall, dataUrl: string, label: string) {
   return { type: 'video', uri, mime_type: mimeType ?? mime_type ?? 'video/mp4' };
 }
 
-async function downloadGeminiInteractionVideo(call: GoogleCall, media: Fields) {
+async function downloadGeminiInteractionMedia(call: GoogleCall, media: Fields) {
   const [data, uri] = [textOf(media.data), textOf(media.uri)];
   if (data) return Buffer.from(data, 'base64');
   if (!uri) throw new Failure(NO_VIDEO);
@@ -124,13 +124,15 @@ async function downloadGeminiInteractionVideo(call: GoogleCall, media: Fields) {
   });
 }
 
-/** What became of an interaction that an earlier request created. */
+/** What became of an interaction that an earlier request created: a clip, or a picture's one. */
 export async function getGeminiOmniInteractionRecord({
   interactionId,
   apiKey,
+  mediaType = 'video',
 }: {
   interactionId: string;
   apiKey: string;
+  mediaType?: 'image' | 'video';
 }): Promise<ProviderTaskRecord> {
   if (!interactionId) throw new Failure('Gemini Omni recovery requires an interactionId');
   if (!apiKey) throw new Failure('Gemini Omni recovery requires GEMINI_API_KEY');
@@ -145,13 +147,13 @@ export async function getGeminiOmniInteractionRecord({
       const errorMessage = reason ?? `Gemini Omni interaction ${providerState}`;
       return { status: 'error', ...record, errorMessage };
     }
-    const media = extractInteractionMedia(raw, 'video');
+    const media = extractInteractionMedia(raw, mediaType);
     if (media) {
-      const videoBuffer = await downloadGeminiInteractionVideo(call, media);
-      return { status: 'success', ...record, videoBuffer };
+      const bytes = await downloadGeminiInteractionMedia(call, media);
+      return { status: 'success', ...record, [`${mediaType}Buffer`]: bytes };
     }
     if (providerState !== 'completed') return { status: 'pending', ...record };
-    const errorMessage = 'Gemini Omni interaction completed without video media';
+    const errorMessage = `Gemini Omni interaction completed without ${mediaType} media`;
     return { status: 'error', ...record, errorMessage };
   }, LONGEST_RECOVERY_MS);
 }

@@ -11,6 +11,8 @@ import {
 } from './provider-generation.ts';
 import { saveResults } from './result-files.ts';
 
+const JPEG_START = 0xff;
+
 /** Brings the media of a task that finished without its request into the library. */
 export async function saveRecoveredProviderResult(
   { jobs, tracker }: { jobs: GenerationJobs; tracker: GenerationTracker },
@@ -78,7 +80,8 @@ function mediaOf(type: 'image' | 'video', recovery: RecoveryOutcome): GeneratedM
   const count = Math.max(urls.length, buffers.length);
   const media = Array.from({ length: count }, (_, index): GeneratedMedia[] => {
     const [bytes, url] = [buffers[index], urls[index] ?? undefined];
-    const extension = type === 'video' ? 'mp4' : pictureExtension(url);
+    const mimeType = bytes?.[0] === JPEG_START ? 'image/jpeg' : undefined;
+    const extension = type === 'video' ? 'mp4' : pictureExtension(url, mimeType);
     return bytes ? [{ bytes, extension }] : url ? [{ url }] : [];
   }).flat();
   return type === 'image' ? media : media.slice(0, 1);

@@ -97,8 +97,12 @@ export const google: GenerationProvider = {
         modelId === 'gemini-omni' ||
         ['interaction', 'interactions'].includes(kind) ||
         label.includes('gemini omni'),
-      recover: ({ providerTaskId = '' }, apiKey) =>
-        getGeminiOmniInteractionRecord({ interactionId: providerTaskId, apiKey }),
+      // Pictures are interactions as well.
+      recover: ({ providerTaskId = '', type }, apiKey) =>
+        getGeminiOmniInteractionRecord({
+          ...{ interactionId: providerTaskId, apiKey },
+          mediaType: type === 'image' ? 'image' : 'video',
+        }),
     },
     {
       id: 'google-veo',
