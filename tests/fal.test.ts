@@ -178,9 +178,10 @@ test.each([
   expect(await requests(SUBMIT)).toHaveLength(1);
 });
 
-test('a slow submission and a dropped status read are waited out', async () => {
+test('a slow submission, a dropped status read and the page of a proxy are waited out', async () => {
   await misbehave(SUBMIT, { delayMs: 1500 });
   await misbehave(STATUS, { drop: true });
+  await misbehave(RESULT, { nonsense: true });
   expect((await generateFalImage(image)).resultUrls).toHaveLength(1);
   expect(await requests(SUBMIT)).toHaveLength(1);
 });

@@ -32,7 +32,7 @@ export function configureFal(apiKey: string | undefined, timeoutMs: number): Fal
   const deadline = AbortSignal.timeout(timeoutMs);
   const client = createFalClient({
     credentials,
-    fetch: (target, init) => {
+    fetch: async (target, init) => {
       const address = String(target);
       for (const [host, { url }] of Object.entries(HOSTS)) {
         if (!address.startsWith(`${url}/`)) continue;
@@ -42,7 +42,13 @@ export function configureFal(apiKey: string | undefined, timeoutMs: number): Fal
         const signal = isQuestion
           ? AbortSignal.any([deadline, AbortSignal.timeout(LONGEST_ANSWER_MS)])
           : deadline;
-        return fetch(falAddress(host as keyof typeof HOSTS, path), { ...init, signal });
+        const answer = await fetch(falAddress(host as keyof typeof HOSTS, path), {
+          ...init,
+          signal,
+        });
+        // The page of a proxy says nothing about a task, and must not pass for its end.
+        const isWebPage = answer.ok && answer.headers.get('content-type')?.includes('text/html');
+        return isWebPage ? new Response(null, { status: 502 }) : answer;
       }
       // The file host takes uploads under addresses of their own, without the key.
       const headers = new Headers(init?.headers);
