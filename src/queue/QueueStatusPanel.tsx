@@ -5,7 +5,7 @@ import { generationQueue } from '../generation/generate-node.ts';
 import { Button } from '../ui/button.tsx';
 import { playClickSound, playHoverSound } from '../ui/sounds/use-sounds.ts';
 import { QueueRow } from './QueueRow.tsx';
-import { findAlert, readKeyOf, sortHistory } from './queue-history.ts';
+import { findAlert, queueEntryReadKey, sortHistory } from './queue-history.ts';
 import { getProgress, isExecuting, isLive, type QueueJob } from './queue-job.ts';
 import styles from './queue-panel.module.css';
 
@@ -23,14 +23,14 @@ export function QueueStatusPanel() {
   const { jobs } = queue;
 
   const wasSeen = (job: QueueJob) =>
-    readKeys.has(readKeyOf(job)) || (job.updatedAt ?? '') < WINDOW_OPENED;
+    readKeys.has(queueEntryReadKey(job)) || (job.updatedAt ?? '') < WINDOW_OPENED;
   const alert = isOpen ? undefined : findAlert(jobs, wasSeen);
   const waiting = jobs.filter(isLive).length;
 
   function follow(isNowOpen: boolean) {
     setOpen(isNowOpen);
     if (isNowOpen) playClickSound();
-    else setReadKeys(new Set(jobs.filter((job) => !isLive(job)).map(readKeyOf)));
+    else setReadKeys(new Set(jobs.filter((job) => !isLive(job)).map(queueEntryReadKey)));
   }
 
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../canvas/testing.ts';
-import { findAlert, readKeyOf, sortHistory } from './queue-history.ts';
+import { findAlert, queueEntryReadKey, sortHistory } from './queue-history.ts';
 import type { QueueJobStatus } from './queue-job.ts';
 import { buildQueuePlan } from './queue-plan.ts';
 
@@ -11,8 +11,8 @@ const jobsWith = (...statuses: QueueJobStatus[]) =>
 
 test('a failure that was seen is no news', () => {
   const jobs = jobsWith('failed', 'done', 'running', 'cancelled');
-  const seen = new Set(jobs.slice(0, 1).map(readKeyOf));
-  const wasSeen = (job: (typeof jobs)[number]) => seen.has(readKeyOf(job));
+  const seen = new Set(jobs.slice(0, 1).map(queueEntryReadKey));
+  const wasSeen = (job: (typeof jobs)[number]) => seen.has(queueEntryReadKey(job));
   expect(findAlert(jobs, () => false)).toBe('error');
   expect(findAlert(jobs, wasSeen)).toBe('success');
   expect(findAlert(jobs.slice(2), wasSeen)).toBeUndefined();

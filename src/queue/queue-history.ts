@@ -1,7 +1,10 @@
 import { isLive, type QueueJob } from './queue-job.ts';
 
-export const readKeyOf = ({ runId, jobId, nodeId, status }: QueueJob) =>
+export const queueEntryReadKey = ({ runId, jobId, nodeId, status }: QueueJob) =>
   [runId, jobId, nodeId, status].join(':');
+
+export const isFinishedQueueEntry = ({ status }: QueueJob) =>
+  status === 'done' || status === 'failed';
 
 type Test = (job: QueueJob) => boolean;
 
@@ -14,7 +17,7 @@ export function sortHistory(jobs: readonly QueueJob[], wasSeen: Test) {
 
 /** What the closed indicator has to tell about jobs that finished unseen. */
 export function findAlert(jobs: readonly QueueJob[], wasSeen: Test) {
-  const unread = jobs.filter((job) => !wasSeen(job));
+  const unread = jobs.filter((job) => isFinishedQueueEntry(job) && !wasSeen(job));
   if (unread.some(({ status }) => status === 'failed')) return 'error';
-  return unread.some(({ status }) => status === 'done') ? 'success' : undefined;
+  return unread.length > 0 ? 'success' : undefined;
 }

@@ -4,6 +4,7 @@ import { formatGenerationErrorContext } from '../../generation/generation-error.
 import { findCatalogModel, getNodeModelId } from '../../generation/model-settings.ts';
 import { copyText } from '../../ui/copy-text.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
+import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import { dismissError } from '../actions/dismiss-error.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { canvas, useNodeField } from '../store.ts';
@@ -32,16 +33,14 @@ export function ErrorReport({ id }: { id: string }) {
         {explanations.length > 0 && <small>{explanations.join(' ')}</small>}
       </p>
       <CopyError id={id} />
-      <button
-        type="button"
-        className={styles.toggle}
+      <PromptInputButton
         aria-label="Dismiss error"
         title="Dismiss error"
         data-testid="node-error-dismiss"
         onClick={() => dismissError(id)}
       >
         <X size={14} />
-      </button>
+      </PromptInputButton>
     </div>
   );
 }
@@ -73,15 +72,13 @@ function CopyError({ id }: { id: string }) {
   const title = isDeveloperModeEnabled() ? 'Copy error report' : 'Copy error';
   const Icon = isCopied ? Check : Copy;
   return (
-    <button
-      type="button"
-      className={styles.toggle}
+    <PromptInputButton
       aria-label={isCopied ? 'Copied' : title}
       title={isCopied ? 'Copied' : title}
       data-testid="node-error-copy"
       onClick={copy}
     >
       <Icon size={14} />
-    </button>
+    </PromptInputButton>
   );
 }

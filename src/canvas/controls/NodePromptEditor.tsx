@@ -8,12 +8,12 @@ import {
   useRef,
   useState,
 } from 'react';
+import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { canvas, useNodeField } from '../store.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
-import styles from './controls.module.css';
 import {
   findCandidates,
   findMention,
@@ -111,9 +111,7 @@ export function NodePromptEditor({ id }: { id: string }) {
       </div>
       {canResize && (
         <Tooltip label={label} className={editor.expand}>
-          <button
-            type="button"
-            className={styles.toggle}
+          <PromptInputButton
             aria-label={label}
             data-testid="node-prompt-expand"
             onClick={() =>
@@ -121,7 +119,7 @@ export function NodePromptEditor({ id }: { id: string }) {
             }
           >
             <Icon size={14} />
-          </button>
+          </PromptInputButton>
         </Tooltip>
       )}
     </TooltipGroup>

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import styles from './controls.module.css';
+import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 
 interface ToggleProps {
   testId: string;
@@ -11,9 +11,7 @@ interface ToggleProps {
 }
 
 export const Toggle = ({ testId, label, title = label, isOn, onChange, children }: ToggleProps) => (
-  <button
-    type="button"
-    className={styles.toggle}
+  <PromptInputButton
     aria-label={label}
     title={title}
     aria-pressed={isOn}
@@ -21,5 +19,5 @@ export const Toggle = ({ testId, label, title = label, isOn, onChange, children 
     onClick={() => onChange(!isOn)}
   >
     {children}
-  </button>
+  </PromptInputButton>
 );
