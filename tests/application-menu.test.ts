@@ -1,26 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { signUp } from './application.ts';
+import { runApplication } from './run-application.ts';
 
-let profile: Profile;
-let application: Application;
-
-beforeEach(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-});
-afterEach(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-});
+const running = runApplication();
 
 test('the shortcuts of the application menu save, start anew and change the theme', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await signUp(window);
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-text').click();

@@ -1,34 +1,25 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { signUp } from './application.ts';
+import { runApplication } from './run-application.ts';
 
-let profile: Profile;
-let application: Application;
-
-beforeAll(async () => {
-  profile = await createProfile();
-  profile.env.MORLAVEX_SANDBOX_DIALOGS = join(profile.folder, 'dialogs');
-  application = await startApplication(profile);
-}, 60_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
+const running = runApplication({
+  isShared: true,
+  prepare: ({ env, folder }) => {
+    env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
+  },
 });
 
 /** As another program does it. */
 const putOnClipboard = (content: Record<string, string>) =>
-  application.window.evaluate(`morlavex.invoke('write-clipboard', ${JSON.stringify(content)})`);
+  running.application.window.evaluate(
+    `morlavex.invoke('write-clipboard', ${JSON.stringify(content)})`,
+  );
 
 test('a text and the picture made from it are copied into another project', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const nodes = window.getByTestId('canvas-node');
   const idsOf = () =>
     nodes.evaluateAll((cards: { dataset: { nodeId: string } }[]) =>
@@ -66,7 +57,7 @@ test('a text and the picture made from it are copied into another project', asyn
 }, 120_000);
 
 test('what other programs copied becomes nodes, and a picture a file again', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const pasteAt = async (x: number, y: number) => {
     const position = { x, y };
     await window.getByTestId('canvas-background').click({ button: 'right', position });
@@ -85,8 +76,8 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   const picture = window.getByAltText('Uploaded');
   await picture.waitFor();
 
-  const filePath = join(profile.folder, 'green.png');
-  writeFileSync(join(profile.folder, 'dialogs'), JSON.stringify({ filePath }));
+  const filePath = join(running.profile.folder, 'green.png');
+  writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));
   await picture.click({ button: 'right' });
   await window.getByTestId('context-menu-item-save-to-device').click();
   await expect.poll(() => existsSync(filePath) && readFileSync(filePath).length > 0).toBe(true);

@@ -1,43 +1,23 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { runApplication } from './run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 
-let sandbox: ProviderSandbox;
-let profile: Profile;
-let application: Application;
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 
 beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-  profile = await createProfile();
-  Object.assign(profile.env, sandbox.settings);
-  delete profile.env.FAL_API_KEY;
-  application = await startApplication(profile);
-  const { window } = application;
-  await signUp(window);
-  await window.keyboard.press('Control+,');
+  const { keyboard } = running.application.window;
+  await keyboard.press('Control+,');
   await find('api-provider-key-fal').fill('fal-key');
-  await window.keyboard.press('Enter');
+  await keyboard.press('Enter');
   await find('api-provider-connection-fal').getByText('Connected').waitFor(PATIENCE);
   await find('api-provider-close').click();
 }, 120_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-  await sandbox?.close();
-});
 
-const find = (testId: string) => application.window.getByTestId(testId);
+const find = (testId: string) => running.application.window.getByTestId(testId);
 
 test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
   await find('context-menu-item-video').click();
   await find('node-model-picker').click();

@@ -1,12 +1,7 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { signUp } from './application.ts';
+import { runApplication } from './run-application.ts';
 
 /**
  * Buttons are found without being listed: whatever is visible is pressed, then whatever appeared by
@@ -39,22 +34,14 @@ async function add(window: Page, type: 'text' | 'image') {
   await window.getByTestId('context-menu-add-nodes').waitFor({ state: 'detached' });
 }
 
-let profile: Profile;
-let application: Application;
+const running = runApplication({ isShared: true, isSignedIn: true });
 /** The system's own window, which leaves the page as it is. */
 let asksForFile = false;
 
-beforeAll(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-  application.window.on('filechooser', () => {
+beforeAll(() => {
+  running.application.window.on('filechooser', () => {
     asksForFile = true;
   });
-  await signUp(application.window);
-}, 60_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
 });
 
 const pressed = new Set<string>();
@@ -106,7 +93,7 @@ test.each(Object.keys(starts))(
 );
 
 async function goTo(start: string, path: readonly string[]) {
-  const { window } = application;
+  const { window } = running.application;
   // Whatever was switched on goes off again.
   await window.evaluate(`for (const key of Object.keys(localStorage)) {
     if (key.startsWith('morlavex-')) localStorage.removeItem(key);
@@ -127,12 +114,12 @@ function testId(id: string) {
   return `[data-testid="${id}"]`;
 }
 
-const find = (button: string) => application.window.locator(button).first();
+const find = (button: string) => running.application.window.locator(button).first();
 const press = (button: string) => find(button).click({ timeout: 5_000 });
 
 /** The selectors of the buttons that a person could press now. */
 const visibleButtons = () =>
-  application.window
+  running.application.window
     .locator('button:visible:enabled:not([aria-disabled="true"])')
     .evaluateAll((buttons) =>
       buttons
@@ -158,7 +145,7 @@ const visibleButtons = () =>
 const isMenuEntry = (button: string) => button.includes('context-menu-item');
 
 async function appearanceWithoutMenu() {
-  const { window } = application;
+  const { window } = running.application;
   await window.keyboard.press('Escape');
   await window.waitForTimeout(300);
   // The first was for a flyout that had opened under the pointer.
@@ -178,7 +165,7 @@ async function doesMoreThanClose(button: string, closed: string) {
 
 /** How the canvas looks once no menu lies on it, whatever ids its nodes have this time. */
 async function appearance() {
-  const { window } = application;
+  const { window } = running.application;
   await expect.poll(() => window.getByRole('menu').count()).toBe(0);
   const canvas = await window.getByTestId('canvas-background').innerHTML();
   return canvas.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, 'id');
@@ -186,7 +173,7 @@ async function appearance() {
 
 /** Whether the press does more than the pointer did by resting there. */
 async function changesSomething(button: string) {
-  const { window } = application;
+  const { window } = running.application;
   if (!(await find(button).getAttribute('aria-haspopup'))) {
     await find(button).hover({ timeout: 5_000 });
     await window.waitForTimeout(300);
@@ -221,7 +208,7 @@ const WATCH = `{
 
 /** A page that was left has changed as well. */
 const hasChanged = () =>
-  application.window
+  running.application.window
     .waitForFunction('document.documentElement.dataset.changed', null, { timeout: 1_500 })
     .then(
       () => true,
@@ -229,7 +216,7 @@ const hasChanged = () =>
     );
 
 test('what does nothing is found: a button, and a menu entry that only closes its menu', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await goTo('the menu of a node', []);
   const closed = await appearanceWithoutMenu();
   await window.evaluate(`{

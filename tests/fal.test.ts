@@ -1,9 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { startProviders } from '../sandbox/providers/server.ts';
 import {
   generateFalImage,
   generateFalVideo,
@@ -13,6 +9,7 @@ import { createGenerationService } from '../server/services/generation/index.ts'
 import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts';
 import { fal } from '../server/services/providers/fal.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const SUBMIT = 'POST /fal/queue/*endpoint';
@@ -21,42 +18,20 @@ const RESULT = 'GET /fal/queue/:owner/:app/requests/:id';
 const UPLOAD = 'PUT /files/:name';
 const apiKey = 'sandbox-key-12345';
 
-let folder: string;
-let providers: Awaited<ReturnType<typeof startProviders>>;
+let sandbox: ProviderSandbox;
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'fal-'));
-  providers = await startProviders({ dataDir: folder });
+  sandbox = await startProviderSandbox();
 });
-afterAll(async () => {
-  await providers.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
-
-interface SeenRequest {
-  route: string;
-  notes: { input: Record<string, unknown>; [note: string]: unknown };
-}
-let earlier = 0;
-const allRequests = async () =>
-  (await (await fetch(`${providers.url}/sandbox/requests`)).json()) as SeenRequest[];
-/** Those of the running test. */
-const requests = async (route: string) =>
-  (await allRequests()).slice(earlier).filter((request) => request.route === route);
-const misbehave = (route: string, fault: object) =>
-  fetch(`${providers.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route, ...fault }),
-  });
+afterAll(() => sandbox.close());
 
 beforeEach(async () => {
-  for (const [name, value] of Object.entries(providers.settings)) vi.stubEnv(name, value);
-  earlier = (await allRequests()).length;
+  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
+  await sandbox.reset();
 });
-afterEach(async () => {
+afterEach(() => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  await fetch(`${providers.url}/sandbox/faults`, { method: 'DELETE' });
 });
 
 /** In place of the time that an operation has. */
@@ -103,19 +78,19 @@ test('pictures are uploaded, edited and answered, and the task is known before t
   expect(result).toMatchObject({ providerTaskKind: endpoint, videoUrl: result.resultUrls[0] });
   expect(result.resultUrls).toHaveLength(2);
 
-  const [upload] = await requests(UPLOAD);
+  const [upload] = await sandbox.requests(UPLOAD);
   expect(upload?.notes).toMatchObject({
     ...{ type: 'image/jpeg', size: small.length, authorization: '' },
   });
-  const submissions = await requests(SUBMIT);
+  const submissions = await sandbox.requests(SUBMIT);
   expect(submissions.map(({ notes }) => notes.input.image_urls)).toEqual([
-    [expect.stringContaining(`${providers.url}/files/`), 'https://example.com/hill.png'],
+    [expect.stringContaining(`${sandbox.url}/files/`), 'https://example.com/hill.png'],
   ]);
 });
 
 test('a video to edit is uploaded once, though it is named twice', async () => {
   const clip = dataUrl('video/mp4', 'not a film');
-  await misbehave(SUBMIT, { status: 422, message: 'Not a film' });
+  await sandbox.misbehave(SUBMIT, { status: 422, message: 'Not a film' });
   const edit = generateFalVideo({
     ...{ modelId: 'fal-gemini-omni-video', prompt: 'Make it rain', apiKey },
     ...{ motionReferenceBase64: clip, referenceVideos: [clip] },
@@ -123,18 +98,18 @@ test('a video to edit is uploaded once, though it is named twice', async () => {
   await expect(edit).rejects.toMatchObject({
     ...{ message: 'Not a film', statusCode: 422, providerError: { detail: 'Not a film' } },
   });
-  expect(await requests(UPLOAD)).toHaveLength(1);
+  expect(await sandbox.requests(UPLOAD)).toHaveLength(1);
 });
 
 test('a large video is uploaded in parts', async () => {
   const size = 91 * 1024 * 1024;
-  await misbehave(SUBMIT, { status: 422, message: 'Too long' });
+  await sandbox.misbehave(SUBMIT, { status: 422, message: 'Too long' });
   const extension = generateFalVideo({
     ...{ modelId: 'fal-flux-3-video', prompt: 'Go on', apiKey },
     motionReferenceBase64: dataUrl('video/mp4', Buffer.alloc(size, 7)),
   });
   await expect(extension).rejects.toThrow('Too long');
-  const [upload] = await requests('POST /files/:name/complete');
+  const [upload] = await sandbox.requests('POST /files/:name/complete');
   expect(upload?.notes.size).toBe(size);
 });
 
@@ -143,14 +118,14 @@ test('a draft is enhanced without any upload', async () => {
     ...{ modelId: 'fal-flux-3-video-draft', prompt: 'A fox', duration: 5, apiKey },
   });
   expect(draft.draftId).toContain('/files/draft-');
-  await misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await misbehave(RESULT, { answer: { video: { url: 'film' } } });
+  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.misbehave(RESULT, { answer: { video: { url: 'film' } } });
   await generateFalVideo({
     ...{ modelId: 'fal-flux-3-video', prompt: 'A fox', apiKey, draftId: draft.draftId },
     imageBase64: dataUrl('image/png', await drawPng(8, 8)),
   });
-  expect(await requests(UPLOAD)).toHaveLength(0);
-  const [, enhanced] = await requests(SUBMIT);
+  expect(await sandbox.requests(UPLOAD)).toHaveLength(0);
+  const [, enhanced] = await sandbox.requests(SUBMIT);
   expect(enhanced?.notes).toEqual({
     endpoint: 'blackforestlabs/flux-3/draft-enhance',
     input: { draft_cache_url: draft.draftId },
@@ -173,17 +148,17 @@ test.each([
     { message: expect.stringContaining('without returning a request id') },
   ],
 ])('a submission that meets %o is not repeated', async (fault, error) => {
-  await misbehave(SUBMIT, fault);
+  await sandbox.misbehave(SUBMIT, fault);
   await expect(generateFalImage(image)).rejects.toMatchObject(error);
-  expect(await requests(SUBMIT)).toHaveLength(1);
+  expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
 test('a slow submission, a dropped status read and the page of a proxy are waited out', async () => {
-  await misbehave(SUBMIT, { delayMs: 1500 });
-  await misbehave(STATUS, { drop: true });
-  await misbehave(RESULT, { nonsense: true });
+  await sandbox.misbehave(SUBMIT, { delayMs: 1500 });
+  await sandbox.misbehave(STATUS, { drop: true });
+  await sandbox.misbehave(RESULT, { nonsense: true });
   expect((await generateFalImage(image)).resultUrls).toHaveLength(1);
-  expect(await requests(SUBMIT)).toHaveLength(1);
+  expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
 test.each([
@@ -200,16 +175,16 @@ test.each([
   ],
   [STATUS, { status: 404, message: 'Gone' }, { message: /^Not Found$/, status: 404 }],
 ])('%s answering %o ends the wait', async (route, fault, { message, ...fields }) => {
-  await misbehave(route, fault);
+  await sandbox.misbehave(route, fault);
   const failure = await generateFalImage(image).catch((error) => error);
   expect(failure.message).toMatch(message);
   expect(failure).toMatchObject(fields);
-  expect(await requests(SUBMIT)).toHaveLength(1);
+  expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
 test('a wait that takes too long ends, and the task goes on', async () => {
   breakOffAfter(800);
-  await misbehave(STATUS, { stall: true });
+  await sandbox.misbehave(STATUS, { stall: true });
   const events: ProviderStatusEvent[] = [];
   const generation = generateFalImage({ ...image, onStatus: (event) => events.push(event) });
   await expect(generation).rejects.toThrow('Waiting for Fal timed out');
@@ -219,7 +194,7 @@ test('a wait that takes too long ends, and the task goes on', async () => {
     async () => expect(await getFalTaskRecord(task)).toMatchObject({ status: 'success' }),
     { timeout: 10_000 },
   );
-  expect(await requests('PUT /fal/queue/:owner/:app/requests/:id/cancel')).toHaveLength(0);
+  expect(await sandbox.requests('PUT /fal/queue/:owner/:app/requests/:id/cancel')).toHaveLength(0);
 });
 
 test('a request that breaks off is paid once, and its picture comes to the library', async () => {
@@ -227,7 +202,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   const { call, jobs, files } = createGenerationBench();
   const { generateImageHandler, generationStatusHandler } = createGenerationService({ jobs });
   breakOffAfter(800);
-  await misbehave(STATUS, { stall: true });
+  await sandbox.misbehave(STATUS, { stall: true });
   const node = { workflowId: 'w', nodeId: 'n' };
   const request = {
     body: { ...node, jobId: 'job', imageModel: 'fal-muse-image', prompt: 'A fox' },
@@ -235,7 +210,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   expect(await call(generateImageHandler, request)).toMatchObject({
     ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
   });
-  const [submission] = await requests(SUBMIT);
+  const [submission] = await sandbox.requests(SUBMIT);
   expect(jobs.getGenerationJob('job')).toMatchObject({
     ...{ status: 'running', providerTaskKind: submission?.notes.endpoint },
   });
@@ -251,7 +226,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   );
   expect(await call(generateImageHandler, request)).toMatchObject({ status: 200 });
   expect(files('images').filter((name) => name.endsWith('.png'))).toHaveLength(1);
-  expect(await requests(SUBMIT)).toHaveLength(1);
+  expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
 const task = { modelId: 'fal-ai/nano-banana-2/edit', requestId: 'task', apiKey };
@@ -265,7 +240,7 @@ test.each([
     { status: 'error', errorMessage: 'No GPU' },
   ],
 ])('a task whose state is %o', async (answer, record) => {
-  await misbehave(STATUS, { answer });
+  await sandbox.misbehave(STATUS, { answer });
   expect(await getFalTaskRecord(task)).toMatchObject(record);
 });
 
@@ -279,14 +254,14 @@ test.each([
     { status: 'error', providerState: 'FAILED', errorMessage: 'Flagged by a content checker' },
   ],
 ])('a finished task whose result is %o', async (fault, record) => {
-  await misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await misbehave(RESULT, fault);
+  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.misbehave(RESULT, fault);
   expect(await getFalTaskRecord(task)).toMatchObject(record);
 });
 
 test('a task that cannot be read is no failed task', async () => {
-  await misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await misbehave(RESULT, { answer: { images: [] } });
+  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.misbehave(RESULT, { answer: { images: [] } });
   await expect(getFalTaskRecord(task)).rejects.toThrow('Fal task completed without a result URL');
   await expect(getFalTaskRecord(task)).rejects.toMatchObject({ status: 404 });
   await expect(getFalTaskRecord({ ...task, modelId: '' })).rejects.toThrow(
@@ -304,14 +279,14 @@ test('what cannot work is refused before anything is sent', async () => {
   for (const [request, message] of refusals) {
     await expect(generateFalImage({ ...request, imageBase64Array })).rejects.toThrow(message);
   }
-  expect(await allRequests()).toHaveLength(earlier);
+  expect(await sandbox.requests()).toEqual([]);
 });
 
 test('a key is checked with the service', async () => {
   await fal.checkKeys({ FAL_API_KEY: apiKey });
-  await misbehave('GET /fal/api/v1/models', { status: 401 });
+  await sandbox.misbehave('GET /fal/api/v1/models', { status: 401 });
   await expect(fal.checkKeys({ FAL_API_KEY: apiKey })).rejects.toThrow('Invalid Fal AI key');
-  await misbehave('GET /fal/api/v1/models', { status: 500, message: 'Out of order' });
+  await sandbox.misbehave('GET /fal/api/v1/models', { status: 500, message: 'Out of order' });
   await expect(fal.checkKeys({ FAL_API_KEY: apiKey })).rejects.toThrow('Out of order');
   await expect(fal.checkKeys({ FAL_API_KEY: ' ' })).rejects.toThrow('Missing Fal AI key');
 });

@@ -1,29 +1,12 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-  submissions,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { startApplication, submissions } from './application.ts';
+import { runApplication } from './run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 
-let profile: Profile;
-let application: Application;
+const running = runApplication({ isSignedIn: true });
 
-beforeEach(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-  await signUp(application.window);
-}, 120_000);
-afterEach(async () => {
-  await application.stop('SIGKILL');
-  await profile.remove();
-});
-
-const find = (testId: string) => application.window.getByTestId(testId);
+const find = (testId: string) => running.application.window.getByTestId(testId);
 
 /** Adds a node at the place and describes it. */
 async function add(type: 'image' | 'video', prompt: string, x: number, y: number) {
@@ -33,12 +16,12 @@ async function add(type: 'image' | 'video', prompt: string, x: number, y: number
 }
 
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
-  const { mouse } = application.window;
+  const { mouse } = running.application.window;
   await mouse.move(from.x, from.y);
   await mouse.down();
   await mouse.move(to.x, to.y, { steps: 5 });
   // Longer than a click.
-  await application.window.waitForTimeout(250);
+  await running.application.window.waitForTimeout(250);
   await mouse.up();
 }
 
@@ -49,7 +32,7 @@ async function middleOf(testId: string, nth = 0) {
 }
 
 test('two pictures become the start and the end of a clip, which others go on from', async () => {
-  const { window } = application;
+  const { window } = running.application;
   for (const [prompt, y] of [
     ['A closed flower', 130],
     ['An open flower', 560],
@@ -80,8 +63,8 @@ test('two pictures become the start and the end of a clip, which others go on fr
 
   await find('node-generate-button').click();
   await find('node-clip').waitFor(PATIENCE);
-  expect(await submissions(profile, 'The flower opens')).toBe(1);
-  const tasks = await fetch(`${profile.gateway.url}/sandbox/requests`);
+  expect(await submissions(running.profile, 'The flower opens')).toBe(1);
+  const tasks = await fetch(`${running.profile.gateway.url}/sandbox/requests`);
   expect(await tasks.json()).toContainEqual(
     expect.objectContaining({ notes: expect.objectContaining({ task: 'image_to_video' }) }),
   );
@@ -93,7 +76,10 @@ test('two pictures become the start and the end of a clip, which others go on fr
 
 test('a clip that was under way when the application was killed arrives, and is paid once', async () => {
   const misbehave = (fault: object) =>
-    fetch(`${profile.cloud.url}/sandbox/faults`, { method: 'POST', body: JSON.stringify(fault) });
+    fetch(`${running.profile.cloud.url}/sandbox/faults`, {
+      method: 'POST',
+      body: JSON.stringify(fault),
+    });
   // Nobody hears of the finished clip before the kill.
   const route = 'POST /managed/media/interactions/status';
   await misbehave({ route, status: 503, times: 1000 });
@@ -101,16 +87,16 @@ test('a clip that was under way when the application was killed arrives, and is 
   await find('node-generate-button').dblclick();
   // It asks for the clip as soon as it knows under which name it is made.
   const isAskedFor = async () => {
-    const received = await fetch(`${profile.cloud.url}/sandbox/requests`);
+    const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
     return ((await received.json()) as { route: string }[]).some(
       (request) => request.route === route,
     );
   };
   await expect.poll(isAskedFor, PATIENCE).toBe(true);
 
-  await application.stop('SIGKILL');
-  await fetch(`${profile.cloud.url}/sandbox/faults`, { method: 'DELETE' });
-  application = await startApplication(profile);
+  await running.application.stop('SIGKILL');
+  await fetch(`${running.profile.cloud.url}/sandbox/faults`, { method: 'DELETE' });
+  running.application = await startApplication(running.profile);
   await find('node-clip').waitFor({ timeout: 60_000 });
-  expect(await submissions(profile, 'A slow river')).toBe(1);
+  expect(await submissions(running.profile, 'A slow river')).toBe(1);
 }, 180_000);

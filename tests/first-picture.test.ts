@@ -1,27 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-  submissions,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { signUp, startApplication, submissions } from './application.ts';
+import { runApplication } from './run-application.ts';
 
-let profile: Profile;
-let application: Application;
-
-beforeEach(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-});
-afterEach(async () => {
-  await application.stop('SIGKILL');
-  await profile.remove();
-});
+const running = runApplication();
 
 test('somebody signs up, describes a picture, sees it, and finds it again', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await signUp(window);
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
@@ -32,16 +16,16 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   const isDrawn = () =>
     picture.evaluate((image: { naturalWidth?: number }) => Boolean(image.naturalWidth));
   await expect.poll(isDrawn, { timeout: 15_000 }).toBe(true);
-  expect(await submissions(profile, 'A fox in the snow')).toBe(1);
+  expect(await submissions(running.profile, 'A fox in the snow')).toBe(1);
 
-  await application.stop();
-  application = await startApplication(profile);
-  await application.window.getByRole('img', { name: 'Generated' }).waitFor();
-  expect(await submissions(profile, 'A fox in the snow')).toBe(1);
+  await running.application.stop();
+  running.application = await startApplication(running.profile);
+  await running.application.window.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await submissions(running.profile, 'A fox in the snow')).toBe(1);
 }, 120_000);
 
 test('a text and a picture make the next one, in four variations of which one fails', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const nodes = window.getByTestId('canvas-node');
   const place = async (type: string, x: number) => {
     await window.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
@@ -76,7 +60,7 @@ test('a text and a picture make the next one, in four variations of which one fa
 
   await window.getByTestId('node-variations').click();
   await window.getByTestId('node-variations-4').click();
-  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/edits', status: 400 }),
   });
@@ -86,9 +70,9 @@ test('a text and a picture make the next one, in four variations of which one fa
 }, 120_000);
 
 test('a picture that was under way when the application was killed tells so', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await signUp(window);
-  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
   });
@@ -96,11 +80,11 @@ test('a picture that was under way when the application was killed tells so', as
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A slow fox');
   await window.getByTestId('node-generate-button').click();
-  await expect.poll(() => submissions(profile, 'A slow fox'), { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => submissions(running.profile, 'A slow fox'), { timeout: 15_000 }).toBe(1);
 
-  await application.stop('SIGKILL');
-  application = await startApplication(profile);
-  const failure = application.window.getByTestId('node-failure');
+  await running.application.stop('SIGKILL');
+  running.application = await startApplication(running.profile);
+  const failure = running.application.window.getByTestId('node-failure');
   await failure.getByText('Morlavex was closed before the model service answered.').waitFor();
-  expect(await submissions(profile, 'A slow fox')).toBe(1);
+  expect(await submissions(running.profile, 'A slow fox')).toBe(1);
 }, 120_000);

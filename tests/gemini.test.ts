@@ -1,9 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { startProviders } from '../sandbox/providers/server.ts';
 import {
   generateGeminiImageWithMetadata,
   generateGeminiOmniVideo,
@@ -16,6 +14,7 @@ import { createGenerationService } from '../server/services/generation/index.ts'
 import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts';
 import { google } from '../server/services/providers/google.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -34,40 +33,19 @@ const PREDICT = 'POST /gemini/v1beta/models/:method';
 const OPERATION = 'GET /gemini/v1beta/models/:model/operations/:id';
 const apiKey = 'sandbox-key-12345';
 
-let folder: string;
-let providers: Awaited<ReturnType<typeof startProviders>>;
-let earlier = 0;
+let sandbox: ProviderSandbox;
 let logged: string;
 let events: ProviderStatusEvent[];
 const onStatus = (event: ProviderStatusEvent) => events.push(event);
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'gemini-'));
-  providers = await startProviders({ dataDir: folder });
+  sandbox = await startProviderSandbox();
 });
-afterAll(async () => {
-  await providers.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
-
-interface SeenRequest {
-  route: string;
-  notes: { body?: Record<string, unknown>; [note: string]: unknown };
-}
-const allRequests = async () =>
-  (await (await fetch(`${providers.url}/sandbox/requests`)).json()) as SeenRequest[];
-/** Those of the running test. */
-const requests = async (route: string) =>
-  (await allRequests()).slice(earlier).filter((request) => request.route === route);
-const misbehave = (route: string, fault: object) =>
-  fetch(`${providers.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route, ...fault }),
-  });
+afterAll(() => sandbox.close());
 
 beforeEach(async () => {
-  for (const [name, value] of Object.entries(providers.settings)) vi.stubEnv(name, value);
-  earlier = (await allRequests()).length;
+  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
+  await sandbox.reset();
   [logged, events] = ['', []];
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...parts) => {
@@ -75,10 +53,9 @@ beforeEach(async () => {
     });
   }
 });
-afterEach(async () => {
+afterEach(() => {
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  await fetch(`${providers.url}/sandbox/faults`, { method: 'DELETE' });
   expect(logged).not.toContain(apiKey);
 });
 
@@ -95,7 +72,7 @@ test('a picture is drawn, and drawn on from its interaction', async () => {
   expect(await sharp(first.imageBuffer).metadata()).toMatchObject({ format: 'jpeg', width: 682 });
   const previousInteractionId = first.interactionId;
   await generateGeminiImageWithMetadata({ ...image, previousInteractionId });
-  const [, second] = await requests(INTERACT);
+  const [, second] = await sandbox.requests(INTERACT);
   expect(second?.notes.body).toMatchObject({ previous_interaction_id: previousInteractionId });
 });
 
@@ -122,7 +99,7 @@ test('a video is made, extended as an uploaded file and edited without one', asy
     { phase: 'uploading', label: 'Uploading source video' },
     { phase: 'submitting', detail: 'Creating extend interaction' },
   ]);
-  expect((await requests(UPLOAD)).map(({ notes }) => notes.size)).toEqual([
+  expect((await sandbox.requests(UPLOAD)).map(({ notes }) => notes.size)).toEqual([
     made.videoBuffer.length,
   ]);
 
@@ -131,9 +108,9 @@ test('a video is made, extended as an uploaded file and edited without one', asy
     motionReferenceUrl: '/library/videos/fox.mp4',
     sourceVideoProviderGeneration: made.providerGeneration,
   });
-  expect(await requests(UPLOAD)).toHaveLength(1);
-  const bodies = (await requests(INTERACT)).map(({ notes }) => notes.body);
-  const uri = expect.stringContaining(`${providers.url}/gemini/v1beta/files/`);
+  expect(await sandbox.requests(UPLOAD)).toHaveLength(1);
+  const bodies = (await sandbox.requests(INTERACT)).map(({ notes }) => notes.body);
+  const uri = expect.stringContaining(`${sandbox.url}/gemini/v1beta/files/`);
   expect(bodies[1]).toMatchObject({
     input: [{ type: 'video', mime_type: 'video/mp4', uri }, { type: 'text' }],
     generation_config: { video_config: { task: 'extend' } },
@@ -169,7 +146,7 @@ test('Veo makes a video, whose operation is known before the first wait', async 
       ...{ providerTaskId: operationName, providerState: 'running' },
     })),
   ]);
-  expect((await requests(PREDICT)).map(({ notes }) => notes)).toMatchObject([
+  expect((await sandbox.requests(PREDICT)).map(({ notes }) => notes)).toMatchObject([
     {
       ...{ model: 'veo-3.1-lite-generate-preview', pictures: 1 },
       parameters: { sampleCount: 1, durationSeconds: 4, resolution: '512p', aspectRatio: '16:9' },
@@ -192,14 +169,14 @@ test.each([
   ],
 ])('Veo is sent %o as %o', async ({ duration, frames, references }, notes) => {
   const [imageBase64] = Array(frames).fill(await picture());
-  await misbehave(OPERATION, { answer: { done: true, response: {} } });
+  await sandbox.misbehave(OPERATION, { answer: { done: true, response: {} } });
   const answer = generateVeoVideo({
     ...{ prompt: 'A fox', apiKey, duration, resolution: '1080P', aspectRatio: '1:1', imageBase64 },
     lastFrameBase64: await picture(),
     referenceImages: Array(references).fill(await picture()),
   });
   await expect(answer).rejects.toThrow('No video generated by Veo');
-  const [submission] = await requests(PREDICT);
+  const [submission] = await sandbox.requests(PREDICT);
   expect(submission?.notes).toMatchObject({
     ...notes,
     parameters: { ...notes.parameters, resolution: '720p', aspectRatio: '16:9' },
@@ -245,20 +222,20 @@ test.each([
 ] as const)(
   'a submission (%s, %s) that meets %o is not repeated',
   async (kind, route, fault, error) => {
-    await misbehave(route, fault);
+    await sandbox.misbehave(route, fault);
     await expect(submissions[kind]()).rejects.toMatchObject(error);
-    expect(await requests(route)).toHaveLength(1);
+    expect(await sandbox.requests(route)).toHaveLength(1);
   },
 );
 
 test('an answer before its video is left to recovery, a refusal is not', async () => {
   const message = 'Gemini Omni response did not include video data or a video URI';
-  await misbehave(INTERACT, { answer: { id: 'v1_a', status: 'in_progress' } });
+  await sandbox.misbehave(INTERACT, { answer: { id: 'v1_a', status: 'in_progress' } });
   const early = await submissions.omni().catch((error) => error);
   expect([early.message, isPassingFailure(early)]).toEqual([message, true]);
   expect(events.at(-1)).toMatchObject({ providerTaskId: 'v1_a', providerState: 'in_progress' });
   const error = { message: 'Unsafe prompt' };
-  await misbehave(INTERACT, { answer: { id: 'v1_b', status: 'failed', error } });
+  await sandbox.misbehave(INTERACT, { answer: { id: 'v1_b', status: 'failed', error } });
   const failed = await submissions.omni().catch((error) => error);
   expect([failed.providerError, isPassingFailure(failed)]).toEqual([error, false]);
 });
@@ -278,7 +255,7 @@ test.each([
   ],
   [{ response: { generatedVideos: [{ video: {} }] } }, 'No video data in response'],
 ])('an operation that ends with %o fails', async (end, message) => {
-  await misbehave(PREDICT, { answer: { name: 'operations/a', done: true, ...end } });
+  await sandbox.misbehave(PREDICT, { answer: { name: 'operations/a', done: true, ...end } });
   await expect(submissions.veo()).rejects.toMatchObject({ message, requestSummary: {} });
 });
 
@@ -303,14 +280,14 @@ test.each([
   [{ outputVideo: { data } }, { status: 'success', videoBuffer: bytes }],
   [{ steps: [{}, { content: [{ mimeType: 'video/mp4', data }] }] }, { status: 'success' }],
 ])('an interaction %o is read as %o', async (answer, record) => {
-  await misbehave(INTERACTION, { answer });
+  await sandbox.misbehave(INTERACTION, { answer });
   const read = await getGeminiOmniInteractionRecord({ interactionId: 'v1_a', apiKey });
   expect(read).toMatchObject({ ...record, raw: answer });
 });
 
 test('the picture of an interaction is read as well', async () => {
   const content = [{ type: 'image', mime_type: 'image/jpeg', data }];
-  await misbehave(INTERACTION, { answer: { steps: [{ content }] } });
+  await sandbox.misbehave(INTERACTION, { answer: { steps: [{ content }] } });
   const interaction = { interactionId: 'v1_a', apiKey, mediaType: 'image' } as const;
   expect(await getGeminiOmniInteractionRecord(interaction)).toMatchObject({
     status: 'success',
@@ -345,7 +322,7 @@ test.each([
     { status: 'success', videoBuffer: bytes },
   ],
 ])('an operation %o is read as %o', async (answer, record) => {
-  await misbehave(OPERATION, { answer });
+  await sandbox.misbehave(OPERATION, { answer });
   const operationName = '/models/veo/operations/a';
   const read = await getGoogleVeoOperationRecord({ operationName, apiKey });
   expect(read).toMatchObject({ ...record, raw: answer });
@@ -366,28 +343,28 @@ test('an upload is waited for, and a file that stays in preparation ends the wai
   const motionReferenceUrl = dataUrl('video/mp4', bytes);
   const extend = { prompt: '', apiKey, motionReferenceUrl, onStatus };
   const file = { name: 'files/a', state: { name: 'PROCESSING' } };
-  await misbehave(UPLOAD, { answer: { file } });
-  await misbehave(FILE, { answer: { name: 'files/a' }, times: 121 });
+  await sandbox.misbehave(UPLOAD, { answer: { file } });
+  await sandbox.misbehave(FILE, { answer: { name: 'files/a' }, times: 121 });
   await expect(generateGeminiOmniVideo(extend)).rejects.toThrow(
     'Timed out waiting for Google video upload to become ACTIVE',
   );
-  expect(await requests(FILE)).toHaveLength(121);
+  expect(await sandbox.requests(FILE)).toHaveLength(121);
   expect(events.at(-1)).toMatchObject({ detail: 'File processing poll 121' });
 
-  await misbehave(UPLOAD, { answer: { file } });
-  await misbehave(FILE, { answer: { ...file, state: 'FAILED' } });
+  await sandbox.misbehave(UPLOAD, { answer: { file } });
+  await sandbox.misbehave(FILE, { answer: { ...file, state: 'FAILED' } });
   await expect(generateGeminiOmniVideo(extend)).rejects.toMatchObject({
     message: 'Gemini Files API processing failed for Google video upload',
     requestSummary: { fileName: 'files/a', label: 'Google video upload' },
   });
-  expect(await requests(INTERACT)).toHaveLength(0);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(0);
 });
 
 test('a video whose request breaks off is paid once, and comes to the library', async () => {
   const { call, jobs, settings, files } = createGenerationBench();
   const service = createGenerationService({ jobs, providers: [google] });
   settings.GEMINI_API_KEY = apiKey;
-  await misbehave(OPERATION, { status: 503 });
+  await sandbox.misbehave(OPERATION, { status: 503 });
   const node = { workflowId: 'w', nodeId: 'n', jobId: 'job' };
   const body = { ...node, videoModel: 'veo-3.1', prompt: 'A fox', resolution: '512p', duration: 4 };
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({
@@ -403,7 +380,7 @@ test('a video whose request breaks off is paid once, and comes to the library', 
   );
   expect(files('videos').filter((name) => name.endsWith('.mp4'))).toHaveLength(1);
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({ status: 200 });
-  expect(await requests(PREDICT)).toHaveLength(1);
+  expect(await sandbox.requests(PREDICT)).toHaveLength(1);
 });
 
 test('"Auto" follows the input picture, and the answer tells how to go on', async () => {
@@ -421,7 +398,9 @@ test('"Auto" follows the input picture, and the answer tells how to go on', asyn
       },
     });
   }
-  const formats = (await requests(INTERACT)).map(({ notes }) => notes.body?.response_format);
+  const formats = (await sandbox.requests(INTERACT)).map(
+    ({ notes }) => notes.body?.response_format,
+  );
   expect(formats).toMatchObject([{ aspect_ratio: '4:1' }, { aspect_ratio: '21:9' }]);
   const refusal = { prompt: 'A fox', imageModel: 'gemini-flash-lite', webSearch: true };
   expect(await call(generateImageHandler, { body: refusal })).toMatchObject({ status: 400 });
@@ -430,9 +409,9 @@ test('"Auto" follows the input picture, and the answer tells how to go on', asyn
 test('a key is checked with Google', async () => {
   const models = 'GET /gemini/v1/models';
   await google.checkKeys({ GEMINI_API_KEY: apiKey });
-  await misbehave(models, { status: 400, message: 'API key not valid.' });
+  await sandbox.misbehave(models, { status: 400, message: 'API key not valid.' });
   await expect(google.checkKeys({ GEMINI_API_KEY: apiKey })).rejects.toThrow('API key not valid.');
-  await misbehave(models, { nonsense: true, status: 502 });
+  await sandbox.misbehave(models, { nonsense: true, status: 502 });
   await expect(google.checkKeys({ GEMINI_API_KEY: apiKey })).rejects.toThrow(
     'Google API error: HTTP 502',
   );

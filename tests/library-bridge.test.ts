@@ -2,40 +2,23 @@ import { execFileSync } from 'node:child_process';
 import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import type { Answer, Payload, RequestName } from '../shared/ipc-contracts.ts';
 import type { PageBridge } from '../shared/page-bridge.ts';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
-
-let sandbox: ProviderSandbox;
-let profile: Profile;
-let application: Application;
+import { runApplication } from './run-application.ts';
 
 // One start for all: each test asks the same window.
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-  profile = await createProfile();
-  Object.assign(profile.env, sandbox.settings);
-  profile.env.MORLAVEX_SANDBOX_DIALOGS = join(profile.folder, 'dialogs');
-  for (const name of ['OPENAI', 'FAL', 'XAI', 'GEMINI']) delete profile.env[`${name}_API_KEY`];
-  application = await startApplication(profile);
-  await signUp(application.window);
-  addMedia();
-}, 60_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-  await sandbox?.close();
+const running = runApplication({
+  isShared: true,
+  isSignedIn: true,
+  hasProviders: true,
+  prepare: ({ env, folder }) => {
+    env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
+  },
 });
+beforeAll(addMedia);
 
-const inLibrary = (path: string) => join(profile.libraryDir, path);
+const inLibrary = (path: string) => join(running.profile.libraryDir, path);
 
 function addMedia() {
   const source = ['-f', 'lavfi', '-i', 'testsrc=size=64x64:rate=10:duration=2'];
@@ -48,7 +31,7 @@ function addMedia() {
 
 /** Asks the shell as the page does. */
 const invoke = (name: string, payload?: unknown) =>
-  application.window.evaluate(
+  running.application.window.evaluate(
     ([name, payload]) => {
       const { morlavex } = globalThis as unknown as { morlavex: PageBridge };
       return morlavex.invoke(name as RequestName, payload as never);
@@ -63,7 +46,7 @@ async function ask<Name extends RequestName>(name: Name, payload?: Payload<Name>
 }
 
 const prepareDialog = (answer: object) =>
-  writeFileSync(join(profile.folder, 'dialogs'), JSON.stringify(answer));
+  writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify(answer));
 
 const pixels = { create: { width: 300, height: 200, channels: 3, background: 'teal' } } as const;
 const dataUrl = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString('base64')}`;
@@ -160,14 +143,14 @@ test('an xAI account is connected through its page, and disconnected', async () 
 
 test('the desktop saves files, keeps the clipboard and grants the microphone', async () => {
   const sourceUrl = dataUrl('image/png', await sharp(pixels).png().toBuffer());
-  const filePath = join(profile.folder, 'teal.png');
+  const filePath = join(running.profile.folder, 'teal.png');
   prepareDialog({ filePath });
   expect(await ask('save-media-to-device', { sourceUrl })).toEqual({ success: true, filePath });
   expect(await sharp(filePath).metadata()).toMatchObject({ width: 300 });
-  prepareDialog({ filePaths: [profile.folder] });
+  prepareDialog({ filePaths: [running.profile.folder] });
   const items = [{ sourceUrl, defaultFilename: 'teal.png' }];
   expect(await ask('save-all-media-to-device', { items })).toMatchObject({
-    savedFiles: [join(profile.folder, 'teal_2.png')],
+    savedFiles: [join(running.profile.folder, 'teal_2.png')],
   });
   await ask('write-clipboard', { text: 'Teal', imageDataUrl: sourceUrl });
   expect(await ask('read-clipboard')).toMatchObject({
@@ -254,7 +237,10 @@ const refusals: { name: RequestName; payload?: unknown; message: string }[] = [
 
 test.each(refusals)('$name with $payload tells: $message', async ({ name, payload, message }) => {
   if (name.endsWith('to-device')) {
-    prepareDialog({ filePath: join(profile.folder, 'x'), filePaths: [profile.folder] });
+    prepareDialog({
+      filePath: join(running.profile.folder, 'x'),
+      filePaths: [running.profile.folder],
+    });
   }
   expect(await invoke(name, payload)).toMatchObject({
     ok: false,
@@ -289,12 +275,14 @@ test('a damaged project hides no other, and is kept when it is saved anew', asyn
   expect(await ask('recent-workflows')).toContainEqual(expect.objectContaining({ id }));
   expect(await invoke('get-workflow', { workflowId: 'torn' })).toMatchObject({ ok: false });
   expect(await ask('save-workflow', { id: 'torn' })).toMatchObject({ revision: 1 });
-  const [kept = ''] = globSync('workflows/torn.json.corrupt-*', { cwd: profile.libraryDir });
+  const [kept = ''] = globSync('workflows/torn.json.corrupt-*', {
+    cwd: running.profile.libraryDir,
+  });
   expect(readFileSync(inLibrary(kept), 'utf8')).toBe('{"id":"torn","nod');
 });
 
 test('a project of a newer version opens, says what it hides, and keeps it', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const newer = { id: 'n', type: 'Hologram', depth: 3 };
   const { id } = await ask('save-workflow', { title: 'From the future', nodes: [newer] });
   await window.getByTestId('topbar-projects').click();

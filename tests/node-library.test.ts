@@ -1,32 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { expect, test } from 'vitest';
+import { runApplication } from './run-application.ts';
 
-let sandbox: ProviderSandbox;
-let profile: Profile;
-let application: Application;
-
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-  profile = await createProfile();
-  Object.assign(profile.env, sandbox.settings);
-  application = await startApplication(profile);
-  await signUp(application.window);
-}, 60_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-  await sandbox?.close();
-});
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 
 test('the library opens and closes by keys, and a recipe comes and goes in one step', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const library = window.getByRole('dialog', { name: 'Add a node' });
   const nodes = window.getByTestId('canvas-node');
   await window.getByTestId('toolbar-add').press('Enter');
@@ -47,7 +25,7 @@ test('the library opens and closes by keys, and a recipe comes and goes in one s
 });
 
 test('the model of a recipe stays while its inputs are still empty', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await window.keyboard.press('Control+,');
   await window.getByTestId('api-provider-key-fal').fill('fal-own-secret:4321');
   await window.keyboard.press('Enter');
@@ -63,7 +41,7 @@ test('the model of a recipe stays while its inputs are still empty', async () =>
 });
 
 test('what is added twice does not hide what was there', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const cards = window.getByTestId('canvas-node-card');
   await window.keyboard.press('Escape');
   await window.getByTestId('canvas-background').click({ position: { x: 1200, y: 700 } });

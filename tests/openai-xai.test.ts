@@ -40,16 +40,12 @@ beforeAll(async () => {
 });
 afterAll(() => sandbox.close());
 
-let earlier: Record<string, number> = {};
 /** What the sandbox noted of the running test's requests. */
-const sent = async (route: string) =>
-  (await sandbox.requests(route)).slice(earlier[route]).map(({ notes }) => notes);
+const sent = async (route: string) => (await sandbox.requests(route)).map(({ notes }) => notes);
 
 beforeEach(async () => {
   for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
-  const routes = [OPENAI, OPENAI_EDIT, XAI, XAI_EDIT, XAI_VIDEO, XAI_STATUS];
-  const counts = routes.map(async (name) => [name, (await sandbox.requests(name)).length]);
-  earlier = Object.fromEntries(await Promise.all(counts));
+  await sandbox.reset();
 });
 afterEach(() => {
   vi.unstubAllEnvs();

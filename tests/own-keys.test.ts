@@ -1,39 +1,21 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { expect, test } from 'vitest';
+import { signUp } from './application.ts';
+import { runApplication } from './run-application.ts';
 
 const KEY = 'sk-own-secret-4321';
 
-let sandbox: ProviderSandbox;
-let profile: Profile;
-let application: Application;
-
-beforeEach(async () => {
-  sandbox = await startProviderSandbox();
-  profile = await createProfile();
-  Object.assign(profile.env, sandbox.settings);
-  for (const name of ['OPENAI', 'FAL', 'XAI', 'GEMINI']) delete profile.env[`${name}_API_KEY`];
-  application = await startApplication(profile);
-});
-afterEach(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-  await sandbox?.close();
-});
+const running = runApplication({ hasProviders: true });
 
 test('somebody connects a provider by keyboard, draws with it, and disconnects it', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const modal = window.getByTestId('api-provider-modal');
   await signUp(window);
   await window.keyboard.press('Control+,');
 
-  await sandbox.misbehave('GET /openai/v1/models', { status: 401, message: 'Incorrect API key' });
+  await running.providers.misbehave('GET /openai/v1/models', {
+    status: 401,
+    message: 'Incorrect API key',
+  });
   const field = window.getByTestId('api-provider-key-openai');
   await field.focus();
   await window.keyboard.type(KEY);
@@ -56,12 +38,12 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await window.getByTestId('node-prompt-input').fill('A fox in the snow');
   await window.getByTestId('node-generate-button').click();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
-  expect(await sandbox.requests('POST /openai/v1/images/generations')).toHaveLength(1);
+  expect(await running.providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
 
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-api').click();
   await window.getByTestId('api-provider-delete-openai').click();
   await field.waitFor();
   const kept = await window.evaluate(() => JSON.stringify(Object.entries(localStorage)));
-  expect(kept + application.log()).not.toContain(KEY);
+  expect(kept + running.application.log()).not.toContain(KEY);
 }, 60_000);

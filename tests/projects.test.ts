@@ -1,26 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { signUp } from './application.ts';
+import { runApplication } from './run-application.ts';
 
-let profile: Profile;
-let application: Application;
-
-beforeEach(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-});
-afterEach(async () => {
-  await application.stop('SIGKILL');
-  await profile.remove();
-});
+const running = runApplication();
 
 test('projects are renamed, opened again and deleted, and signing out loses nothing', async () => {
-  const { window } = application;
+  const { window } = running.application;
   const title = window.getByTestId('topbar-title');
   const prompt = window.getByTestId('node-prompt-input');
   const rename = async (name: string) => {

@@ -16,11 +16,21 @@ export type ProviderSandbox = Awaited<ReturnType<typeof startProviderSandbox>>;
 export async function startProviderSandbox() {
   const dataDir = mkdtempSync(join(tmpdir(), 'providers-'));
   const { url, settings, close } = await startProviders({ dataDir });
+  const allRequests = async () =>
+    (await (await fetch(`${url}/sandbox/requests`)).json()) as SeenRequest[];
+  let forgotten = 0;
   return {
+    url,
     settings,
-    async requests(route: string) {
-      const all = (await (await fetch(`${url}/sandbox/requests`)).json()) as SeenRequest[];
-      return all.filter((request) => request.route === route);
+    /** What came on a route, or on any, since the last `reset`. */
+    async requests(route?: string) {
+      const recent = (await allRequests()).slice(forgotten);
+      return recent.filter((request) => !route || request.route === route);
+    },
+    /** Behaves again, and begins to count anew. */
+    async reset() {
+      await fetch(`${url}/sandbox/faults`, { method: 'DELETE' });
+      forgotten = (await allRequests()).length;
     },
     /** `sandbox/http/faults.ts` lists the faults. */
     async misbehave(route: string, fault: object) {

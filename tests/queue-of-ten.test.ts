@@ -1,33 +1,16 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-  submissions,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { submissions } from './application.ts';
+import { runApplication } from './run-application.ts';
 
 const PROMPT = 'A fox in the snow';
 const DRAW = 'POST /v1/images/generations';
 const PATIENCE = { timeout: 60_000 };
 
-let profile: Profile;
-let application: Application;
+const running = runApplication({ isShared: true, isSignedIn: true });
 
-beforeAll(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-  await signUp(application.window);
-}, 120_000);
-afterAll(async () => {
-  await application?.stop('SIGKILL');
-  await profile?.remove();
-});
-
-const find = (testId: string) => application.window.getByTestId(testId);
+const find = (testId: string) => running.application.window.getByTestId(testId);
 const gateway = (path: string, request?: RequestInit) =>
-  fetch(`${profile.gateway.url}/sandbox/${path}`, request);
+  fetch(`${running.profile.gateway.url}/sandbox/${path}`, request);
 const misbehave = (fault: object) =>
   gateway('faults', { method: 'POST', body: JSON.stringify({ route: DRAW, ...fault }) });
 
@@ -37,7 +20,7 @@ async function received() {
 }
 
 async function queueTen() {
-  const { keyboard } = application.window;
+  const { keyboard } = running.application.window;
   await find('topbar-zoom').click();
   await find('topbar-zoom-50').click();
   await find('canvas-background').dblclick({ position: { x: 400, y: 250 } });
@@ -64,10 +47,10 @@ test('of ten pictures in the queue one is cancelled and one refused; the others 
   await expect.poll(() => find('generation-cancel').count()).toBe(4);
 
   await gateway('faults', { method: 'DELETE' });
-  const pictures = application.window.getByRole('img', { name: 'Generated' });
+  const pictures = running.application.window.getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), PATIENCE).toBe(8);
   expect(await find('generation-loader').count()).toBe(0);
-  expect(await submissions(profile, PROMPT)).toBe(8);
+  expect(await submissions(running.profile, PROMPT)).toBe(8);
 
   expect(await find('queue-alert-indicator').getAttribute('data-tone')).toBe('error');
   await find('queue-history-button').click();

@@ -1,32 +1,17 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  type Application,
-  createProfile,
-  type Profile,
-  signUp,
-  startApplication,
-} from './application.ts';
+import { expect, test } from 'vitest';
+import { signUp, startApplication } from './application.ts';
+import { runApplication } from './run-application.ts';
 
-let profile: Profile;
-let application: Application;
-
-beforeEach(async () => {
-  profile = await createProfile();
-  application = await startApplication(profile);
-});
-afterEach(async () => {
-  await application.stop('SIGKILL');
-  await profile.remove();
-});
+const running = runApplication();
 
 async function submissions() {
-  const received = await fetch(`${profile.gateway.url}/sandbox/requests`);
+  const received = await fetch(`${running.profile.gateway.url}/sandbox/requests`);
   const requests = (await received.json()) as { notes: { prompt?: string } }[];
   return requests.filter(({ notes }) => notes.prompt === 'A fox in the snow').length;
 }
 
 test('a queue that was killed goes on: what was sent is not sent again, the rest gets its turn', async () => {
-  const { window } = application;
+  const { window } = running.application;
   await signUp(window);
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
@@ -37,7 +22,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
     await window.keyboard.press('Control+A');
     await window.keyboard.press('Control+D');
   }
-  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', times: 5, stall: true }),
   });
@@ -46,9 +31,9 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await window.getByTestId('context-menu-item-generate').click();
   await expect.poll(submissions, { timeout: 20_000 }).toBe(5);
 
-  await application.stop('SIGKILL');
-  application = await startApplication(profile);
-  const pictures = application.window.getByRole('img', { name: 'Generated' });
+  await running.application.stop('SIGKILL');
+  running.application = await startApplication(running.profile);
+  const pictures = running.application.window.getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), { timeout: 20_000 }).toBe(3);
   expect(await submissions()).toBe(8);
 }, 90_000);

@@ -1,0 +1,48 @@
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  signUp,
+  startApplication,
+} from './application.ts';
+import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+
+interface Options {
+  /** One for all tests of the file; otherwise each test has its own. */
+  isShared?: boolean;
+  isSignedIn?: boolean;
+  /** With the stand-ins of all media services, and no key for any of them yet. */
+  hasProviders?: boolean;
+  /** Sets the profile up before the application starts on it. */
+  prepare?(profile: Profile): void;
+}
+
+/** The application that a file's tests use. A test that ends it puts the next one in its place. */
+export function runApplication(options: Options = {}) {
+  const { isShared, isSignedIn, hasProviders, prepare } = options;
+  const running = {} as {
+    profile: Profile;
+    application: Application;
+    providers: ProviderSandbox;
+  };
+  const [begin, end] = isShared ? [beforeAll, afterAll] : [beforeEach, afterEach];
+  begin(async () => {
+    const profile = await createProfile();
+    running.profile = profile;
+    if (hasProviders) {
+      running.providers = await startProviderSandbox();
+      Object.assign(profile.env, running.providers.settings);
+      for (const name of ['OPENAI', 'FAL', 'XAI', 'GEMINI']) delete profile.env[`${name}_API_KEY`];
+    }
+    prepare?.(profile);
+    running.application = await startApplication(profile);
+    if (isSignedIn) await signUp(running.application.window);
+  }, 120_000);
+  end(async () => {
+    await running.application?.stop('SIGKILL');
+    await running.profile?.remove();
+    await running.providers?.close();
+  });
+  return running;
+}
