@@ -49,7 +49,8 @@ const framesOf = `async (gesture) => {
       new PointerEvent(type, { bubbles: true, pointerId: 1, buttons: 1, clientX: x, clientY: 300 }),
     );
   const steps = {
-    panning: (i) => wheel({ deltaX: 40, deltaY: i % 2 ? 25 : 10 }),
+    // To and fro, so that cards stay in sight.
+    panning: (i) => wheel({ deltaX: Math.floor(i / 15) % 2 ? -40 : 40, deltaY: i % 2 ? 25 : -25 }),
     zooming: (i) => wheel({ deltaY: i < 60 ? 3 : -3, ctrlKey: true }),
     dragging: (i) => pointer(window, 'pointermove', 400 + i * 4),
   };
