@@ -166,6 +166,25 @@ test('a project that changed elsewhere is not saved over, and both ways out keep
   expect(projects.get('project-1')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
+test('after a conflict the other version can be taken instead, and be saved again', async () => {
+  const { library, projects } = createLibrary();
+  const mine = openWindow(library);
+  mine.draw('a');
+  await mine.project.save();
+  const theirs = openWindow(library);
+  await theirs.project.open('project-1');
+  theirs.draw('b');
+  await theirs.project.save();
+  mine.draw('c');
+  await mine.project.save();
+
+  await mine.project.resolveConflict('reload');
+  expect(mine.project.store.getState().trouble).toBeUndefined();
+  mine.draw('d');
+  expect(await mine.project.save()).toBeDefined();
+  expect(projects.get('project-1')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }, { id: 'd' }]);
+});
+
 test('nodes of a newer version are not shown, and no save loses them', async () => {
   const { library, projects } = createLibrary();
   const newer = { id: 'n', type: 'Hologram', depth: 3 };
