@@ -241,6 +241,9 @@ export const isImageLikeNode = (node: WorkflowNode) =>
   node.type === 'Image' || isReferenceNodeType(node.type);
 export const canGenerateNode = (node: WorkflowNode) => node.type === 'Image' || isVideoNode(node);
 
+export const isNodeAtWork = ({ status }: WorkflowNode) =>
+  status === 'loading' || status === 'queued';
+
 export const isUploadedMediaNode = (node: WorkflowNode) =>
   Boolean(node.resultUrl) &&
   (Boolean(node.isUploadedAsset) || node.model === 'Upload' || Boolean(node.uploadedAssetMimeType));

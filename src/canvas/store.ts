@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import {
   applyChanges,
   type CanvasChange,
@@ -187,15 +187,13 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
   /** Refused while a node is at work: its result would land in a state that knows nothing of it. */
   function travel(direction: typeof undo) {
     const state = getState();
-    if (state.nodes.some(isAtWork)) return false;
+    if (state.nodes.some(isNodeAtWork)) return false;
     const step = direction(documentOf(state), state.history);
     if (!step) return false;
     commit(state, step.document, step.history);
     return true;
   }
 }
-
-export const isAtWork = ({ status }: WorkflowNode) => status === 'loading' || status === 'queued';
 
 export type Canvas = ReturnType<typeof createCanvas>;
 
@@ -248,7 +246,7 @@ export const useNodeField = <Field extends keyof WorkflowNode>(id: string, field
 export const useIsAtWork = (id: string) =>
   useScene(({ nodes }) => {
     const node = indexNodes(nodes).get(id);
-    return node !== undefined && isAtWork(node);
+    return node !== undefined && isNodeAtWork(node);
   });
 
 const selections = new WeakMap<readonly string[], ReadonlySet<string>>();

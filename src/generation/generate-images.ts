@@ -5,7 +5,7 @@ import type { ImageVariation, NodePatch } from '../../shared/workflow-node.ts';
 import { clampIndex } from '../canvas/model/clamp.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
-import { addImageResults, hasResult, imageSettingsOf } from './image-results.ts';
+import { addImageResults, hasResult, imageSettingsOf, resultUrlsOf } from './image-results.ts';
 import { freshMediaUrl } from './media-url.ts';
 import { describeFailure } from './node-failure.ts';
 import { waitFor, withoutAbsent } from './requests.ts';
@@ -40,13 +40,10 @@ async function makeTogether(run: Run, variations: number, ask: Ask): Promise<Nod
   if (answer.status === 'pending') return waitFor([answer]);
   return {
     status: 'success',
-    ...newResults(run, urlsOf(answer).map(freshMediaUrl)),
+    ...newResults(run, resultUrlsOf(answer).map(freshMediaUrl)),
     providerGeneration: answer.providerGeneration,
   };
 }
-
-const urlsOf = ({ resultUrl, resultUrls }: GenerationAnswer) =>
-  resultUrls?.length ? resultUrls : resultUrl ? [resultUrl] : [];
 
 const newResults = (run: Run, urls: readonly string[]): NodePatch => ({
   ...addImageResults(run.latest(), urls, imageSettingsOf(run.node)),

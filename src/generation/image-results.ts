@@ -17,7 +17,10 @@ export const imageSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   klingSubjectIntensity: node.klingSubjectIntensity,
 });
 
-export const resultUrlsOf = ({ resultUrl, resultUrls }: WorkflowNode) =>
+export const resultUrlsOf = ({
+  resultUrl,
+  resultUrls,
+}: Pick<WorkflowNode, 'resultUrl' | 'resultUrls'>) =>
   resultUrls?.length ? resultUrls : resultUrl ? [resultUrl] : [];
 
 export const hasResult = (node: WorkflowNode) => resultUrlsOf(node).length > 0;

@@ -4,7 +4,7 @@ import { appendCanvasImagePreview } from '../../shared/canvas-image-preview.ts';
 import { createNodeDisplayTitle } from '../../shared/node-title.ts';
 import { isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
-import { getNodeDisplayUrl } from '../canvas/model/node-media.ts';
+import { getNodeStillUrl } from '../canvas/model/node-media.ts';
 import { useNode } from '../canvas/store.ts';
 import { focusCanvasNode } from '../canvas/view/focus.ts';
 import { useLiveStatus } from '../generation/generate-node.ts';
@@ -21,9 +21,7 @@ export function QueueRow({ job }: { job: QueueJob }) {
   // What the backend says now is about the newest job of the node.
   const told = isLive(job) ? live : job.status === 'failed' ? failureOf(node) : undefined;
   const label = formatQueueStageLabel(told, job.status);
-  const thumbnail = isVideoNode(node)
-    ? node.lastFrame || node.selectedVideoFrameUrl
-    : getNodeDisplayUrl(node);
+  const thumbnail = getNodeStillUrl(node);
   return (
     <li>
       <button

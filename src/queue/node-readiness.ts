@@ -1,5 +1,6 @@
 import {
   canGenerateNode,
+  isNodeAtWork,
   isReferenceNodeType,
   type NodePatch,
   type WorkflowNode,
@@ -8,9 +9,6 @@ import type { NodeIndex } from '../canvas/model/node-index.ts';
 import { getNodeOutputs } from '../canvas/model/node-media.ts';
 import { hasResult } from '../generation/image-results.ts';
 import { assemblePrompt } from '../generation/prompt.ts';
-
-export const isNodeAtWork = ({ status }: WorkflowNode) =>
-  status === 'loading' || status === 'queued';
 
 /** Whether the node has something for its children, whatever became of its last run. */
 export const hasOutput = (node: WorkflowNode) =>

@@ -1,11 +1,12 @@
 import {
   canGenerateNode,
+  isNodeAtWork,
   isVideoNode,
   type NodePatch,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../canvas/model/node-index.ts';
-import { isInputReady, isNodeAtWork, settle } from './node-readiness.ts';
+import { isInputReady, settle } from './node-readiness.ts';
 import {
   getRunStatus,
   isLive,

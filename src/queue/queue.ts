@@ -1,9 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shared/failure.ts';
-import type { NodePatch } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../canvas/model/node-index.ts';
 import type { Canvas, CanvasState } from '../canvas/store.ts';
-import { isNodeAtWork, settle } from './node-readiness.ts';
+import { settle } from './node-readiness.ts';
 import { EMPTY_QUEUE, isLive, type QueueJob, type QueueState } from './queue-job.ts';
 import { createStepLog, logQueue, snapshotNode } from './queue-log.ts';
 import { planRequest, type QueueRequest } from './queue-plan.ts';

@@ -2,8 +2,9 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasDraft } from '../../shared/draft.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { WorkflowSaveResult, WorkflowSummary } from '../../shared/library-documents.ts';
+import { isNodeAtWork } from '../../shared/workflow-node.ts';
 import type { CanvasDocument } from '../canvas/model/document.ts';
-import { type Canvas, isAtWork } from '../canvas/store.ts';
+import type { Canvas } from '../canvas/store.ts';
 import { resetSessionModelMemory } from '../generation/model-memory.ts';
 import { applyDraft, draftOf } from './draft.ts';
 import { clearLastWorkflowId, getLastWorkflowId, setLastWorkflowId } from './last-project.ts';
@@ -291,7 +292,7 @@ export function createProject(
             keepDraft();
           }, DRAFT_PAUSE_MS);
         }
-        const working = (nodes: typeof state.nodes) => nodes.filter(isAtWork).length;
+        const working = (nodes: typeof state.nodes) => nodes.filter(isNodeAtWork).length;
         const hasStarted =
           state.nodes !== before.nodes &&
           state.generation === before.generation &&

@@ -1,7 +1,8 @@
+import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { getImageStackItems } from '../model/image-stacks.ts';
 import { getNodeDisplayUrl } from '../model/node-media.ts';
 import { combineNodes, splitNode } from '../model/stack-changes.ts';
-import { canvas, isAtWork } from '../store.ts';
+import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
 const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
@@ -15,7 +16,8 @@ export const combine: CanvasAction = {
     return (
       nodes.length > 1 &&
       nodes.every(
-        (node) => node.type === 'Image' && getNodeDisplayUrl(node) !== undefined && !isAtWork(node),
+        (node) =>
+          node.type === 'Image' && getNodeDisplayUrl(node) !== undefined && !isNodeAtWork(node),
       )
     );
   },
@@ -36,7 +38,7 @@ export const split: CanvasAction = {
     return (
       node !== undefined &&
       others.length === 0 &&
-      !isAtWork(node) &&
+      !isNodeAtWork(node) &&
       getImageStackItems(node).length > 1
     );
   },

@@ -1,9 +1,10 @@
-import { canvas, isAtWork } from '../store.ts';
+import { isNodeAtWork } from '../../../shared/workflow-node.ts';
+import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
 const canTravel = (direction: 'past' | 'future') => {
   const { history, nodes } = canvas.getState();
-  return history[direction].length > 0 && !nodes.some(isAtWork);
+  return history[direction].length > 0 && !nodes.some(isNodeAtWork);
 };
 
 export const undo: CanvasAction = {

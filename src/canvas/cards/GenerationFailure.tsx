@@ -2,7 +2,7 @@ import { generateNode } from '../../generation/generate-node.ts';
 import { saysEnough } from '../../generation/runner.ts';
 import { Button } from '../../ui/button.tsx';
 import { indexNodes } from '../model/node-index.ts';
-import { useCanvas, useNodeField } from '../store.ts';
+import { useNodeField, useScene } from '../store.ts';
 import styles from './image-content.module.css';
 
 interface GenerationFailureProps {
@@ -17,7 +17,7 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
   const action = useNodeField(id, 'generationErrorDetails')?.action;
   const type = useNodeField(id, 'type');
   // Without a word to go by, another try would only end the same way.
-  const hasWords = useCanvas(({ nodes }) => {
+  const hasWords = useScene(({ nodes }) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     return node !== undefined && saysEnough(node, index);

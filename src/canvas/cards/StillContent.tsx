@@ -1,8 +1,8 @@
 import { AudioLines, type LucideIcon, TextInitial } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isAudioNodeType, isVideoNode, type NodeType } from '../../../shared/workflow-node.ts';
+import { isAudioNodeType, type NodeType } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../model/node-index.ts';
-import { getNodeDisplayUrl } from '../model/node-media.ts';
+import { getNodeStillUrl } from '../model/node-media.ts';
 import { type CanvasState, useNodeField, useScene } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
@@ -12,7 +12,7 @@ import styles from './picture.module.css';
 const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
   const node = indexNodes(nodes).get(id);
   if (!node || isAudioNodeType(node.type)) return undefined;
-  return isVideoNode(node) ? node.lastFrame || node.selectedVideoFrameUrl : getNodeDisplayUrl(node);
+  return getNodeStillUrl(node);
 };
 
 /** For types that have nothing of their own to show: their picture, and what went wrong. */

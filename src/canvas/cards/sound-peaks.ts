@@ -8,7 +8,9 @@ let last: Promise<unknown> = Promise.resolve();
 
 /** One sound after the other: decoded, a song takes a hundred times its size. */
 function readPeaks(url: string) {
-  const peaks = known.get(url) ?? last.then(() => decodePeaks(url));
+  const read = known.get(url);
+  if (read) return read;
+  const peaks = last.then(() => decodePeaks(url));
   known.set(url, peaks);
   last = peaks.catch(() => {});
   return peaks;

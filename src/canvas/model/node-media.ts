@@ -22,6 +22,10 @@ export function getNodeDisplayUrl(node: WorkflowNode) {
   );
 }
 
+/** The still picture that stands for a node: a clip's is one of its frames. */
+export const getNodeStillUrl = (node: WorkflowNode) =>
+  isVideoNode(node) ? node.lastFrame || node.selectedVideoFrameUrl : getNodeDisplayUrl(node);
+
 /** What the node gives to its children; with `all`, every picture of an image. */
 export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string[] {
   if (isVideoNode(node) || isAudioNodeType(node.type)) return filled([node.resultUrl]);

@@ -6,9 +6,13 @@ import {
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../../shared/providers.ts';
-import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  isNodeAtWork,
+  type NodePatch,
+  type NodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { buildModelPatch } from '../controls/model-patch.ts';
-import { isAtWork } from '../store.ts';
 
 export type SelectionModel =
   { kind: 'image'; model: ImageModelEntry } | { kind: 'video'; model: VideoModelEntry };
@@ -38,7 +42,8 @@ export const getSelectionModelMenu = (
 ) => listSelectionModels(offeredKinds(nodes), enabledModels);
 
 export function offeredKinds(nodes: readonly WorkflowNode[]) {
-  const isOffered = (type: NodeType) => nodes.some((node) => node.type === type && !isAtWork(node));
+  const isOffered = (type: NodeType) =>
+    nodes.some((node) => node.type === type && !isNodeAtWork(node));
   return { image: isOffered('Image'), video: isOffered('Video') };
 }
 
@@ -64,7 +69,7 @@ export function buildSelectionModelPatch(
   { kind, model }: SelectionModel,
   inputCount = 0,
 ): NodePatch | undefined {
-  if (isAtWork(node)) return undefined;
+  if (isNodeAtWork(node)) return undefined;
   const isMeant = kind === 'image' ? node.type === 'Image' : node.type === 'Video';
   return isMeant ? buildModelPatch(node, model.id, inputCount) : undefined;
 }

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
+import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
 import type { NodeIndex } from '../model/node-index.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeBox } from '../model/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../model/points.ts';
-import { type CanvasState, canvas, isAtWork } from '../store.ts';
+import { type CanvasState, canvas } from '../store.ts';
 import { surfaceSize } from './surface-element.ts';
 
 export interface DrawnNode {
@@ -84,7 +85,7 @@ export function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
   const selected = new Set(state.selectedNodeIds);
   const connecting = useGestures.getState().connection?.nodeId;
   return state.nodes.flatMap((node) => {
-    const isBusy = selected.has(node.id) || isAtWork(node);
+    const isBusy = selected.has(node.id) || isNodeAtWork(node);
     const isNear = !bounds || boxesMeet(getNodeBox(node, index), bounds);
     if (!isBusy && !isNear && node.id !== connecting) return [];
     return { id: node.id, isLight: isLight && !isBusy };
