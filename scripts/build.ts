@@ -62,7 +62,8 @@ function fingerprint({ electron }: { electron: boolean }) {
   if (electron) sources.push('{shell,server}/**/*.*');
   const settings = ['index.html', 'vite.config.ts', 'package-lock.json', '.env*'];
   const hash = createHash('sha256');
-  for (const file of globSync([...sources, ...settings], { cwd: root }).sort()) {
+  const files = globSync([...sources, ...settings], { cwd: root });
+  for (const file of files.filter((name) => !name.includes('.test.')).sort()) {
     const { mtimeMs, size } = statSync(join(root, file));
     hash.update(`${file} ${mtimeMs} ${size}\n`);
   }

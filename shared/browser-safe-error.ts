@@ -1,3 +1,4 @@
+import { toText } from './analytics/redact.ts';
 import type { SafeErrorMetadata } from './page-bridge.ts';
 
 export interface SafeTextOptions {
@@ -52,7 +53,7 @@ export function sanitizeUntrustedErrorMessage(
   }: SafeTextOptions = {},
 ) {
   const sentenceFor = (status: number) => fallbackForStatus(status, fallback, managed);
-  const text = textOf(value).trim();
+  const text = toText(value).trim();
 
   if (allowanceUsedUp.test(text)) {
     return managed
@@ -87,14 +88,6 @@ function fallbackForStatus(status: number, fallback: string, managed: boolean) {
   }
   if (status >= 500) return 'The generation service is temporarily unavailable. Try again.';
   return fallback;
-}
-
-function textOf(value: unknown) {
-  try {
-    return String(value ?? '');
-  } catch {
-    return '';
-  }
 }
 
 /** The few fields of an error that may travel with its safe text. */

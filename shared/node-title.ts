@@ -1,3 +1,5 @@
+import { fieldsOf } from './fields.ts';
+
 const TITLE_MAX_WORDS = 5;
 const TITLE_MAX_CHARS = 36;
 /** Once a title has this many words that say something, it ends before the next small one. */
@@ -90,12 +92,9 @@ export function deriveShortNodeTitle(
 }
 
 export function createNodeDisplayTitle(node: unknown): string {
-  const { title, prompt, type, settings } = recordOf(node);
-  const chosen = recordOf(settings);
+  const { title, prompt, type, settings } = fieldsOf(node);
+  const chosen = fieldsOf(settings);
   return deriveShortNodeTitle(title || chosen.title, prompt || chosen.prompt, type);
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-
-const recordOf = (value: unknown) =>
-  (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;

@@ -1,4 +1,5 @@
 import { getManagedProviderPollingContext } from '../services/managed-provider-credentials.ts';
+import { buildAuthHeaders } from './auth-backend.ts';
 
 /**
  * The account service's way to the managed videos and interactions, for the signed-in user. Each
@@ -17,11 +18,7 @@ async function post(route: string, body: object) {
   const { idToken, backendBaseUrl, timezone } = getManagedProviderPollingContext();
   return fetch(`${backendBaseUrl}${route}`, {
     method: 'POST',
-    headers: {
-      Authorization: `Bearer ${idToken}`,
-      'Content-Type': 'application/json',
-      ...(timezone && { 'X-Morlavex-Timezone': timezone }),
-    },
+    headers: buildAuthHeaders(idToken, { 'Content-Type': 'application/json' }, timezone),
     body: JSON.stringify(body),
   });
 }

@@ -1,8 +1,8 @@
 import { inferClosestAspectRatioFromImageInputs, parseAspectRatioValue } from './aspect-ratio.ts';
 import { normalizeImageDataUrlForVeo } from './input-image-sizing.ts';
 import type { VideoRequest } from './providers/provider.ts';
+import { XAI_VIDEO_ASPECT_RATIOS } from './xai/video-request.ts';
 
-const GROK_VIDEO_ASPECT_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
 const CROP_RESOLUTION = '720p';
 
 type Inputs = Pick<VideoRequest, 'aspectRatio' | 'firstFrame' | 'referenceImages'>;
@@ -23,9 +23,9 @@ export async function fitGrokVideoInputs({ firstFrame, referenceImages, ...reque
 }
 
 async function resolveGrokVideoAspectRatio(requested: string | undefined, images: string[]) {
-  if (requested && GROK_VIDEO_ASPECT_RATIOS.includes(requested)) return requested;
+  if (requested && XAI_VIDEO_ASPECT_RATIOS.includes(requested)) return requested;
   if (images.length > 0) {
-    const ratios = GROK_VIDEO_ASPECT_RATIOS;
+    const ratios = XAI_VIDEO_ASPECT_RATIOS;
     const closest = await inferClosestAspectRatioFromImageInputs(images, ratios, '16:9');
     console.log(`[Video Gen] Grok video aspect ratio inferred as ${closest}`);
     return closest;

@@ -1,10 +1,10 @@
+import type { Fields } from '../../shared/fields.ts';
 import {
   getMorlavexManagedMediaModel,
   isMorlavexOmniModel,
   type ManagedMediaModel,
   MORLAVEX_PROVIDER_ID,
 } from '../../shared/morlavex-managed-models.ts';
-import type { Fields } from './managed-media/answers.ts';
 import { createInputReader } from './managed-media/data-urls.ts';
 import { createGateway } from './managed-media/gateway.ts';
 import { imageObjectToDataUrl, linksOf, requestImages } from './managed-media/images.ts';

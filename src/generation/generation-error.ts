@@ -1,4 +1,5 @@
 import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
+import { fieldsOf } from '../../shared/fields.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 
 const PROVIDER_LABELS: Record<string, string> = {
@@ -173,9 +174,6 @@ function normalizeProviderId(text: string | undefined) {
 
 const labelOf = (provider: string) => PROVIDER_LABELS[provider] ?? provider;
 
-type Fields = Record<string, unknown>;
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
 const textOf = (value: unknown) =>
   typeof value === 'string' && value.trim() ? value.trim() : undefined;
 

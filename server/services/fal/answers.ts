@@ -1,7 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' ? (value as Record<string, unknown>) : {};
+import { fieldsOf } from '../../../shared/fields.ts';
 
 const listOf = (value: unknown): unknown[] =>
   Array.isArray(value) ? value : value === undefined || value === null ? [] : [value];

@@ -1,4 +1,5 @@
 import { createFalClient, type FalClient } from '@fal-ai/client';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { requireCredential } from '../require-credential.ts';
 
 const LONGEST_ANSWER_MS = 60_000;
@@ -12,7 +13,7 @@ const HOSTS = {
 
 export function falAddress(host: keyof typeof HOSTS, path: string) {
   const { setting, url } = HOSTS[host];
-  return (process.env[setting] || url).replace(/\/+$/, '') + path;
+  return withoutTrailingSlashes(process.env[setting] || url) + path;
 }
 
 export interface FalConnection {

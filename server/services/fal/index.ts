@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { normalizeModelId } from '../generation/model-provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../provider-adapter.ts';
 import { configureFal } from './connection.ts';
 import { FAL_IMAGE_MODELS } from './image-models.ts';
@@ -18,16 +19,13 @@ const LONGEST_GENERATION_MS = 15 * 60_000;
 export const FAL_IMAGE_MODEL_IDS: ReadonlySet<string> = new Set(FAL_IMAGE_MODELS.keys());
 export const FAL_VIDEO_MODEL_IDS: ReadonlySet<string> = new Set(FAL_VIDEO_MODELS.keys());
 
-const normalized = (modelId: string) =>
-  String(modelId ?? '')
-    .trim()
-    .toLowerCase();
-
-export const isFalImageModel = (modelId: string) => FAL_IMAGE_MODEL_IDS.has(normalized(modelId));
-export const isFalVideoModel = (modelId: string) => FAL_VIDEO_MODEL_IDS.has(normalized(modelId));
+export const isFalImageModel = (modelId: string) =>
+  FAL_IMAGE_MODEL_IDS.has(normalizeModelId(modelId));
+export const isFalVideoModel = (modelId: string) =>
+  FAL_VIDEO_MODEL_IDS.has(normalizeModelId(modelId));
 
 function find<Model>(models: ReadonlyMap<string, Model>, type: string, modelId: string) {
-  const id = normalized(modelId);
+  const id = normalizeModelId(modelId);
   const model = models.get(id);
   if (!model) throw new Failure(`Unsupported Fal ${type} model: ${id || '(empty)'}`);
   return model;

@@ -93,11 +93,15 @@ export async function subscribeFal(
     throw reason ? createFalTerminalError(error, reason) : error;
   };
 
+  let reported: string | undefined;
   // The client's own `timeout` would cancel the request, which is paid for.
   const finished = queue.subscribeToStatus(endpoint, {
     ...{ requestId, logs: true, pollInterval: POLL_INTERVAL_MS },
     onQueueUpdate: (update) => {
       const state = stateOf(update);
+      // It asks every second, and each report is written to the disk.
+      if (state === reported) return;
+      reported = state;
       const detail = state === 'IN_QUEUE' ? 'Fal task is queued' : 'Fal task is running';
       report('running', state, detail);
     },

@@ -1,14 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { splitDataUrl } from '../../utils/data-url.ts';
-import {
-  askGoogle,
-  type Fields,
-  fieldsOf,
-  googleApiAddress,
-  textOf,
-  withKey,
-} from './google-api.ts';
+import { askGoogle, googleApiAddress, textOf, withKey } from './google-api.ts';
 import { type GoogleCall, soonWithin } from './time-limit.ts';
 
 const POLL_MS = 5000;

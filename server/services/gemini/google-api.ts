@@ -1,5 +1,7 @@
 import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { paidRequest } from '../paid-request.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
@@ -8,7 +10,7 @@ const REDIRECTS = [301, 302, 303, 307, 308];
 const CREDENTIALS = ['x-goog-api-key', 'authorization', 'cookie'];
 
 export const googleApiAddress = (path: string) =>
-  (process.env.MORLAVEX_GEMINI_API_URL || GOOGLE_API).replace(/\/+$/, '') + path;
+  withoutTrailingSlashes(process.env.MORLAVEX_GEMINI_API_URL || GOOGLE_API) + path;
 
 /** Answers, stored tasks and redirects can name any address; the user's key goes only to Google's. */
 function takesKey({ origin, protocol, hostname }: URL) {
@@ -83,11 +85,6 @@ export async function fetchGoogleApi(
     }
   }
 }
-
-export type Fields = Record<string, unknown>;
-
-export const fieldsOf = (value: unknown): Fields =>
-  value && typeof value === 'object' ? (value as Fields) : {};
 
 export const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 

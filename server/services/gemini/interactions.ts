@@ -1,4 +1,5 @@
-import { askGoogle, type Fields, fieldsOf, googleApiAddress, payGoogle } from './google-api.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { askGoogle, googleApiAddress, payGoogle } from './google-api.ts';
 import { type GoogleCall, soonWithin } from './time-limit.ts';
 
 const INTERACTIONS = '/v1beta/interactions';

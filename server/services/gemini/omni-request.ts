@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
 import type { VideoAdapterRequest } from '../provider-adapter.ts';
-import { fieldsOf, textOf } from './google-api.ts';
+import { textOf } from './google-api.ts';
 
 export const GEMINI_OMNI_MODEL = 'gemini-omni-1.1-flash';
 const GEMINI_OMNI_REFERENCE_IMAGE_LIMIT = 10;

@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ProviderGeneration, ProviderTaskRecord } from '../provider-adapter.ts';
 import {
   googleFileAddress,
@@ -6,7 +7,7 @@ import {
   uploadDataUrlToGeminiFile,
   waitForGeminiFileActive,
 } from './files.ts';
-import { downloadFromGoogle, type Fields, fieldsOf, textOf, withKey } from './google-api.ts';
+import { downloadFromGoogle, textOf, withKey } from './google-api.ts';
 import {
   extractInteractionMedia,
   postGeminiInteraction,

@@ -1,13 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ProviderTaskRecord } from '../provider-adapter.ts';
-import {
-  askGoogle,
-  downloadFromGoogle,
-  type Fields,
-  fieldsOf,
-  googleApiAddress,
-  textOf,
-} from './google-api.ts';
+import { askGoogle, downloadFromGoogle, googleApiAddress, textOf } from './google-api.ts';
 import { type GoogleCall, LONGEST_RECOVERY_MS, soonWithin, withinTimeLimit } from './time-limit.ts';
 
 /** Operations and files are named by whole addresses, or by their paths. */

@@ -1,14 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
-import {
-  type Fields,
-  fetchGoogleApi,
-  fieldsOf,
-  googleApiAddress,
-  payGoogle,
-  textOf,
-  withKey,
-} from './google-api.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { fetchGoogleApi, googleApiAddress, payGoogle, textOf, withKey } from './google-api.ts';
 import { type GoogleCall, withinTimeLimit } from './time-limit.ts';
 import { extractVeoOperationMedia, readVeoOperation, veoResponseOf } from './veo-operation.ts';
 import { buildVeoRequest, type VeoRequest } from './veo-request.ts';

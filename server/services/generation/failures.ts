@@ -1,8 +1,6 @@
+import { fieldsOf } from '../../../shared/fields.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' ? (value as Record<string, unknown>) : {};
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 

@@ -1,5 +1,5 @@
 import type { GenerationAnswer, GenerationParts, GenerationRun } from './handler.ts';
-import { describeJob, wasSubmitted } from './job-status.ts';
+import { describeJob, isOpen, wasSubmitted } from './job-status.ts';
 
 const CONFLICT = 'Generation job ID is already bound to a different request.';
 
@@ -31,10 +31,9 @@ export async function reuseExplicitGenerationJob(
   if (claimed) return undefined;
   if (conflict) return { statusCode: 409, payload: { error: CONFLICT } };
 
-  const isOpen = job.status === 'queued' || job.status === 'running';
-  if (!isOpen && job.status !== 'succeeded' && !wasSubmitted(job)) return undefined;
+  if (!isOpen(job) && job.status !== 'succeeded' && !wasSubmitted(job)) return undefined;
   const state =
-    isOpen && recovery.canRecoverProviderTask(job)
+    isOpen(job) && recovery.canRecoverProviderTask(job)
       ? await recovery.reconcileRecoverableGenerationJob(job, settings)
       : describeJob(job);
   if (state.status === 'success') return { statusCode: 200, payload: state };

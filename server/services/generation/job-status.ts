@@ -8,6 +8,8 @@ export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
 
 export const startOf = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
 
+export const isOpen = ({ status }: GenerationJob) => status === 'queued' || status === 'running';
+
 /** Whether the job may have reached its provider, and so may have cost money. */
 export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
   Boolean(providerTaskId) || metadata.submitted === true;
@@ -29,7 +31,7 @@ export function describeJob(job: GenerationJob): JobStatus {
     ...{ provider, model, providerTaskId, providerTaskKind, providerState, updatedAt },
     generationStartedAt: startOf(job),
   };
-  if (status === 'queued' || status === 'running') {
+  if (isOpen(job)) {
     return { status: 'pending', ...common, phase, label, detail };
   }
   const resultUrls = resultUrlsOf(job);

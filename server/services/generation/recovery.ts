@@ -9,7 +9,7 @@ import {
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
 import { createKeyRemover, isPassingFailure } from './failures.ts';
-import { describeEntry, describeJob, type JobStatus } from './job-status.ts';
+import { describeEntry, describeJob, isOpen, type JobStatus } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
@@ -45,7 +45,7 @@ export function createGenerationRecovery({
   async function recover(jobId: string, settings: GenerationSettings): Promise<JobStatus> {
     // The caller's copy may be old, and somebody else has brought the job to its end.
     const job = jobs.getGenerationJob(jobId)!;
-    if (job.status !== 'queued' && job.status !== 'running') return describeJob(job);
+    if (!isOpen(job)) return describeJob(job);
     const keys = createKeyRemover(settings);
     const outcome = await recoverProviderTask(job, settings);
     if (outcome.status === 'error') {

@@ -5,7 +5,7 @@ import { readSidecar } from '../library-sidecar.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { createKeyRemover } from './failures.ts';
 import type { GenerationParts, GenerationRequest, GenerationResponse } from './handler.ts';
-import { describeEntry, describeJob, resultUrlsOf, startOf } from './job-status.ts';
+import { describeEntry, describeJob, isOpen, resultUrlsOf, startOf } from './job-status.ts';
 import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
 import { sidecarNodeId, variationNumber } from './result-files.ts';
 
@@ -13,8 +13,6 @@ type Status = Partial<GenerationStatus> & { history?: unknown };
 
 const isVariationJob = ({ runId, jobId }: GenerationJob) =>
   Boolean(runId) && variationNumber(jobId) !== undefined;
-
-const isOpen = ({ status }: GenerationJob) => status === 'queued' || status === 'running';
 
 /** Tells how the latest generation of a node stands, and asks the provider when nobody else does. */
 export function createGenerationStatusHandler({ jobs, tracker, recovery }: GenerationParts) {

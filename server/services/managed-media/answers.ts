@@ -1,11 +1,8 @@
 import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { toDataUrl } from './data-urls.ts';
 
-export type Fields = Record<string, unknown>;
-
-export const fieldsOf = (value: unknown): Fields =>
-  value && typeof value === 'object' ? (value as Fields) : {};
 export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 export const isJson = (response: Response) =>

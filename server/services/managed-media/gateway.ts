@@ -1,7 +1,9 @@
 import type { Failure } from '../../../shared/failure.ts';
+import type { Fields } from '../../../shared/fields.ts';
 import { gatewayMetadataHeader } from '../../../shared/gateway-metadata.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { paidRequest } from '../paid-request.ts';
-import { type Fields, readFields } from './answers.ts';
+import { readFields } from './answers.ts';
 import type { CredentialSource, ManagedMediaCredential } from './options.ts';
 
 interface GatewayRequest {
@@ -44,7 +46,7 @@ export function createGateway({ getCredential, repairCredential }: CredentialSou
 export function sendToGateway(credential: ManagedMediaCredential, request: GatewayRequest) {
   const { path, body } = request;
   const isForm = body instanceof FormData;
-  return fetch(`${credential.baseUrl.trim().replace(/\/+$/, '')}${path}`, {
+  return fetch(`${withoutTrailingSlashes(credential.baseUrl)}${path}`, {
     method: body ? 'POST' : 'GET',
     headers: {
       // A form brings its own type, with the mark between its parts.

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
-import { type Fields, fieldsOf, readMedia, textOf } from './answers.ts';
+import { readMedia, textOf } from './answers.ts';
 import { type InputMedia, toBlob } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
 import { taskEnded } from './polling.ts';

@@ -1,4 +1,5 @@
-import { errorTextOf, type Fields, fieldsOf, textOf } from './answers.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { errorTextOf, textOf } from './answers.ts';
 
 const outputSteps = ({ steps }: Fields) =>
   (Array.isArray(steps) ? steps : []).map(fieldsOf).filter(({ type }) => type === 'model_output');

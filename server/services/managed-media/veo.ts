@@ -1,13 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import {
-  errorTextOf,
-  fieldsOf,
-  isJson,
-  readBody,
-  readFields,
-  readMedia,
-  textOf,
-} from './answers.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { errorTextOf, isJson, readBody, readFields, readMedia, textOf } from './answers.ts';
 import type { InputMedia } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
 import type { CloudRelay } from './options.ts';

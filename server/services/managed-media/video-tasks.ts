@@ -1,5 +1,5 @@
+import type { Fields } from '../../../shared/fields.ts';
 import type { ManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
-import type { Fields } from './answers.ts';
 import type { ManagedMediaRequest } from './request.ts';
 
 /** One of the gateway's two ways to make a clip. */

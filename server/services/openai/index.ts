@@ -1,11 +1,12 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 import { paidRequest } from '../paid-request.ts';
 import type { ImageAdapterRequest } from '../provider-adapter.ts';
 
 export const openaiAddress = (path: string) =>
-  (process.env.MORLAVEX_OPENAI_API_URL || 'https://api.openai.com/v1').replace(/\/+$/, '') + path;
+  withoutTrailingSlashes(process.env.MORLAVEX_OPENAI_API_URL || 'https://api.openai.com/v1') + path;
 
 const SIZES: Record<string, string> = {
   '1:1': '1024x1024',

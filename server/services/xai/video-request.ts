@@ -18,7 +18,7 @@ export interface XaiVideoInputs {
 
 const LATEST_MODEL = 'grok-imagine-video-1.5';
 const LATEST_MODELS = [LATEST_MODEL, 'grok-imagine-video-1.5-preview'];
-const ASPECT_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
+export const XAI_VIDEO_ASPECT_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
 const RESOLUTIONS = ['480p', '720p', '1080p'];
 const MOST_REFERENCES = 7;
 const DEFAULT_SECONDS = 6;
@@ -59,7 +59,7 @@ export function toXaiVideoRequest({
     body: {
       ...order,
       duration: secondsFrom(duration, 1, 15),
-      aspect_ratio: ASPECT_RATIOS.includes(aspectRatio) ? aspectRatio : '16:9',
+      aspect_ratio: XAI_VIDEO_ASPECT_RATIOS.includes(aspectRatio) ? aspectRatio : '16:9',
       resolution: hasReferences && known === '1080p' ? '720p' : known,
       ...(hasReferences
         ? { reference_images: references.map((url) => ({ url })) }

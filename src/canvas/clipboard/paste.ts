@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
 import { showAlert } from '../../ui/alerts.tsx';
+import { createBlankNode } from '../model/node-factory.ts';
 import { centreNodesOn, remapPastedNodes } from '../model/pasted-nodes.ts';
 import { placeInRow } from '../model/place-in-row.ts';
 import { toCanvas } from '../model/points.ts';
@@ -107,17 +108,10 @@ async function savePictures(pictures: readonly string[]) {
 }
 
 const textNode = (text: string): WorkflowNode => ({
-  id: crypto.randomUUID(),
-  type: 'Text',
-  x: 0,
-  y: 0,
+  ...createBlankNode('Text', 0, 0),
   prompt: text.replaceAll('\r\n', '\n'),
-  status: 'idle',
   model: 'Text',
-  aspectRatio: 'Auto',
-  resolution: 'Auto',
   textMode: 'editing',
-  parentIds: [],
 });
 
 function visibleBox() {

@@ -6,7 +6,7 @@ import { disconnectNodes } from '../model/connecting.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeBox } from '../model/node-size.ts';
 import { toCanvas } from '../model/points.ts';
-import { type CanvasState, type Connection, canvas, useScene } from '../store.ts';
+import { type CanvasState, type Connection, canvas, isNodeSelected, useScene } from '../store.ts';
 import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
 import styles from './edges.module.css';
 
@@ -35,13 +35,11 @@ export function visibleConnections(
 ): Connection[] {
   if (hideForInactiveNodes && selectedNodeIds.length === 0) return [];
   const index = indexNodes(nodes);
-  const selected = new Set(selectedNodeIds);
+  const isSelected = (id: string) => isNodeSelected({ selectedNodeIds }, id);
   return nodes.flatMap(({ id: childId, parentIds }) =>
     parentIds
       .filter((parentId) => index.has(parentId))
-      .filter(
-        (parentId) => !hideForInactiveNodes || selected.has(childId) || selected.has(parentId),
-      )
+      .filter((parentId) => !hideForInactiveNodes || isSelected(childId) || isSelected(parentId))
       .map((parentId) => ({ parentId, childId })),
   );
 }

@@ -1,11 +1,9 @@
 import { clamp } from '../model/clamp.ts';
 import { getNodeWidth } from '../model/node-size.ts';
+import { LEAST_WIDTH, MOST_WIDTH } from '../model/resize-nodes.ts';
 import { canvas } from '../store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
-
-const LEAST_WIDTH = 200;
-const MOST_WIDTH = 1000;
 
 export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
   clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);

@@ -2,8 +2,8 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from './node-index.ts';
 import { getNodeBox } from './node-size.ts';
 
-const LEAST_WIDTH = 200;
-const MOST_WIDTH = 1000;
+export const LEAST_WIDTH = 200;
+export const MOST_WIDTH = 1000;
 
 export interface ResizedNode {
   id: string;

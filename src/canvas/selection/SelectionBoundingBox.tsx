@@ -10,7 +10,7 @@ import { resizeNodesByKey, startResizingNodes } from '../gestures/resize-nodes.t
 import { openMenu } from '../menus/menu-store.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodesBounds } from '../model/node-size.ts';
-import { canvas, useCanvas } from '../store.ts';
+import { canvas, useScene } from '../store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { isTouchSelecting, useTouchMode } from '../touch-mode.ts';
 import { EditableName } from '../view/EditableName.tsx';
@@ -35,7 +35,7 @@ export function SelectionBoundingBox({
   isActive = false,
 }: SelectionBoundingBoxProps) {
   const scope = group ? 'group' : 'selection';
-  const bounds = useCanvas(
+  const bounds = useScene(
     useShallow(({ nodes }) => {
       const index = indexNodes(nodes);
       const framed = nodeIds.flatMap((id) => index.get(id) ?? []);

@@ -6,7 +6,7 @@ import { useProviderStatuses } from '../../generation/provider-status.ts';
 import { chooseSelectionModel } from '../actions/choose-selection-model.ts';
 import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
 import { indexNodes } from '../model/node-index.ts';
-import { type CanvasState, canvas, useCanvas } from '../store.ts';
+import { canvas, type Scene, useScene } from '../store.ts';
 import { listModels, placePicker } from './picker-list.ts';
 import styles from './selection.module.css';
 import {
@@ -20,7 +20,7 @@ import {
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
   // Not the nodes themselves: they change with every step of a drag.
-  const { hasMedia, commonKind, commonModel, ...offers } = useCanvas(
+  const { hasMedia, commonKind, commonModel, ...offers } = useScene(
     useShallow((state) => summarize(state, nodeIds)),
   );
   const button = useRef<HTMLButtonElement>(null);
@@ -79,7 +79,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
   );
 }
 
-function summarize({ nodes }: CanvasState, nodeIds: readonly string[]) {
+function summarize({ nodes }: Scene, nodeIds: readonly string[]) {
   const index = indexNodes(nodes);
   const selected = nodeIds.flatMap((id) => index.get(id) ?? []);
   const common = getCommonSelectionModel(selected);

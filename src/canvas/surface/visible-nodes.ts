@@ -6,7 +6,7 @@ import type { NodeIndex } from '../model/node-index.ts';
 import { indexNodes } from '../model/node-index.ts';
 import { getNodeBox } from '../model/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../model/points.ts';
-import { type CanvasState, canvas } from '../store.ts';
+import { type CanvasState, canvas, isNodeSelected } from '../store.ts';
 import { surfaceSize } from './surface-element.ts';
 
 export interface DrawnNode {
@@ -82,10 +82,9 @@ export function useDrawnNodes() {
 export function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
   const index: NodeIndex = indexNodes(state.nodes);
   const bounds = viewBounds(state);
-  const selected = new Set(state.selectedNodeIds);
   const connecting = useGestures.getState().connection?.nodeId;
   return state.nodes.flatMap((node) => {
-    const isBusy = selected.has(node.id) || isNodeAtWork(node);
+    const isBusy = isNodeSelected(state, node.id) || isNodeAtWork(node);
     const isNear = !bounds || boxesMeet(getNodeBox(node, index), bounds);
     if (!isBusy && !isNear && node.id !== connecting) return [];
     return { id: node.id, isLight: isLight && !isBusy };
