@@ -1,14 +1,16 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 
-export default defineConfig({
+export default defineConfig(({ command }) => ({
   plugins: [react()],
   // The window opens the page from a file, so every address in it is relative.
   base: './',
   publicDir: 'src/public',
   // Read only when there is no shell to ask: these values serve the page in a browser.
   envPrefix: [
-    ...['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL', 'APP_DEVELOPMENT_'],
+    ...['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL'],
+    // A built page holds all of these, and must not hold a password.
+    ...(command === 'serve' ? ['APP_DEVELOPMENT_'] : []),
     // Named one by one: the service's secret keys begin with "POSTHOG_" too.
     ...['POSTHOG_API_URL', 'POSTHOG_HOST', 'POSTHOG_UI_HOST'],
     ...['POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN'],
@@ -23,4 +25,4 @@ export default defineConfig({
       },
     },
   },
-});
+}));

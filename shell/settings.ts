@@ -1,6 +1,7 @@
 import { cloudBaseUrl, withoutTrailingSlashes } from '../server/utils/cloud-base-url.ts';
 import { readAnalyticsSettings } from '../shared/analytics/settings.ts';
 import type { PageSettings } from '../shared/page-bridge.ts';
+import { readSignInSettings } from '../shared/sign-in-settings.ts';
 
 /** What the environment tells the shell. */
 export function readShellSettings(isPackaged: boolean) {
@@ -41,15 +42,7 @@ function readPageSettings(
   const email = env.APP_DEVELOPMENT_EMAIL;
   const password = env.APP_DEVELOPMENT_PASSWORD;
   return {
-    signIn: {
-      apiKey: env.APP_SIGN_IN_API_KEY ?? '',
-      authDomain: env.APP_SIGN_IN_AUTH_DOMAIN ?? '',
-      projectId: env.APP_SIGN_IN_PROJECT_ID ?? '',
-      appId: env.APP_SIGN_IN_APP_ID ?? '',
-      messagingSenderId: env.APP_SIGN_IN_MESSAGING_SENDER_ID ?? '',
-      storageBucket: env.APP_SIGN_IN_STORAGE_BUCKET ?? '',
-      serviceUrl: env.APP_SIGN_IN_SERVICE_URL || undefined,
-    },
+    signIn: readSignInSettings(env),
     cloudBaseUrl: cloudBaseUrl(),
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme,

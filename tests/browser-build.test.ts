@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -6,15 +6,17 @@ import { join } from 'node:path';
 import express from 'express';
 import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { launchBrowser } from './canvas-browser.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'morlavex-browser-build-'));
+const PASSWORD = 'secret-of-a-developer';
 let server: Server;
 let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
+  vi.stubEnv('APP_DEVELOPMENT_PASSWORD', PASSWORD);
   await build({ base: '/', logLevel: 'error', build: { outDir: folder, emptyOutDir: true } });
   const site = express()
     .use(express.static(folder))
@@ -29,6 +31,12 @@ afterAll(async () => {
   await browser?.close();
   server?.close();
   rmSync(folder, { recursive: true, force: true });
+});
+
+test('no built page holds the password of a developer', () => {
+  const scripts = globSync(join(folder, '**/*.js')).map((file) => readFileSync(file, 'utf8'));
+  expect(scripts.length).toBeGreaterThan(0);
+  expect(scripts.filter((script) => script.includes(PASSWORD))).toEqual([]);
 });
 
 const heading = () => page.getByRole('heading').innerText();

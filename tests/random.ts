@@ -1,15 +1,10 @@
+import { createSeededRandom } from '../src/workspace/toolbar/seeded-colors.ts';
+
 export type Random = ReturnType<typeof createRandom>;
 
 /** The same numbers for the same seed. */
 export function createRandom(seed: number) {
-  let state = seed;
-  /** From 0 to just below 1. */
-  function next() {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  }
+  const next = createSeededRandom(seed);
   return {
     chance: (share: number) => next() < share,
     between: (low: number, high: number) => low + next() * (high - low),

@@ -1,5 +1,6 @@
 import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
 import type { PageSettings } from '../../shared/page-bridge.ts';
+import { readSignInSettings } from '../../shared/sign-in-settings.ts';
 
 /** What the page has to know of its surroundings: from the shell, or built in for the browser. */
 export const pageSettings = readPageSettings(
@@ -22,20 +23,12 @@ function withoutTrailingSlashes(address: string) {
 function settingsOfTheBuild(): PageSettings {
   const env = import.meta.env;
   return {
-    signIn: {
-      apiKey: env.APP_SIGN_IN_API_KEY ?? '',
-      authDomain: env.APP_SIGN_IN_AUTH_DOMAIN ?? '',
-      projectId: env.APP_SIGN_IN_PROJECT_ID ?? '',
-      appId: env.APP_SIGN_IN_APP_ID ?? '',
-      messagingSenderId: env.APP_SIGN_IN_MESSAGING_SENDER_ID ?? '',
-      storageBucket: env.APP_SIGN_IN_STORAGE_BUCKET ?? '',
-      serviceUrl: env.APP_SIGN_IN_SERVICE_URL,
-    },
+    signIn: readSignInSettings(env),
     cloudBaseUrl: env.APP_BACKEND_BASE_URL ?? '',
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme: 'morlavex',
     analytics: readAnalyticsSettings(env),
-    // The test on DEV keeps the password out of every built page.
+    // Built pages are not given these.
     developmentAccount:
       import.meta.env.DEV && env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD
         ? { email: env.APP_DEVELOPMENT_EMAIL, password: env.APP_DEVELOPMENT_PASSWORD }

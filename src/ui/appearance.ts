@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { fieldsOf } from '../../shared/fields.ts';
 
 const STORAGE_KEY = 'morlavex-appearance-settings';
 const CHANGED = 'appearance-settings-changed';
@@ -21,7 +22,7 @@ export type AppearanceSettings = { [Field in Choice]: Choices[Field][number] } &
 };
 
 export function normalizeAppearanceSettings(stored: unknown): AppearanceSettings {
-  const fields = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>;
+  const fields = fieldsOf(stored);
   const chosen = Object.entries(choices).map(([field, allowed]) => [
     field,
     allowed.find((value) => value === fields[field]) ?? allowed[0],

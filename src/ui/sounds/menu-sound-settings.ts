@@ -1,3 +1,4 @@
+import { fieldsOf } from '../../../shared/fields.ts';
 import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
 
 const STORAGE_KEY = 'morlavex-menu-sounds';
@@ -34,7 +35,7 @@ function volumeFor(target: MenuSoundTarget, value: unknown) {
 }
 
 function normalize(stored: unknown): MenuSoundSettings {
-  const fields = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>;
+  const fields = fieldsOf(stored);
   return {
     menuOpen: soundFor('menuOpen', fields.menuOpen),
     menuItem: soundFor('menuItem', fields.menuItem),

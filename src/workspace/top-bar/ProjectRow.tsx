@@ -1,5 +1,5 @@
 import { ArrowRightLeft, Clock, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { RememberedAccount, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { callShell } from '../../backend/shell.ts';
@@ -95,12 +95,12 @@ function Thumbnail({ summary: { imageUrls, coverUrl } }: { summary: WorkflowSumm
 function AccountChoice({ workflowId, onDone }: { workflowId: string; onDone(): void }) {
   const [accounts, setAccounts] = useState<readonly RememberedAccount[]>();
   const [trouble, setTrouble] = useState('');
-  const load = () => {
+  useEffect(() => {
     callShell('workflow-accounts', { workflowId }).then(setAccounts, (error) => {
       console.error('Failed to load local accounts:', error);
       setTrouble('Accounts unavailable');
     });
-  };
+  }, [workflowId]);
   const move = (targetAccountId: string) => {
     setTrouble('');
     callShell('move-workflow', { workflowId, targetAccountId }).then(onDone, (error) => {
@@ -109,7 +109,7 @@ function AccountChoice({ workflowId, onDone }: { workflowId: string; onDone(): v
     });
   };
   return (
-    <div ref={(element) => void (element && !accounts && !trouble && load())}>
+    <div>
       <p className={styles.empty}>Move access to</p>
       {trouble && <p className={styles.trouble}>{trouble}</p>}
       {!accounts && !trouble && <p className={styles.empty}>Loading accounts...</p>}
