@@ -17,7 +17,8 @@ export default defineConfig(({ command }) => ({
   ],
   build: {
     target: 'chrome136',
-    assetsInlineLimit: 0,
+    // The content policy lets a page from a file load no pictures from there.
+    assetsInlineLimit: (file) => file.endsWith('.png'),
     rolldownOptions: {
       output: {
         // Half of the analytics SDK, which comes only where analytics is set up.

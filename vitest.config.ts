@@ -4,7 +4,10 @@ export default defineConfig({
   test: {
     include: ['{server,shell,shared,src,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
     globalSetup: 'tests/display.ts',
+    // However busy the machine is.
     testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
     // What a developer has set must not receive what tests do.
     env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
   },

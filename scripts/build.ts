@@ -34,6 +34,12 @@ const shellProgram: InlineConfig = {
   },
 };
 
+/** The shell alone, as Electron gets it. */
+export async function buildShell() {
+  const { build } = await import('vite');
+  await build(shellProgram);
+}
+
 if (import.meta.main) await buildAll({ electron: process.argv.includes('--electron') });
 
 /** Builds unless `dist` already holds what the sources say. */
@@ -49,7 +55,7 @@ async function buildAll({ electron }: { electron: boolean }) {
   // The page first: it empties `dist`.
   await build({ root, logLevel: 'warn' });
   await build(bridgeScript);
-  if (electron) await build(shellProgram);
+  if (electron) await buildShell();
   writeFileSync(stampFile, built);
 }
 

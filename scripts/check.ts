@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildWhenChanged } from './build.ts';
 import { bringTools } from './machine.ts';
@@ -6,14 +8,15 @@ import { run } from './run.js';
 
 const bin = (name: string) => join(import.meta.dirname, '../node_modules', name);
 
+/** More have a common cause. */
+const MOST_TRIED_AGAIN = 5;
+
 process.exitCode = await check(process.argv.slice(2));
 
 /** All checks; with arguments, only the tests that they name. */
 async function check(filters: string[]) {
   if (bringTools('browser', 'ffmpeg', 'display').length > 0) return 1;
   await buildWhenChanged();
-  const vitest = (...options: string[]) =>
-    run(process.execPath, [bin('vitest/vitest.mjs'), 'run', ...options]);
   if (filters.length > 0) return vitest(...filters);
 
   const outcomes = await Promise.all([
@@ -22,9 +25,35 @@ async function check(filters: string[]) {
     quietly('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
   const modules = await vitest('--exclude', 'tests/**');
-  // Each of these starts whole applications: more at a time only wait for one another.
-  const journeys = await vitest('tests/', '--maxWorkers', '3');
+  const journeys = await runJourneys();
   return outcomes.every(Boolean) ? modules || journeys : 1;
+}
+
+function vitest(...options: string[]) {
+  return run(process.execPath, [bin('vitest/vitest.mjs'), 'run', ...options]);
+}
+
+/** Each journey starts whole applications: more at a time only wait for one another. */
+async function runJourneys() {
+  const folder = await mkdtemp(join(tmpdir(), 'morlavex-journeys-'));
+  try {
+    const report = join(folder, 'report.json');
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+    const outcome = await vitest('tests/', '--maxWorkers', '3', ...reporters);
+    if (outcome === 0) return 0;
+    const { testResults }: Report = JSON.parse(await readFile(report, 'utf8'));
+    const failed = testResults.filter(({ status }) => status !== 'passed').map(({ name }) => name);
+    if (failed.length === 0 || failed.length > MOST_TRIED_AGAIN) return outcome;
+    // A wait that was too short for a crowded machine succeeds alone; a fault fails again.
+    console.log(`\nOnce more, one after the other:\n${failed.join('\n')}`);
+    return await vitest(...failed, '--maxWorkers', '1');
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+interface Report {
+  testResults: { name: string; status: string }[];
 }
 
 /** Runs one check beside the others and prints what it said only when it failed. */

@@ -25,7 +25,9 @@ async function launch(args: string[]) {
   try {
     if (electron) {
       console.log('Opening Morlavex with Electron.');
-      return await run(electron, [root, ...args]);
+      // Its browser refuses to open a window as root otherwise.
+      const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+      return await run(electron, [...asRoot, root, ...args]);
     }
     console.log(
       'Opening Morlavex in an installed browser, since Electron is not here (npx install-electron).',

@@ -48,6 +48,8 @@ async function call(
   };
 }
 
+const fromWindow = { 'X-Morlavex-Window': windowToken };
+
 test.each([
   { from: 'a program', headers: {}, passes: true },
   { from: 'the page of the backend', headers: { Origin: 'http://localhost:PORT' }, passes: true },
@@ -56,22 +58,7 @@ test.each([
   { from: 'another local page', headers: { Origin: 'http://localhost:5174' }, passes: false },
   { from: 'a web page', headers: { Origin: 'https://example.com' }, passes: false },
   { from: 'a file', headers: { Origin: 'null' }, passes: false },
-  {
-    from: 'the window',
-    headers: { Origin: 'null', 'X-Morlavex-Window': windowToken },
-    passes: true,
-  },
-  {
-    from: 'the event stream of the window',
-    path: `/api/x?windowToken=${windowToken}`,
-    headers: { Origin: 'file://' },
-    passes: true,
-  },
-  {
-    from: 'a file that guesses',
-    headers: { Origin: 'null', 'X-Morlavex-Window': 'x'.repeat(32) },
-    passes: false,
-  },
+  { from: 'a file that guesses', headers: { Origin: 'null', ...fromWindow }, passes: false },
   { from: 'an image of a web page', headers: { 'Sec-Fetch-Site': 'cross-site' }, passes: false },
   { from: 'the address bar', headers: { 'Sec-Fetch-Site': 'none' }, passes: true },
   {
@@ -79,27 +66,47 @@ test.each([
     headers: { Host: 'example.com:PORT', Origin: 'http://example.com:PORT' },
     passes: false,
   },
-  {
-    from: 'a foreign name with the token',
-    headers: { Host: 'example.com:PORT', 'X-Morlavex-Window': windowToken },
-    passes: false,
-  },
   { from: 'another port', headers: { Host: 'localhost:1' }, passes: false },
-])('$from may call: $passes', async ({ path = '/api/x', headers, passes }) => {
-  const { status, openTo } = await call(path, headers as Record<string, string>);
-  expect({ status, openTo }).toEqual(
-    passes ? { status: 200, openTo: '*' } : { status: 403, openTo: undefined },
-  );
+])('$from may call a backend started by hand: $passes', async ({ headers, passes }) => {
+  expect(await knock('/api/x', headers, { windowToken: undefined })).toEqual(passes);
 });
 
-test('without a window token no file may call', async () => {
-  const { status } = await call(
-    '/api/x?windowToken=',
-    { Origin: 'null', 'X-Morlavex-Window': '' },
-    { windowToken: '' },
-  );
-  expect(status).toBe(403);
+test.each([
+  { from: 'the shell', headers: fromWindow, passes: true },
+  { from: 'the window', headers: { Origin: 'null', ...fromWindow }, passes: true },
+  {
+    from: 'the event stream of the window',
+    path: `/api/x?windowToken=${windowToken}`,
+    headers: { Origin: 'file://' },
+    passes: true,
+  },
+  { from: 'a program of another user', headers: {}, passes: false },
+  {
+    from: 'a program that claims to be our page',
+    headers: { Origin: 'http://localhost:PORT' },
+    passes: false,
+  },
+  { from: 'a guess', headers: { 'X-Morlavex-Window': 'x'.repeat(32) }, passes: false },
+  {
+    from: 'a foreign name with the token',
+    headers: { Host: 'example.com:PORT', ...fromWindow },
+    passes: false,
+  },
+])('$from may call the backend of a shell: $passes', async ({ path, headers, passes }) => {
+  expect(await knock(path ?? '/api/x', headers)).toEqual(passes);
 });
+
+test('a token too short to keep anybody out opens nothing', async () => {
+  const headers = { 'X-Morlavex-Window': 'short' };
+  expect(await knock('/api/x', headers, { windowToken: 'short' })).toBe(false);
+});
+
+async function knock(path: string, headers: Record<string, string | undefined>, rules = {}) {
+  const { status, openTo } = await call(path, headers as Record<string, string>, rules);
+  expect(openTo).toBe('*');
+  expect([200, 403]).toContain(status);
+  return status === 200;
+}
 
 test('a browser may always ask first', async () => {
   const { status, headers } = await call(

@@ -1,12 +1,16 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { Request, RequestHandler } from 'express';
+import { WINDOW_TOKEN_HEADER } from '../shared/window-token.ts';
 
 export interface AccessRules {
   /** Opens the internal routes to the shell. */
   capabilityToken?: string;
-  /** Proves that a request comes from the application's own window, whatever its origin says. */
+  /**
+   * Proves that a request comes from the application itself. The shell gives one to its backend, which
+   * then listens to nobody else: the machine's other users reach the port too, and can write any origin.
+   */
   windowToken?: string;
-  /** Address of the page during development. */
+  /** Address of the page that a developer opens in a browser, for a backend started by hand. */
   pageUrl?: string;
 }
 
@@ -27,12 +31,11 @@ export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRu
     const ownHosts = hostsOf(request.socket.localPort);
     // A foreign name that resolves to this machine would make a web page look like our own.
     if (!ownHosts.includes(host.toLowerCase())) return false;
+    if (windowToken) {
+      return isToken(request.get(WINDOW_TOKEN_HEADER) ?? request.query.windowToken, windowToken);
+    }
     if (origin === undefined) return site !== 'cross-site';
-    return (
-      origin === pageOrigin ||
-      ownHosts.some((own) => origin === `http://${own}`) ||
-      isToken(request.get('x-morlavex-window') ?? request.query.windowToken, windowToken)
-    );
+    return origin === pageOrigin || ownHosts.some((own) => origin === `http://${own}`);
   }
 
   const internalCallersOnly: RequestHandler = (request, response, next) => {
@@ -41,12 +44,10 @@ export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRu
   };
 
   const ownCallersOnly: RequestHandler = (request, response, next) => {
-    if (!mayCall(request)) {
-      response.status(403).json({ error: 'Only the application may call its backend' });
-      return;
-    }
+    // On a refusal too: our own page couldn't tell one from a lost connection.
     response.set('Access-Control-Allow-Origin', '*');
-    next();
+    if (mayCall(request)) next();
+    else response.status(403).json({ error: 'Only the application may call its backend' });
   };
 
   return { validBackendCapability, internalCallersOnly, ownCallersOnly };

@@ -1,15 +1,14 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from './app-locals.ts';
+import { temporaryFolder } from './testing/temporary-folder.ts';
 
 let configDir: string;
 beforeEach(() => {
-  configDir = mkdtempSync(join(tmpdir(), 'app-locals-'));
+  configDir = temporaryFolder('app-locals');
 });
 afterEach(() => {
-  rmSync(configDir, { recursive: true });
   vi.restoreAllMocks();
 });
 

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import { APPLICATION_FOLDER } from './application-folder.ts';
-import { readDocument } from './utils/document-folder.ts';
+import { readDocument } from './services/library/document-folder.ts';
 import { withFolderLock, writeJson } from './utils/files.ts';
 
 /** Gives each media description the id that its file name says, so that it can be deleted. */

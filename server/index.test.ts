@@ -1,23 +1,24 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openAgentStores } from './new-agent/agent-stores.ts';
+import { newRun } from './new-agent/testing.ts';
+import { temporaryFolder } from './testing/temporary-folder.ts';
 
 const token = 't'.repeat(64);
 let home: string;
 let backend: ChildProcess | undefined;
 
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'backend-'));
+  home = temporaryFolder('backend');
 });
 afterEach(() => {
   backend?.kill();
-  rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
 function start(environment: Record<string, string> = {}) {
@@ -63,6 +64,25 @@ test('serves the shell, and ends with it', async () => {
 
   started.stdin?.end();
   expect(await once(started, 'exit')).toEqual([0, null]);
+});
+
+test('what the assistant has not written yet is written at the end', async () => {
+  const open = () => openAgentStores(join(home, 'library'), {});
+  const { runs } = open();
+  const run = runs.createRunRecord(newRun());
+  runs.updateRunStatus(run, 'completed');
+  const { eventId } = runs.appendRunEvent(run, { type: 'run_completed', status: 'completed' });
+
+  const started = start({ MORLAVEX_BACKEND_CAPABILITY_TOKEN: token });
+  const events = `${await addressOf(started)}/api/new-agent/runs/${run.runId}/events`;
+  await (await fetch(events)).body!.getReader().read();
+  started.stdin?.end();
+  await once(started, 'exit');
+  const { streamRecovery } = open().states.getWorkflowAgentState(run.workflowId);
+  expect(streamRecovery).toEqual({
+    hydratedRunIds: [run.runId],
+    lastReplayEventIds: { [run.runId]: eventId },
+  });
 });
 
 test('started by hand, it runs on without an input', async () => {

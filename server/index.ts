@@ -6,13 +6,21 @@ import { createAppLocals } from './app-locals.ts';
 import { APPLICATION_FOLDER, configFolder } from './application-folder.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
+import { createNewAgentChat } from './db/new-agent-chat.ts';
 import { warnOfMissingKeys } from './missing-keys.ts';
+import { openAgentStores } from './new-agent/agent-stores.ts';
+import type { NewAgent, NewAgentParts } from './new-agent/index.ts';
+import { makeAutomaticTakeReview } from './new-agent/take-review.ts';
+import { createAutomaticTakeReview } from './services/automatic-take-review.ts';
 import { createGenerationService } from './services/generation/index.ts';
-import { GENERATION_PROVIDERS } from './services/providers/index.ts';
+import { GENERATION_PROVIDERS } from './services/generation/provider-table.ts';
+import { createGenerationLedgerProjection } from './services/generationLedgerProjection.ts';
+import { createLibraryFolders, resolveLibraryDir } from './services/library/library-dir.ts';
 import { startServer } from './start-server.ts';
-import { createLibraryFolders, resolveLibraryDir } from './utils/library-dir.ts';
+import { keepSecretsOutOfLog } from './utils/secret-free-log.ts';
 
 const { env } = process;
+keepSecretsOutOfLog();
 
 try {
   if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) endWithTheShell();
@@ -20,6 +28,9 @@ try {
   const server = startServer(createApp(parts), Number(env.PORT || 3001)).once('error', fail);
   // Not before the port is ours: another backend may still be serving the jobs of this library.
   server.once('listening', () => {
+    parts.agentStores.begin();
+    process.once('exit', parts.agentStores.close);
+    if (parts.agentStores.runs.activeRuns().length) void parts.openNewAgent();
     const { stop } = parts.generations.startGenerationRecoveryReconciliation(parts.appLocals);
     server.once('close', stop);
   });
@@ -31,17 +42,47 @@ function buildParts() {
   const libraryDir = resolveLibraryDir(join(APPLICATION_FOLDER, 'library'));
   env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
-  const generationJobs = createGenerationJobs(openDatabase(libraryDir));
+  const database = openDatabase(libraryDir);
+  const generationJobs = createGenerationJobs(database);
+  const agentStores = openAgentStores(libraryDir);
+  const generationLedger = createGenerationLedgerProjection({
+    jobs: generationJobs,
+    states: agentStores.states,
+  });
   warnOfMissingKeys(GENERATION_PROVIDERS);
   return {
     libraryDir,
     generationJobs,
-    generations: createGenerationService({ jobs: generationJobs }),
+    agentStores,
+    openNewAgent: whenNeeded({
+      ...{ libraryDir, agentStores, generationJobs, generationLedger },
+      agentChat: createNewAgentChat(database),
+    }),
+    generations: createGenerationService({
+      jobs: generationJobs,
+      onJobSaved: generationLedger.projectGenerationJobToAgentLedger,
+      onCompleted: createAutomaticTakeReview(agentStores.states, makeAutomaticTakeReview),
+    }),
     appLocals: createAppLocals({ libraryDir, configDir: configFolder() }),
     pageDir: env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined,
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,
     pageUrl: env.MORLAVEX_PAGE_URL,
+  };
+}
+
+/** Whoever only draws doesn't wait for the modules of the assistant. */
+function whenNeeded(parts: NewAgentParts) {
+  let newAgent: Promise<NewAgent> | undefined;
+  const open = async () => {
+    const { createNewAgent } = await import('./new-agent/index.ts');
+    const agent = createNewAgent(parts);
+    agent.watchForStaleRuns();
+    return agent;
+  };
+  return () => {
+    newAgent ??= open();
+    return newAgent;
   };
 }
 

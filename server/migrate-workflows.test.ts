@@ -1,13 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { migrateWorkflows } from './migrate-workflows.ts';
+import { temporaryFolder } from './testing/temporary-folder.ts';
 
 let library: string;
 let printed: string[];
 beforeEach(() => {
-  library = mkdtempSync(join(tmpdir(), 'morlavex-migrate-'));
+  library = temporaryFolder('morlavex-migrate');
   printed = [];
   for (const stream of ['log', 'error'] as const) {
     vi.spyOn(console, stream).mockImplementation((text) => printed.push(text));
@@ -15,7 +15,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(library, { recursive: true, force: true });
 });
 
 test('older projects are rewritten once, current ones stay as they are', () => {

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import type { StoredDocument } from '../shared/library-documents.ts';
 import { APPLICATION_FOLDER } from './application-folder.ts';
-import { saveBufferToFile } from './services/library-paths.ts';
+import { readDocument } from './services/library/document-folder.ts';
+import { saveBufferToFile } from './services/library/library-paths.ts';
 import { decodeMedia } from './utils/data-url.ts';
-import { readDocument } from './utils/document-folder.ts';
 import { withFolderLock, writeJson } from './utils/files.ts';
 
 const RULE = '='.repeat(60);

@@ -72,25 +72,14 @@ test('up to 320 characters are shown', () => {
   expect(sanitizeUntrustedErrorMessage(`${longest}x`, { statusCode: 503 })).toBe(UNAVAILABLE);
 });
 
-test('a long hostile text costs no more than its length', () => {
-  const started = performance.now();
-  for (const piece of [
-    'a',
-    ' ',
-    '\n',
-    'a.',
-    '\n at',
-    'token ',
-    'a@a.',
-    'Bearer ',
-    '1-',
-    '/tmp/',
-    'sk-',
-  ]) {
-    sanitizeUntrustedErrorMessage(`x${piece.repeat(300_000)}!`);
-  }
-  expect(performance.now() - started).toBeLessThan(5000);
-});
+// A pattern that looks at everything again and again never ends within the time of a test.
+test.each(['a', ' ', '\n', 'a.', '\n at', 'token ', 'a@a.', 'Bearer ', '1-', '/tmp/', 'sk-'])(
+  'a long hostile text of %j costs no more than its length',
+  (piece) => {
+    const shown = sanitizeUntrustedErrorMessage(`x${piece.repeat(300_000)}!`);
+    expect(shown.length).toBeLessThan(321);
+  },
+);
 
 test('only well-formed facts of an error travel on', () => {
   const limited = { code: 'MANAGED_MEDIA_RATE_LIMITED', statusCode: 429, retryAfterMs: 5000 };

@@ -1,9 +1,11 @@
-import type { NodeProviderGeneration } from './workflow-node.ts';
+import type { ProviderGeneration } from './workflow-node.ts';
 
 interface GenerationFields {
   resultUrl?: string;
   resultUrls?: string[];
-  providerGeneration?: NodeProviderGeneration;
+  /** Why some of the results that were paid for are not there. */
+  missingResults?: string;
+  providerGeneration?: ProviderGeneration;
   generationStartedAt?: string;
   phase?: string;
   label?: string;
@@ -23,9 +25,17 @@ export interface GenerationStatus extends GenerationFields {
   type?: 'image' | 'video';
   provider?: string;
   model?: string;
+  providerState?: string;
   errorMessage?: string;
   createdAt?: string;
   updatedAt?: string;
   /** Every run that brought something, newest first; `resultUrls` may hold the results of all. */
   history?: Pick<GenerationFields, 'resultUrls' | 'generationStartedAt'>[];
 }
+
+/** How an order ends that was given up before it cost anything. Records of it hold only these words. */
+export const GENERATION_CANCELLED = 'Generation cancelled';
+
+/** In milliseconds; NaN when nothing tells. */
+export const startOf = ({ generationStartedAt, createdAt, updatedAt }: GenerationStatus) =>
+  Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');

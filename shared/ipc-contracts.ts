@@ -10,9 +10,10 @@ import { linkContracts } from './contracts/links.ts';
 import { mediaToolContracts } from './contracts/media-tools.ts';
 import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
-import type { CanvasDraft } from './draft.ts';
+import type { KeptDraft } from './draft.ts';
 import { Failure } from './failure.ts';
 import type { GenerationAnswer, GenerationStatus } from './generation-answers.ts';
+import type { ImageToolEnvelope } from './image-tool-answers.ts';
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
@@ -23,7 +24,9 @@ import type {
   MediaSaveResult,
   RememberedAccount,
   StoredDocument,
-  TrimmedVideo,
+  TrimmedMedia,
+  UploadedDocuments,
+  WaitingQueue,
   WorkflowDocument,
   WorkflowSaveResult,
   WorkflowSummary,
@@ -61,17 +64,23 @@ export type ValidPayload<Name extends RequestName> = z.output<(typeof contracts)
 
 /** What each request answers. A request gets its line here together with its handler. */
 export interface Answers {
+  'development-account': DevelopmentAccount;
   'backend-address': BackendAddress;
   'get-public-workflow': StoredDocument;
   'image-generation': GenerationAnswer;
   'video-generation': GenerationAnswer;
+  /** How many of the order's tasks the provider has stopped. */
+  'cancel-generation': Done & { stopped: number };
   'generation-status': GenerationStatus;
+  /** In the same order; null where nobody could say. */
+  'generation-statuses': (GenerationStatus | null)[];
   'restore-local-account': { restored: boolean };
   'set-cloud-base-url': Done;
   'sign-in-exchange': AccountSession | AuthErrorAnswer;
   'ensure-managed-provider': AccountSession;
   'clear-managed-credentials': Done;
   'account-status': Record<string, unknown> | AuthErrorAnswer;
+  'voice-transcription': Record<string, unknown>;
   'open-in-browser': Done;
   'save-media-to-device': Cancelled | { success: true; filePath: string };
   'save-all-media-to-device':
@@ -80,14 +89,18 @@ export interface Answers {
   'microphone-access': { granted: boolean; status: string; message?: string };
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;
-  'read-draft': CanvasDraft[];
+  'read-draft': KeptDraft | undefined;
+  'unsaved-canvases': KeptDraft[];
   'read-queue': string | null;
+  'waiting-queues': WaitingQueue[];
   'save-workflow': WorkflowSaveResult;
   'get-workflow': WorkflowDocument;
   'recent-workflows': WorkflowSummary[];
   'workflow-accounts': RememberedAccount[];
   'move-workflow': Done;
   'delete-workflow': Done;
+  'upload-documents': UploadedDocuments;
+  'agent-data-agreement': Record<string, unknown>;
   'set-cover': { success: true; coverUrl: string };
   'list-blueprints': BlueprintSummary[];
   'create-blueprint': BlueprintDocument;
@@ -95,12 +108,28 @@ export interface Answers {
   'update-blueprint': BlueprintDocument;
   'delete-blueprint': Done;
   'list-library-assets': LibraryAsset[];
+  'save-library-asset': SavedAsset;
+  'update-library-asset': SavedAsset;
   'delete-library-asset': Done;
   'list-media-history': AssetHistoryItem[] | AssetHistoryPage;
   'save-media': MediaSaveResult;
+  'import-image-url': MediaSaveResult;
   'delete-media': Done;
-  'trim-video': TrimmedVideo;
+  'trim-video': TrimmedMedia;
+  'trim-audio': TrimmedMedia;
   'freeze-frame': FrozenFrame;
+  'analyze-image': { analysis: string; model: string };
+  'improve-prompt': {
+    improvedPrompt: string;
+    recommendedModelIds: string[];
+    analysisModel: string | null;
+    model: string;
+  };
+  'describe-image': { description: string };
+  'optimize-prompt': { optimizedPrompt: string };
+  'remove-background': ImageToolEnvelope;
+  upscale: ImageToolEnvelope;
+  outpaint: ImageToolEnvelope;
   'validate-keys': KeyCheck;
   'save-keys': Done;
   'key-status': Record<string, ProviderKeyStatus>;
@@ -112,8 +141,18 @@ export interface Answers {
   'xai-disconnect': Done;
 }
 
+/** Signs in by itself during development. */
+export interface DevelopmentAccount {
+  email: string;
+  password: string;
+}
+
 export interface Done {
   success: true;
+}
+
+export interface SavedAsset extends Done {
+  asset: LibraryAsset;
 }
 
 /** The user closed the dialog. */

@@ -1,4 +1,4 @@
-import type { NodeProviderGeneration } from './workflow-node.ts';
+import type { ProviderGeneration } from './workflow-node.ts';
 
 /** The account that a project operation runs for. Access is decided by `id` alone. */
 export interface ProjectAccount {
@@ -44,6 +44,15 @@ export interface WorkflowSummary {
   coverUrl?: string;
   nodeCount: number;
   imageUrls: string[];
+  /** The file can't be read as a project. What the summary says of it may be old. */
+  isDamaged?: true;
+}
+
+/** A project that is still to generate something, for which it has to be open. */
+export interface WaitingQueue {
+  workflowId: string;
+  title?: string;
+  count: number;
 }
 
 /** A group of nodes under a name, to be placed on any canvas again. */
@@ -96,7 +105,7 @@ export interface LibrarySidecar extends StoredDocument {
   resolution?: string;
   providerTaskId?: string;
   providerTaskKind?: string;
-  providerGeneration?: NodeProviderGeneration;
+  providerGeneration?: ProviderGeneration;
   sourceUrl?: string;
   trimStart?: number;
   trimEnd?: number;
@@ -140,12 +149,25 @@ export interface LibraryAsset extends StoredDocument {
   updatedAt: string;
 }
 
-export interface TrimmedVideo {
+export interface TrimmedMedia {
   success: true;
   url: string;
   filename: string;
   /** In seconds. */
   duration: number;
+}
+
+/** A document that was attached to a project, which keeps it as markdown. */
+export interface StoredProjectDocument {
+  name: string;
+  relativePath: string;
+}
+
+export interface UploadedDocuments {
+  success: boolean;
+  canceled: boolean;
+  documents: StoredProjectDocument[];
+  media: { name: string; mediaType: string; url: string }[];
 }
 
 export interface FrozenFrame {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { getAssetMimeTypeForExtension, MEDIA_ASSET_EXTENSIONS } from './media-types.ts';
 
-test('the extensions that may be saved, in the order of their types', () => {
+test('the extensions that may be saved', () => {
   expect(MEDIA_ASSET_EXTENSIONS.join(' ')).toBe(
-    '.png .jpg .webp .gif .avif .bmp .svg .mp4 .webm .mov .m4v .mp3 .m4a .aac .wav .ogg',
+    '.png .jpg .jpeg .webp .gif .avif .heic .heif .bmp .svg .tiff .tif .m4a .mov .m4v .mp4 .webm .aac .mp3 .wav .ogg .opus .flac',
   );
 });
 
@@ -13,7 +13,8 @@ test.each([
   ['.mp3', 'audio/mpeg'],
   ['.m4a', 'audio/mp4'],
   ['wav', 'audio/wav'],
-  ['flac', null],
+  ['flac', 'audio/flac'],
+  ['txt', null],
   ['', null],
 ])('"%s" is %s', (extension, type) => {
   expect(getAssetMimeTypeForExtension(extension)).toBe(type);

@@ -92,6 +92,15 @@ export const MORLAVEX_MANAGED_MEDIA_MODELS: readonly ManagedMediaModel[] = Objec
   MORLAVEX_VIDEO_OMNI_1_1_MODEL,
 ]);
 
+/** The shapes that the managed gateway can give to a picture that it changes. */
+export const MANAGED_EDIT_SIZES: Readonly<Record<string, string>> = {
+  '1:1': '1024x1024',
+  '16:9': '1792x1024',
+  '9:16': '1024x1792',
+  '4:3': '1280x896',
+  '3:4': '896x1280',
+};
+
 const mediaModels = new Map(MORLAVEX_MANAGED_MEDIA_MODELS.map((model) => [model.id, model]));
 const idOf = (modelId: unknown) => String(modelId ?? '').trim();
 

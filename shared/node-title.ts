@@ -1,4 +1,4 @@
-import { fieldsOf } from './fields.ts';
+import { fieldsOf, textOf } from './fields.ts';
 
 const TITLE_MAX_WORDS = 5;
 const TITLE_MAX_CHARS = 36;
@@ -24,26 +24,23 @@ const PROMPT_PREFIX = new RegExp(
 const LEADING_ARTICLE = /^(?:an?|the)\s+/i;
 const TRAILING_MARKS = /[,:;]+$/;
 
-const INTERNAL_TITLES = [
-  /^[0-9a-f]{8}-[0-9a-f-]{27,}$/i,
-  /^agent-[a-z0-9-]+-[0-9a-f]{8}$/i,
-  /^(?:untitled|node|tool|run|queue|project)(?:[-_ ][a-z0-9_-]+)?$/i,
-];
+const NODE_IDS = [/^[0-9a-f]{8}-[0-9a-f-]{27,}$/i, /^agent-[a-z0-9-]+-[0-9a-f]{8}$/i];
+const PLACEHOLDER = /^(?:untitled|node|tool|run|queue|project)(?:[-_ ][a-z0-9_-]+)?$/i;
+
+export const looksLikeNodeId = (text: string) => NODE_IDS.some((pattern) => pattern.test(text));
 
 /** Ids and placeholders, which tell a person nothing. */
 export function looksLikeInternalNodeTitle(value: unknown): boolean {
-  const text = textOf(value).trim();
-  return !text || INTERNAL_TITLES.some((pattern) => pattern.test(text));
+  const text = textOf(value);
+  return !text || looksLikeNodeId(text) || PLACEHOLDER.test(text);
 }
 
-export const compactNodeText = (value: unknown) => textOf(value).replace(/\s+/g, ' ').trim();
+export const compactNodeText = (value: unknown) => textOf(value).replace(/\s+/g, ' ');
 
 export function titleFromPrompt(prompt: unknown): string {
   const whole = compactNodeText(prompt);
   // Line breaks end a sentence too, so they have to be seen before they are compacted.
-  const [sentence = ''] = textOf(prompt)
-    .trim()
-    .split(/[.!?\r\n]/, 1);
+  const [sentence = ''] = textOf(prompt).split(/[.!?\r\n]/, 1);
   const subject = (compactNodeText(sentence) || whole)
     .replace(PROMPT_PREFIX, '')
     .replace(LEADING_ARTICLE, '')
@@ -86,7 +83,7 @@ export function deriveShortNodeTitle(
   return (
     titleFromPrompt(prompt) ||
     (looksLikeInternalNodeTitle(reference) ? '' : reference) ||
-    textOf(type).trim() ||
+    textOf(type) ||
     'Untitled'
   );
 }
@@ -96,5 +93,3 @@ export function createNodeDisplayTitle(node: unknown): string {
   const chosen = fieldsOf(settings);
   return deriveShortNodeTitle(title || chosen.title, prompt || chosen.prompt, type);
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

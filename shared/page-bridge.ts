@@ -1,25 +1,52 @@
 import type { AnalyticsSettings } from './analytics/settings.ts';
-import type { Answer, Payload, RequestName } from './ipc-contracts.ts';
+import type { RequestName } from './ipc-contracts.ts';
 
 /**
- * What the page finds on its window as `morlavex`: its only way to the shell. Requests and events
- * carry plain data; each subscription returns the function that ends it.
+ * What the page finds on its window as `morlavex`: its only way to the shell. Events carry plain data.
  */
-export interface PageBridge {
+export interface PageBridge extends PageSubscriptions {
   readonly settings: PageSettings;
-  invoke<Name extends RequestName>(
-    name: Name,
-    payload?: Payload<Name>,
-  ): Promise<Envelope<Answer<Name>>>;
-  onBrowserAuthTokenEvent(listener: (payload: BrowserAuthPayload) => void): () => void;
-  onMenuAction(listener: (event: MenuActionEvent) => void): () => void;
+  /**
+   * Payload and envelope cross as JSON text. Objects would be copied one by one, and a large project
+   * stop the window.
+   */
+  invoke(name: RequestName, payload: string, mayRepeat: boolean): Promise<string>;
+  /** Whether the canvas is safe should the window close now; it is until the page says otherwise. */
+  tellWhetherKept(isKept: boolean): void;
+  /** Takes back that the window closes once everything is finished. */
+  keepOpen(): void;
 }
 
+/** All that the shell pushes to the page, by the operation of the bridge that subscribes to it. */
+export interface PageEvents {
+  onBrowserAuthTokenEvent: BrowserAuthPayload;
+  onMenuAction: MenuActionEvent;
+  onClosing: ClosingEvent;
+}
+
+/** Each subscription returns the function that ends it. */
+export type PageSubscriptions = {
+  [Name in keyof PageEvents]: (listener: (payload: PageEvents[Name]) => void) => () => void;
+};
+
+/** The channel of each event; those that are `held` wait for the page to subscribe. */
+export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: true }> = {
+  onBrowserAuthTokenEvent: { channel: 'morlavex:browser-auth', isHeld: true },
+  onMenuAction: { channel: 'morlavex:menu-action' },
+  onClosing: { channel: 'morlavex:closing' },
+};
+
 /** What entries of the application's menu leave to the page. */
-export type MenuAction = 'new-canvas' | 'save-canvas' | 'toggle-theme' | 'open-api-providers';
+export type MenuAction =
+  'new-canvas' | 'save-canvas' | 'toggle-chat' | 'toggle-theme' | 'open-api-providers';
 
 export interface MenuActionEvent {
   action: MenuAction;
+}
+
+/** What has to be finished before the window closes; nothing once it stays open. */
+export interface ClosingEvent {
+  waitsFor?: { generations: number; isSaving: boolean };
 }
 
 /** A failure keeps its code and status only as data: a thrown error would cross with its text alone. */
@@ -41,6 +68,8 @@ export interface AuthErrorAnswer {
 }
 
 export interface SafeErrorMetadata {
+  /** A provider's own reason, with nothing private in it. */
+  providerMessage?: string;
   code?: string;
   statusCode?: number;
   retryAfterMs?: number;
@@ -55,8 +84,8 @@ export interface PageSettings {
   websiteBaseUrl: string;
   returnScheme: string;
   analytics: AnalyticsSettings;
-  /** Signs in by itself during development; never set in a packaged build. */
-  developmentAccount?: { email: string; password: string };
+  /** Whether an account signs in by itself, which happens only during development. */
+  hasDevelopmentAccount: boolean;
 }
 
 export interface SignInSettings {
@@ -76,10 +105,21 @@ export interface BrowserAuthPayload {
   idToken?: string;
 }
 
-/** The channels between the bridge and the shell. */
+/** The other channels between the bridge and the shell. */
 export const channels = {
   request: 'morlavex:request',
-  browserAuth: 'morlavex:browser-auth',
-  browserAuthConsumed: 'morlavex:browser-auth-consumed',
-  menuAction: 'morlavex:menu-action',
+  /** The page has taken a held event, whose name comes along. */
+  taken: 'morlavex:taken',
+  /** What `tellWhetherKept` tells. */
+  kept: 'morlavex:kept',
+  keepOpen: 'morlavex:keep-open',
 } as const;
+
+/** A request on its way through the shell, which does not look into the payload. */
+export interface PassedRequest {
+  name: string;
+  /** Whether it may be sent again should its answer be lost. */
+  mayRepeat: boolean;
+  /** The bytes of the text; the envelope comes back in the same form. */
+  payload: Uint8Array;
+}

@@ -10,7 +10,6 @@ export {
 } from './analytics/agent-events.ts';
 export { captureAiEvent, capturePosthogEvent, utcNow } from './analytics/capture.ts';
 export { classifyGenerationError } from './analytics/classify-error.ts';
-export { uuidv7 } from './analytics/identity.ts';
 export {
   identifyProductUser,
   trackAgentRun,
@@ -23,3 +22,4 @@ export { redactSensitiveText } from './analytics/redact.ts';
 export { sanitizeAiContent, sanitizeProperties } from './analytics/sanitize.ts';
 export { configureAnalytics, posthogHost, posthogKey } from './analytics/settings.ts';
 export { allowlistedGatewayMetadata } from './gateway-metadata.ts';
+export { uuidv7 } from './uuidv7.ts';

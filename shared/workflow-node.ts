@@ -126,11 +126,11 @@ interface NodeResults {
   /** The measured ratio, as "1920/1080". */
   resultAspectRatio?: string;
   resultAspectRatios?: string[];
-  /** The settings that each stacked picture was made with. */
+  /** What each of the results was made with. */
   carouselSettings?: CarouselSettings[];
   imageArrayConnections?: StackedItem[];
   lastFrame?: string;
-  lastVideoGenerationSettings?: Partial<VideoSettings & ImageSettings> & { prompt?: string };
+  lastVideoGenerationSettings?: CarouselSettings;
   inputUrl?: string;
   isUploadedAsset?: boolean;
   uploadedAssetMimeType?: string;
@@ -138,7 +138,10 @@ interface NodeResults {
   audioViewMode?: string;
   detectedFaces?: unknown[];
   faceDetectionStatus?: string;
-  providerGeneration?: NodeProviderGeneration;
+  /** What the service said of the last run. */
+  providerGeneration?: ProviderGeneration;
+  /** What the services said of each result, for them to go on from. */
+  resultGenerations?: ResultGeneration[];
 }
 
 export interface ImageVariation {
@@ -148,12 +151,13 @@ export interface ImageVariation {
   cancelled?: boolean;
 }
 
-export type CarouselSettings = ImageSettings & {
-  prompt?: string;
-  klingReferenceMode?: 'subject' | 'face';
-  klingFaceIntensity?: number;
-  klingSubjectIntensity?: number;
-};
+export type CarouselSettings = ImageSettings &
+  VideoSettings & {
+    prompt?: string;
+    klingReferenceMode?: 'subject' | 'face';
+    klingFaceIntensity?: number;
+    klingSubjectIntensity?: number;
+  };
 
 /** One picture of a stack with the connections it had, so that the stack can be split again. */
 export interface StackedItem {
@@ -172,7 +176,13 @@ export interface StackedChild {
   order?: FrameInput['order'];
 }
 
-export interface NodeProviderGeneration {
+export interface ResultGeneration {
+  resultUrl: string;
+  providerGeneration: ProviderGeneration;
+}
+
+/** How a result came about; it travels with the answer, the sidecar, the job and the node. */
+export type ProviderGeneration = {
   providerId: string;
   modelId: string;
   generatedAt?: string;
@@ -181,8 +191,9 @@ export interface NodeProviderGeneration {
   providerTaskKind?: string;
   interactionId?: string;
   draftId?: string;
+  /** The provider can go on from its own stored state. */
   statefulEditable?: boolean;
-}
+};
 
 interface NodeInputs {
   selectedVideoFrameUrl?: string;
@@ -219,6 +230,8 @@ interface NodeProgress {
   status: NodeStatus;
   errorMessage?: string;
   generationErrorDetails?: { providerId?: string; [field: string]: unknown };
+  /** The order that the node waits for, so that it knows its own result among all others. */
+  generationJobId?: string;
   /** Milliseconds since the epoch. */
   generationStartTime?: number;
   /** When the last run ended for this node. What a run from before then brings is no news. */
@@ -239,7 +252,11 @@ export const isAudioNodeType = (type: NodeType) => audioTypes.includes(type);
 export const isVideoNode = (node: WorkflowNode) => isVideoNodeType(node.type);
 export const isImageLikeNode = (node: WorkflowNode) =>
   node.type === 'Image' || isReferenceNodeType(node.type);
-export const canGenerateNode = (node: WorkflowNode) => node.type === 'Image' || isVideoNode(node);
+/** What is made on demand: by a service, or by cutting it out of something else. */
+export const canGenerateNode = (node: WorkflowNode) =>
+  node.type === 'Image' || node.type === 'Audio Trim' || isVideoNode(node);
+/** A style has its picture from the library: it is made anew only when it is asked for itself. */
+export const canRunNode = (node: WorkflowNode) => canGenerateNode(node) || node.type === 'Style';
 
 export const isNodeAtWork = ({ status }: WorkflowNode) =>
   status === 'loading' || status === 'queued';

@@ -1,16 +1,16 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { spawnBackend } from './backend-command.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { BACKEND_START_TIMEOUT_MS, createBackendProcess } from './backend-process.ts';
+import { spawnBackend } from './server-commands.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
@@ -25,6 +25,7 @@ afterEach(() => {
 
 /** A child whose output and end the test decides. */
 class PretendedChild extends EventEmitter {
+  stdin = new PassThrough();
   stdout = new PassThrough();
   stderr = new PassThrough();
   kill = vi.fn();
@@ -137,7 +138,7 @@ test('quitting ends the child and cancels restarts', async () => {
   backend.ensureBackendProcess();
   await newest().isReady();
   backend.stop();
-  expect(newest().kill).toHaveBeenCalled();
+  expect(newest().stdin.writableEnded).toBe(true);
   await newest().ends(null);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(children).toHaveLength(1);
@@ -160,7 +161,7 @@ test('every new child gets the credentials until they are cleared', async () => 
     const path = '/api/internal/managed-provider/bootstrap capability';
     const handOff = `POST ${path} {"payload":{},"context":{"idToken":"t"}}`;
 
-    const signedIn = backend.onManagedProviderBootstrap({}, { idToken: 't' });
+    const signedIn = backend.handOverCredentials({ payload: {}, context: { idToken: 't' } });
     const start = backend.ensureBackendProcess();
     await newest().isReady(port);
     expect(await start).toBe(`http://127.0.0.1:${port}`);
@@ -175,7 +176,7 @@ test('every new child gets the credentials until they are cleared', async () => 
     expect(requests.splice(0)).toEqual([handOff, handOff, handOff]);
 
     status = 404;
-    await backend.onClearManagedCredentials();
+    await backend.clearCredentials();
     await newest().ends();
     const next = backend.ensureBackendProcess();
     await newest().isReady(port);
@@ -183,9 +184,9 @@ test('every new child gets the credentials until they are cleared', async () => 
     expect(requests.splice(0)).toEqual([`DELETE ${path} `]);
 
     status = 200;
-    backend.onManagedProviderBootstrap({}, { idToken: 'slow' });
+    backend.handOverCredentials({ payload: {}, context: { idToken: 'slow' } });
     await nextTurn();
-    await backend.onClearManagedCredentials();
+    await backend.clearCredentials();
     expect(requests.map((request) => request.split(' ')[0])).toEqual(['POST', 'DELETE']);
   } finally {
     server.close();
@@ -215,7 +216,7 @@ test.each([
 
 test('a real child gets its settings, and ends when the shell lets go of it', async () => {
   vi.useRealTimers();
-  const folder = mkdtempSync(join(tmpdir(), 'backend-process-'));
+  const folder = temporaryFolder('backend-process');
   mkdirSync(join(folder, 'server'));
   writeFileSync(
     join(folder, 'server/index.ts'),
@@ -233,7 +234,6 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
         child = spawnBackend({
           isPackaged: false,
           applicationFolder: folder,
-          resourcesFolder: '',
           userDataFolder: '/user',
           libraryDir: '/library',
           capabilityToken: 'capability',
@@ -253,6 +253,5 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
     backend.stop();
   } finally {
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
   }
 });

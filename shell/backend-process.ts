@@ -1,17 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
-import { createInterface } from 'node:readline';
-import type { Readable } from 'node:stream';
-import type { ManagedProviderBootstrap } from '../server/services/managed-provider-credentials.ts';
+import type { ManagedProviderBootstrap } from '../server/services/providers/managed-provider-credentials.ts';
 import { messageOf } from '../shared/failure.ts';
+import { createSupervisor, onLine } from './supervisor.ts';
 
 export const BACKEND_START_TIMEOUT_MS = 25_000;
-export const BACKEND_MAX_RESTARTS = 5;
-/** A backend that lived this long is sound: its next crash counts as the first one. */
-const STEADY_AFTER_MS = 60_000;
 const CREDENTIALS_TIMEOUT_MS = 10_000;
 const READY_LINE = /Backend server running on http:\/\/localhost:(\d+)/;
 const REASON_LINE = /^\[Startup\] (The backend cannot start\. .+)/;
-const NOTICE_LINE = /^\[Notice\] (.+)/;
 
 interface BackendProcessOptions {
   /** Starts the backend with all three of its standard streams connected. */
@@ -34,75 +29,34 @@ export function createBackendProcess({
   onNotice,
 }: BackendProcessOptions) {
   let address = outsideAddress;
-  let child: ChildProcess | undefined;
-  let starting: Promise<string> | undefined;
-  let restarts = 0;
-  let restartTimer: NodeJS.Timeout | undefined;
-  let isQuitting = false;
   let bootstrap: ManagedProviderBootstrap | undefined;
   let lastSent = Promise.resolve();
 
+  const backend = createSupervisor({
+    name: 'Backend',
+    spawn: spawnBackend,
+    onNotice,
+    async becomeReady(child) {
+      const baseUrl = await readyAddress(child);
+      address = baseUrl;
+      child.once('exit', () => {
+        if (address === baseUrl) address = undefined;
+      });
+      await inTurn(syncManagedProviderToBackend).catch((error) => {
+        console.error('[Backend] credential handoff failed:', messageOf(error));
+      });
+      return baseUrl;
+    },
+  });
+
   /** The backend's base URL. Starts the backend when it does not run. */
-  function ensureBackendProcess(): Promise<string> {
-    if (starting) return starting;
-    if (address) return Promise.resolve(address);
-    starting = start().finally(() => {
-      starting = undefined;
-    });
-    return starting;
-  }
-
-  async function start() {
-    const started = spawnBackend();
-    let readyAt: number | undefined;
-    child = started;
-    started.once('exit', (code) => {
-      // An old child may end after a newer one has taken its place.
-      if (child === started) {
-        child = undefined;
-        address = undefined;
-      }
-      if (readyAt === undefined || isQuitting) return;
-      if (performance.now() - readyAt >= STEADY_AFTER_MS) restarts = 0;
-      console.warn(`[Backend] exited unexpectedly (code ${code ?? 'unknown'}), scheduling restart`);
-      scheduleBackendRestart();
-    });
-    started.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      console.error('[Backend] stderr:', text.trim());
-    });
-    onLine(started.stderr, (line) => {
-      const notice = NOTICE_LINE.exec(line)?.[1];
-      if (notice) onNotice?.(notice);
-    });
-
-    const baseUrl = await readyAddress(started);
-    readyAt = performance.now();
-    address = baseUrl;
-    await inTurn(syncManagedProviderToBackend).catch((error) => {
-      console.error('[Backend] credential handoff failed:', messageOf(error));
-    });
-    return baseUrl;
-  }
-
-  function scheduleBackendRestart() {
-    if (isQuitting || restartTimer || restarts >= BACKEND_MAX_RESTARTS) return;
-    restarts += 1;
-    restartTimer = setTimeout(
-      () => {
-        restartTimer = undefined;
-        ensureBackendProcess().catch((error) => {
-          console.error('[Backend] restart failed:', messageOf(error));
-          scheduleBackendRestart();
-        });
-      },
-      Math.min(5000, 500 * restarts),
-    );
-  }
+  const ensureBackendProcess = () =>
+    outsideAddress ? Promise.resolve(outsideAddress) : backend.ensure();
 
   const callInternalRoute = (
     baseUrl: string,
     path: string,
-    method: 'POST' | 'DELETE',
+    method: 'GET' | 'POST' | 'DELETE',
     { body, signal }: { body?: unknown; signal?: AbortSignal } = {},
   ) =>
     fetch(`${baseUrl}/api/internal/${path}`, {
@@ -150,18 +104,22 @@ export function createBackendProcess({
     ensureBackendProcess,
 
     /** Held, so that a restarted backend gets its credentials without the window. */
-    async onManagedProviderBootstrap(
-      payload: ManagedProviderBootstrap['payload'],
-      context: ManagedProviderBootstrap['context'],
-    ) {
-      bootstrap = { payload, context };
+    async handOverCredentials(given: ManagedProviderBootstrap) {
+      bootstrap = given;
       await ensureBackendProcess();
       await inTurn(syncManagedProviderToBackend);
     },
 
-    async onClearManagedCredentials() {
+    async clearCredentials() {
       bootstrap = undefined;
       await inTurn(clearManagedProviderFromBackend);
+    },
+
+    /** How many generations would be lost with the backend. */
+    async countWithoutTask(): Promise<number> {
+      if (!address) return 0;
+      const response = await callInternalRoute(address, 'generation-jobs/without-task', 'GET');
+      return ((await response.json()) as { count: number }).count;
     },
 
     /** Runs a tool in the backend. A refusal that says why is an answer too. */
@@ -176,11 +134,8 @@ export function createBackendProcess({
       return answer;
     },
 
-    stop() {
-      isQuitting = true;
-      clearTimeout(restartTimer);
-      child?.kill();
-    },
+    /** It writes what still waits in its memory, which a signal would not leave it time for. */
+    stop: () => backend.stop((child) => child.stdin?.end()),
   };
 }
 
@@ -215,8 +170,4 @@ function readyAddress(child: ChildProcess) {
       reject(error);
     });
   });
-}
-
-function onLine(stream: Readable | null, listener: (line: string) => void) {
-  if (stream) createInterface({ input: stream }).on('line', listener);
 }

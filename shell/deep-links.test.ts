@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { channels } from '../shared/page-bridge.ts';
+import { pageEvents } from '../shared/page-bridge.ts';
 import { createDeepLinks, extractBrowserAuthPayloadFromDeepLink } from './deep-links.ts';
 
 beforeEach(() => {
@@ -27,7 +27,9 @@ test('a payload waits for a window until the page has taken it, and no token is 
   links.handleCommandLine(['node', 'other://x?token=a', 'morlavex://auth/done?token=secret']);
   const page = { send: vi.fn() };
   links.deliverPendingTo(page);
-  expect(page.send).toHaveBeenCalledExactlyOnceWith(channels.browserAuth, { idToken: 'secret' });
+  expect(page.send).toHaveBeenCalledExactlyOnceWith(pageEvents.onBrowserAuthTokenEvent.channel, {
+    idToken: 'secret',
+  });
 
   links.forgetPending();
   links.deliverPendingTo(page);

@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
-import { type BrowserAuthPayload, channels } from '../shared/page-bridge.ts';
+import type { BrowserAuthPayload } from '../shared/page-bridge.ts';
+import { pushToPage } from './page-events.ts';
 
 type Page = Pick<WebContents, 'send'>;
 
@@ -20,7 +21,7 @@ export function createDeepLinks(scheme: string, openPages: () => Page[]) {
       hasIdToken: Boolean(payload.idToken),
       windowCount: pages.length,
     });
-    for (const page of pages) page.send(channels.browserAuth, payload);
+    for (const page of pages) pushToPage(page, 'onBrowserAuthTokenEvent', payload);
   }
 
   function handleIncomingDeepLink(link: string) {
@@ -38,7 +39,7 @@ export function createDeepLinks(scheme: string, openPages: () => Page[]) {
       if (link) handleIncomingDeepLink(link);
     },
     deliverPendingTo(page: Page) {
-      if (pending) page.send(channels.browserAuth, pending);
+      if (pending) pushToPage(page, 'onBrowserAuthTokenEvent', pending);
     },
     forgetPending() {
       pending = undefined;

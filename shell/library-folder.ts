@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { createLibraryFolders, resolveLibraryDir } from '../server/utils/library-dir.ts';
+import { createLibraryFolders, resolveLibraryDir } from '../server/services/library/library-dir.ts';
 
 /**
  * Chooses and prepares the library folder. The choice is published as `LIBRARY_DIR`, so that the

@@ -11,9 +11,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createPreviewFinder } from '../server/ipc/preview-finder.ts';
 import { registerAppProtocol } from './library-protocol.ts';
 
 const libraryDir = mkdtempSync(join(tmpdir(), 'library-protocol-'));
+let isProcessGone = false;
 let handle: (request: Request) => Promise<Response>;
 registerAppProtocol(
   {
@@ -21,7 +23,14 @@ registerAppProtocol(
       handle = async (request) => handler(request);
     },
   },
-  libraryDir,
+  {
+    libraryDir,
+    pageDir: join(libraryDir, 'page'),
+    async findPreview(preview) {
+      if (isProcessGone) throw new Error('Nobody makes previews');
+      return createPreviewFinder(libraryDir)(preview);
+    },
+  },
 );
 const ask = (path: string, options?: RequestInit) =>
   handle(new Request(`app://library/${path}`, options));
@@ -38,6 +47,16 @@ beforeAll(async () => {
   symlinkSync(join(libraryDir, 'accounts.json'), join(libraryDir, 'images/link.png'));
 });
 afterAll(() => rmSync(libraryDir, { recursive: true }));
+
+test('the page finds what it brings along, and nothing beside it', async () => {
+  mkdirSync(join(libraryDir, 'page/sounds'), { recursive: true });
+  writeFileSync(join(libraryDir, 'page/sounds/a b.mp3'), 'tok');
+  const statusOf = async (path: string) => (await handle(new Request(`app://page/${path}`))).status;
+  expect(await statusOf('sounds/a%20b.mp3')).toBe(200);
+  for (const path of ['sounds', 'sounds/b.mp3', '..%2Faccounts.json', '%2Fetc%2Fhosts']) {
+    expect(await statusOf(path)).toBe(404);
+  }
+});
 
 test.each([
   { path: 'images/a%20b.png', status: 200, type: 'image/png' },
@@ -63,6 +82,15 @@ test.each([
   expect(headers['content-length']).toBe(`${response.bytes.length}`);
   const isPreview = path.includes('canvasPreview');
   expect(headers['cache-control']).toBe(isPreview ? 'private, max-age=300' : 'no-cache');
+});
+
+test('without a preview the picture itself is shown, but not remembered', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  isProcessGone = true;
+  const { status, headers } = await ask('images/a%20b.png?canvasPreview=512');
+  isProcessGone = false;
+  expect([status, headers.get('content-type')]).toEqual([200, 'image/png']);
+  expect(headers.get('cache-control')).toBe('no-cache');
 });
 
 test('another host has no files', async () => {
@@ -92,7 +120,7 @@ test.runIf(process.platform === 'linux')('a seek closes the file of the answer l
   await readers[0]?.read();
   expect(openFiles()).toContain(path);
   for (const reader of readers) reader.cancel();
-  await vi.waitFor(() => expect(openFiles()).not.toContain(path));
+  await expect.poll(() => openFiles()).not.toContain(path);
 });
 
 const openFiles = () =>

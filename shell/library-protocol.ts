@@ -3,16 +3,13 @@ import { stat } from 'node:fs/promises';
 import { extname, relative, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import type { Protocol } from 'electron';
-import {
-  getPreviewOrOriginal,
-  resolveCanvasImagePreviewSource,
-} from '../server/services/canvas-image-preview.ts';
-import { isInside } from '../server/utils/file-inside.ts';
-import { findLibraryMedia } from '../server/utils/library-media.ts';
+import { findLibraryMedia } from '../server/services/library/library-media.ts';
+import { findFileInside, isInside } from '../server/utils/file-inside.ts';
 import {
   CANVAS_IMAGE_PREVIEW_PARAM,
   parseCanvasImagePreviewWidth,
 } from '../shared/canvas-image-preview.ts';
+import { messageOf } from '../shared/failure.ts';
 import { getAssetMimeTypeForExtension } from '../shared/media-types.ts';
 import { type ByteRange, parseByteRange } from './byte-range.ts';
 
@@ -25,17 +22,33 @@ const SHARED_HEADERS = {
   'Content-Security-Policy': 'sandbox',
 };
 
-/** Answers the page's `app://library/…` addresses with the media of the library. */
-export function registerAppProtocol(protocol: Pick<Protocol, 'handle'>, libraryDir: string) {
+interface Sources {
+  libraryDir: string;
+  /** Where the built page lies, with the samples and sounds that it brings along. */
+  pageDir: string;
+  /** The file that shows a picture in a width; none when the path names no picture. */
+  findPreview(preview: { path: string; width: number }): Promise<{ path?: string }>;
+}
+
+/**
+ * Answers `app://library/…` with the media of the library and `app://page/…` with the page's own.
+ * Files are only passed on here: another process makes the previews.
+ */
+export function registerAppProtocol(protocol: Pick<Protocol, 'handle'>, sources: Sources) {
   protocol.handle('app', (request) =>
-    answer(libraryDir, request).catch(() => refuse(request, 400, 'Bad Request')),
+    answer(sources, request).catch(() => refuse(request, 400, 'Bad Request')),
   );
 }
 
-async function answer(libraryDir: string, request: Request) {
+async function answer({ libraryDir, pageDir, findPreview }: Sources, request: Request) {
   const { host, pathname, searchParams } = new URL(request.url);
+  const name = decodeURIComponent(pathname.replace(/^\/+/, ''));
+  if (host === 'page') {
+    const own = await findFileInside(pageDir, name);
+    return own ? answerFile(request, own, 'no-cache') : refuse(request, 404, 'Not Found');
+  }
   if (host !== 'library') return refuse(request, 404, 'Not Found');
-  const path = resolve(libraryDir, decodeURIComponent(pathname.replace(/^\/+/, '')));
+  const path = resolve(libraryDir, name);
   if (!isInside(libraryDir, path)) return refuse(request, 403, 'Forbidden');
   const file = await findLibraryMedia(libraryDir, relative(libraryDir, path));
   if (!file) return refuse(request, 404, 'Not Found');
@@ -44,17 +57,22 @@ async function answer(libraryDir: string, request: Request) {
   if (preview === null) return answerFile(request, file, 'no-cache');
   const width = parseCanvasImagePreviewWidth(preview);
   if (!width) return refuse(request, 400, 'Bad Request');
-  const sourcePath = await resolveCanvasImagePreviewSource(libraryDir, pathname);
-  if (!sourcePath) return refuse(request, 404, 'Not Found');
-  const shown = await getPreviewOrOriginal({ libraryDir, sourcePath, width });
-  return answerFile(request, shown, 'private, max-age=300');
+  try {
+    const shown = await findPreview({ path: pathname, width });
+    if (!shown.path) return refuse(request, 404, 'Not Found');
+    return await answerFile(request, shown.path, 'private, max-age=300');
+  } catch (error) {
+    console.warn('[Canvas Preview] Falling back to original:', messageOf(error));
+    // Not to be remembered: the next try may bring the preview.
+    return answerFile(request, file, 'no-cache');
+  }
 }
 
 async function answerFile(request: Request, path: string, cacheControl: string) {
   const { size } = await stat(path);
   const headers = {
     'Accept-Ranges': 'bytes',
-    'Content-Type': getMimeType(path),
+    'Content-Type': getAssetMimeTypeForExtension(extname(path)) ?? 'application/octet-stream',
     'Cache-Control': cacheControl,
   };
   const asked = request.headers.get('range');
@@ -94,9 +112,3 @@ const respond = (
     status,
     headers: { ...SHARED_HEADERS, ...headers },
   });
-
-function getMimeType(path: string) {
-  const extension = extname(path).toLowerCase();
-  if (extension === '.jpeg') return 'image/jpeg';
-  return getAssetMimeTypeForExtension(extension) ?? 'application/octet-stream';
-}

@@ -1,13 +1,11 @@
-import { BrowserWindow, type WebContents } from 'electron';
+import { BrowserWindow, Menu, type WebContents } from 'electron';
 import { messageOf } from '../shared/failure.ts';
-import {
-  channels,
-  type MenuAction,
-  type MenuActionEvent,
-  type PageSettings,
-} from '../shared/page-bridge.ts';
+import type { MenuAction, PageSettings } from '../shared/page-bridge.ts';
+import { findWindow } from './find-window.ts';
+import { textMenuTemplate } from './menu.ts';
 import { openOutside } from './open-outside.ts';
 import type { PageAddress } from './page-address.ts';
+import { pushToPage } from './page-events.ts';
 import { toArgument } from './page-settings-argument.ts';
 import { isStartupTraced, traceStartup } from './startup-trace.ts';
 
@@ -60,6 +58,13 @@ export function createMainWindow(options: MainWindowOptions) {
 
   keepOnOwnPage(page, options.page);
   logTroubles(page);
+  page.on('context-menu', (_event, text) => {
+    const template = textMenuTemplate(text, {
+      correct: (word) => page.replaceMisspelling(word),
+      learn: (word) => page.session.addWordToSpellCheckerDictionary(word),
+    });
+    if (template.length > 0) Menu.buildFromTemplate(template).popup({ window });
+  });
   page.once('did-finish-load', () => options.onFirstLoad(page));
   window.loadURL(options.page.url).catch((error) => {
     console.error('[Window] the page could not be loaded:', messageOf(error));
@@ -110,20 +115,21 @@ const watchForCanvas = `{
   }
 }`;
 
-/** The focused window, else the first open one. */
-function findWindow() {
-  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
-  return window?.isDestroyed() ? undefined : window;
-}
-
 export function sendMenuActionToFocusedWindow(action: MenuAction) {
-  findWindow()?.webContents.send(channels.menuAction, { action } satisfies MenuActionEvent);
+  const window = findWindow();
+  if (window) pushToPage(window.webContents, 'onMenuAction', { action });
 }
 
 export function setFocusedWindowContentSize(width: number, height: number) {
   const window = findWindow();
   if (!window) return;
-  if (window.isFullScreen()) window.setFullScreen(false);
+  if (!window.isFullScreen()) return resize(window, width, height);
+  // On macOS that takes a while, and a size that is set meanwhile would be lost.
+  window.once('leave-full-screen', () => resize(window, width, height));
+  window.setFullScreen(false);
+}
+
+function resize(window: BrowserWindow, width: number, height: number) {
   if (window.isMaximized()) window.unmaximize();
   window.setContentSize(width, height);
   window.center();

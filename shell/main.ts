@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { app, BrowserWindow, ipcMain, Menu, protocol } from 'electron';
+import { join } from 'node:path';
+import { app, BrowserWindow, type Event, ipcMain, Menu, protocol } from 'electron';
+import { keepSecretsOutOfLog } from '../server/utils/secret-free-log.ts';
 import { messageOf } from '../shared/failure.ts';
-import { channels } from '../shared/page-bridge.ts';
-import { spawnBackend } from './backend-command.ts';
-import { type BackendProcess, createBackendProcess } from './backend-process.ts';
+import { type ClosingEvent, channels, type PageEvents } from '../shared/page-bridge.ts';
+import { createBackendProcess } from './backend-process.ts';
+import { createClosingQuestion } from './closing-question.ts';
 import { createDeepLinks } from './deep-links.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
@@ -17,17 +18,26 @@ import {
   setFocusedWindowContentSize,
 } from './main-window.ts';
 import { buildApplicationMenu } from './menu.ts';
+import { createMessageProcess } from './message-process.ts';
 import { tellUser } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
-import { answerPage } from './page-requests.ts';
+import { pushToPage } from './page-events.ts';
+import { passOnRequests } from './page-requests.ts';
+import { createRunningOrders } from './running-orders.ts';
+import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
 import { readShellSettings } from './settings.ts';
+import { desktopServices } from './shell-services.ts';
 import { traceStartup } from './startup-trace.ts';
+import { openWithWayBack, registerScheme } from './way-back.ts';
 
+keepSecretsOutOfLog();
 traceStartup('main-imports-ready');
 
 const settings = readShellSettings(app.isPackaged);
 app.setName(settings.displayName);
 applyGpuCompositorPolicy(app);
+// After its second crash the page could adjust no picture any more, nor save one that it has adjusted.
+app.disableDomainBlockingFor3DAPIs();
 
 const newToken = () => randomBytes(32).toString('hex');
 const { capabilityToken, windowToken } = settings.outsideBackend ?? {
@@ -41,10 +51,28 @@ const page = createPageAddress(applicationFolder, settings.pageUrl);
 const deepLinks = createDeepLinks(settings.deepLinkScheme, () =>
   BrowserWindow.getAllWindows().map(({ webContents }) => webContents),
 );
-let backend: BackendProcess | undefined;
+let closing: ReturnType<typeof createClosingQuestion> | undefined;
+/** On macOS the application goes on without its window, and so does what it generates. */
+let closingWindow = closing;
+let isCanvasKept = true;
+const hasUnkeptChanges = () => !isCanvasKept;
+/** Whether something is being written, or done in another way, for the page. */
+let isAtWork = () => false;
+/** Ends the processes that were started here, and resolves when nothing is left to write. */
+let endProcesses: (() => Promise<unknown>) | undefined;
 
-ipcMain.on(channels.browserAuthConsumed, (event) => {
-  if (page.isSenderOf(event)) deepLinks.forgetPending();
+ipcMain.on(channels.taken, (event, name: keyof PageEvents) => {
+  if (page.isSenderOf(event) && name === 'onBrowserAuthTokenEvent') deepLinks.forgetPending();
+});
+
+ipcMain.on(channels.kept, (event, isKept: boolean) => {
+  if (page.isSenderOf(event)) isCanvasKept = isKept;
+});
+
+ipcMain.on(channels.keepOpen, (event) => {
+  if (!page.isSenderOf(event)) return;
+  closing?.keepOpen();
+  closingWindow?.keepOpen();
 });
 
 const isFirstInstance = !settings.isSingleInstance || app.requestSingleInstanceLock();
@@ -73,7 +101,27 @@ if (isFirstInstance) app.whenReady().then(start);
 app.on('window-all-closed', () => {
   if (process.platform !== 'darwin') app.quit();
 });
-app.on('will-quit', () => backend?.stop());
+app.on('before-quit', confirmQuitting);
+app.on('will-quit', (event) => {
+  if (!endProcesses) return;
+  // The last changes of the canvas may still be on their way to the disk.
+  event.preventDefault();
+  endProcesses().finally(() => app.exit());
+});
+
+function tellWaiting(waitsFor: ClosingEvent['waitsFor']) {
+  for (const { webContents } of BrowserWindow.getAllWindows()) {
+    pushToPage(webContents, 'onClosing', { waitsFor });
+  }
+}
+
+function confirmQuitting(event: Event) {
+  closing?.confirm(event, () => {
+    // Or its window would ask once more.
+    isCanvasKept = true;
+    app.quit();
+  });
+}
 
 function start() {
   traceStartup('app-ready');
@@ -100,44 +148,51 @@ function start() {
       userDataFolder,
       applicationFolder,
     });
-    const runningBackend = createBackendProcess({
+    const place = { isPackaged: app.isPackaged, applicationFolder, userDataFolder, libraryDir };
+    const backend = createBackendProcess({
       outsideAddress: settings.outsideBackend?.address,
       capabilityToken,
       onNotice: tellUser,
-      spawnBackend: () =>
-        spawnBackend({
-          isPackaged: app.isPackaged,
-          applicationFolder,
-          resourcesFolder: process.resourcesPath,
-          userDataFolder,
-          libraryDir,
-          capabilityToken,
+      spawnBackend: () => spawnBackend({ ...place, capabilityToken, windowToken }),
+    });
+    const messages = createMessageProcess({
+      onNotice: tellUser,
+      spawnMessageProcess: () => spawnMessageProcess(place),
+      services: {
+        ...desktopServices,
+        openOutside: ({ url }) => openWithWayBack(settings.deepLinkScheme, url),
+        backendAddress: async () => ({
+          baseUrl: await backend.ensureBackendProcess(),
           windowToken,
         }),
+        handOverCredentials: backend.handOverCredentials,
+        clearCredentials: backend.clearCredentials,
+      },
     });
-    backend = runningBackend;
-    registerAppProtocol(protocol, libraryDir);
-    const { loadHandlers } = answerPage(page, async () => {
-      const { registerIpcHandlers } = await import('./register-ipc-handlers.ts');
-      return registerIpcHandlers({
-        backend: runningBackend,
-        windowToken,
-        libraryDir,
-        userDataFolder,
-      });
+    const orders = createRunningOrders(messages.countWithoutTask, backend.countWithoutTask);
+    closing = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
+    endProcesses = () => {
+      backend.stop();
+      return messages.stop();
+    };
+    registerAppProtocol(protocol, {
+      libraryDir,
+      pageDir: join(applicationFolder, 'dist'),
+      findPreview: messages.findPreview,
     });
+    isAtWork = passOnRequests(page, messages, orders);
     openMainWindow();
     if (unusable) {
       tellUser(
         `The library folder ${unusable} can't be written, so Morlavex works in ${libraryDir} for now. Your projects are still where they were: make the folder writable and start again.`,
       );
     }
-    // Not before the window is on its way.
-    setImmediate(() => {
-      runningBackend.ensureBackendProcess().catch((error) => {
+    // Not before the window is on its way, and one after the other: both at once delay the canvas.
+    setImmediate(async () => {
+      await messages.start().catch(showFailure);
+      backend.ensureBackendProcess().catch((error) => {
         console.error('[Backend] background start failed:', messageOf(error));
       });
-      loadHandlers().catch(showFailure);
     });
   } catch (error) {
     showFailure(error);
@@ -151,13 +206,14 @@ function start() {
 function showFailure(error: unknown) {
   console.error('[Startup]', error);
   const useless = BrowserWindow.getAllWindows();
-  openFailureWindow(settings.displayName, icon, messageOf(error)).once('ready-to-show', () => {
+  const { webContents } = openFailureWindow(settings.displayName, icon, messageOf(error));
+  webContents.once('did-finish-load', () => {
     for (const window of useless) window.destroy();
   });
 }
 
-const openMainWindow = () =>
-  createMainWindow({
+function openMainWindow() {
+  const window = createMainWindow({
     title: settings.displayName,
     icon,
     isTransparent: settings.isWindowTransparent,
@@ -166,6 +222,24 @@ const openMainWindow = () =>
     pageSettings: settings.page,
     onFirstLoad: deepLinks.deliverPendingTo,
   });
+  const forgetCanvas = () => {
+    isCanvasKept = true;
+  };
+  window.webContents.on('dom-ready', forgetCanvas);
+  window.on('closed', forgetCanvas);
+  closingWindow =
+    process.platform === 'darwin'
+      ? createClosingQuestion({ hasUnkeptChanges, tellWaiting })
+      : closing;
+  window.on('close', (event) => closingWindow?.confirm(event, () => window.close()));
+  // Windows tells nobody to quit when it shuts down. It waits for those who ask for it here.
+  window.on('query-session-end', (event) => {
+    confirmQuitting(event);
+    if (event.defaultPrevented || !isAtWork()) return;
+    event.preventDefault();
+    app.quit();
+  });
+}
 
 function showFirstWindow() {
   const [window] = BrowserWindow.getAllWindows();
@@ -176,12 +250,7 @@ function showFirstWindow() {
 /** Makes the system show our icon and bring us the links of our scheme. */
 function introduceToSystem() {
   if (existsSync(icon)) app.dock?.setIcon(icon);
-  const [, script] = process.argv;
-  if (process.defaultApp && script) {
-    app.setAsDefaultProtocolClient(settings.deepLinkScheme, process.execPath, [resolve(script)]);
-  } else {
-    app.setAsDefaultProtocolClient(settings.deepLinkScheme);
-  }
+  registerScheme(settings.deepLinkScheme);
 }
 
 function iconName(platform: NodeJS.Platform) {

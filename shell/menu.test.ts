@@ -1,6 +1,6 @@
 import type { MenuItemConstructorOptions } from 'electron';
 import { expect, test, vi } from 'vitest';
-import { menuTemplate } from './menu.ts';
+import { menuTemplate, textMenuTemplate } from './menu.ts';
 
 vi.mock('electron', () => ({ Menu: {} }));
 
@@ -24,7 +24,7 @@ function menus(platform: NodeJS.Platform, isDevelopmentRun = false) {
 
 const shared = [
   'Edit: undo redo - cut copy paste selectAll',
-  'View: Toggle Theme API Providers - resetZoom zoomIn zoomOut - togglefullscreen',
+  'View: Toggle Chat Toggle Theme API Providers - resetZoom zoomIn zoomOut - togglefullscreen',
 ];
 
 test('the menus of each platform', () => {
@@ -55,8 +55,28 @@ test('what the page does is sent there', () => {
   expect(sent).toEqual([
     ['New Canvas', 'CmdOrCtrl+N', 'new-canvas'],
     ['Save', 'CmdOrCtrl+S', 'save-canvas'],
+    ['Toggle Chat', 'CmdOrCtrl+Shift+C', 'toggle-chat'],
     ['Toggle Theme', 'Alt+CmdOrCtrl+T', 'toggle-theme'],
     ['API Providers', 'CmdOrCtrl+,', 'open-api-providers'],
     ['API Providers', undefined, 'open-api-providers'],
   ]);
+});
+
+test('a text has its menu, and a misspelled word what the dictionary knows', () => {
+  const speller = { correct: vi.fn(), learn: vi.fn() };
+  const field = { isEditable: true, selectionText: '', misspelledWord: '' };
+  const open = (text: Partial<Parameters<typeof textMenuTemplate>[0]>) =>
+    textMenuTemplate({ ...field, dictionarySuggestions: [], ...text }, speller);
+  const namesOf = (entries: MenuItemConstructorOptions[]) =>
+    entries.map(({ label, role }) => label ?? role ?? '-').join(' ');
+  const editing = 'undo redo - cut copy paste - selectAll';
+  expect(namesOf(open({}))).toBe(editing);
+  expect(namesOf(open({ isEditable: false }))).toBe('');
+  expect(namesOf(open({ isEditable: false, selectionText: 'fox' }))).toBe('copy');
+
+  const spelling = open({ misspelledWord: 'foxx', dictionarySuggestions: ['fox'] });
+  expect(namesOf(spelling)).toBe(`fox Add to Dictionary - ${editing}`);
+  for (const { click } of spelling) click?.(undefined!, undefined, undefined!);
+  expect(speller.correct).toHaveBeenCalledExactlyOnceWith('fox');
+  expect(speller.learn).toHaveBeenCalledExactlyOnceWith('foxx');
 });

@@ -1,4 +1,4 @@
-import { Menu, type MenuItemConstructorOptions } from 'electron';
+import { type ContextMenuParams, Menu, type MenuItemConstructorOptions } from 'electron';
 import type { MenuAction } from '../shared/page-bridge.ts';
 
 interface MenuContext {
@@ -12,11 +12,39 @@ interface MenuContext {
 export const buildApplicationMenu = (context: MenuContext) =>
   Menu.buildFromTemplate(menuTemplate(context));
 
+const separator = { type: 'separator' } as const;
+const roles = (...names: (MenuItemConstructorOptions['role'] | '-')[]) =>
+  names.map((role) => (role === '-' ? separator : { role }));
+
+type PressedText = Pick<
+  ContextMenuParams,
+  'isEditable' | 'selectionText' | 'misspelledWord' | 'dictionarySuggestions'
+>;
+
+interface Speller {
+  correct(word: string): void;
+  learn(word: string): void;
+}
+
+/** The right-click menu of a text, for the places where the page has none of its own. */
+export function textMenuTemplate(
+  { isEditable, selectionText, misspelledWord, dictionarySuggestions }: PressedText,
+  speller: Speller,
+): MenuItemConstructorOptions[] {
+  if (!isEditable) return selectionText ? roles('copy') : [];
+  const spelling = misspelledWord && [
+    ...dictionarySuggestions.map((word) => ({ label: word, click: () => speller.correct(word) })),
+    { label: 'Add to Dictionary', click: () => speller.learn(misspelledWord) },
+    separator,
+  ];
+  return [
+    ...(spelling || []),
+    ...roles('undo', 'redo', '-', 'cut', 'copy', 'paste', '-', 'selectAll'),
+  ];
+}
+
 export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[] {
   const isMac = context.platform === 'darwin';
-  const separator = { type: 'separator' } as const;
-  const roles = (...names: (MenuItemConstructorOptions['role'] | '-')[]) =>
-    names.map((role) => (role === '-' ? separator : { role }));
   const pageEntry = (label: string, action: MenuAction, accelerator?: string) => ({
     label,
     ...(accelerator && { accelerator }),
@@ -57,6 +85,7 @@ export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[]
     {
       label: 'View',
       submenu: [
+        pageEntry('Toggle Chat', 'toggle-chat', 'CmdOrCtrl+Shift+C'),
         pageEntry('Toggle Theme', 'toggle-theme', 'Alt+CmdOrCtrl+T'),
         pageEntry('API Providers', 'open-api-providers', 'CmdOrCtrl+,'),
         ...roles('-', 'resetZoom', 'zoomIn', 'zoomOut', '-', 'togglefullscreen'),

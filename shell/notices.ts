@@ -1,9 +1,10 @@
-import { app, dialog } from 'electron';
+import { app } from 'electron';
 import { messageOf } from '../shared/failure.ts';
+import { showMessageBox } from './dialogs.ts';
 
 /** Tells the user what they would otherwise find out by missing something. Nothing waits for it. */
 export function tellUser(detail: string) {
-  dialog
-    .showMessageBox({ type: 'warning', title: app.name, message: 'Please note', detail })
-    .catch((error) => console.error('[Notice] not shown:', messageOf(error)));
+  showMessageBox({ type: 'warning', title: app.name, message: 'Please note', detail }).catch(
+    (error) => console.error('[Notice] not shown:', messageOf(error)),
+  );
 }

@@ -1,50 +1,57 @@
 import { contextBridge, ipcRenderer } from 'electron';
+import type { RequestName } from '../shared/ipc-contracts.ts';
 import {
-  type BrowserAuthPayload,
   channels,
-  type MenuActionEvent,
   type PageBridge,
+  type PageEvents,
+  type PageSubscriptions,
+  type PassedRequest,
+  pageEvents,
 } from '../shared/page-bridge.ts';
 import { fromArguments } from './page-settings-argument.ts';
 
-type AuthListener = (payload: BrowserAuthPayload) => void;
-
-const authListeners = new Set<AuthListener>();
-let undelivered: BrowserAuthPayload | undefined;
-
-// The shell sends a payload once, perhaps before the page has subscribed.
-ipcRenderer.on(channels.browserAuth, (_event, payload: BrowserAuthPayload) => {
-  undelivered = payload;
-  deliverBrowserAuth();
-});
-
-function deliverBrowserAuth() {
-  if (!undelivered || authListeners.size === 0) return;
-  const payload = undelivered;
-  undelivered = undefined;
-  for (const listener of authListeners) listener(payload);
-  ipcRenderer.send(channels.browserAuthConsumed);
+/** The shell passes payload and envelope on without reading them. */
+async function invoke(name: RequestName, payload: string, mayRepeat: boolean) {
+  const request: PassedRequest = { name, mayRepeat, payload: new TextEncoder().encode(payload) };
+  return new TextDecoder().decode(await ipcRenderer.invoke(channels.request, request));
 }
 
-function subscribe<Payload>(channel: string, listener: (payload: Payload) => void) {
-  const receive = (_event: unknown, payload: Payload) => listener(payload);
-  ipcRenderer.on(channel, receive);
-  return () => {
-    ipcRenderer.removeListener(channel, receive);
+function subscriptionTo<Name extends keyof PageEvents>(name: Name) {
+  const { channel, isHeld } = pageEvents[name];
+  const listeners = new Set<(payload: PageEvents[Name]) => void>();
+  let undelivered: { payload: PageEvents[Name] } | undefined;
+
+  function deliver() {
+    if (!undelivered || listeners.size === 0) return;
+    const { payload } = undelivered;
+    undelivered = undefined;
+    for (const listener of listeners) listener(payload);
+    if (isHeld) ipcRenderer.send(channels.taken, name);
+  }
+
+  ipcRenderer.on(channel, (_event, payload: PageEvents[Name]) => {
+    if (!isHeld && listeners.size === 0) return;
+    undelivered = { payload };
+    deliver();
+  });
+  return (listener: (payload: PageEvents[Name]) => void) => {
+    listeners.add(listener);
+    queueMicrotask(deliver);
+    return () => {
+      listeners.delete(listener);
+    };
   };
 }
 
+const names = Object.keys(pageEvents) as (keyof PageEvents)[];
+const subscriptions = Object.fromEntries(names.map((name) => [name, subscriptionTo(name)]));
+
 const bridge: PageBridge = {
   settings: fromArguments(process.argv),
-  invoke: (name, payload) => ipcRenderer.invoke(channels.request, name, payload),
-  onBrowserAuthTokenEvent(listener) {
-    authListeners.add(listener);
-    queueMicrotask(deliverBrowserAuth);
-    return () => {
-      authListeners.delete(listener);
-    };
-  },
-  onMenuAction: (listener) => subscribe<MenuActionEvent>(channels.menuAction, listener),
+  invoke,
+  tellWhetherKept: (isKept) => ipcRenderer.send(channels.kept, isKept),
+  keepOpen: () => ipcRenderer.send(channels.keepOpen),
+  ...(subscriptions as unknown as PageSubscriptions),
 };
 
 contextBridge.exposeInMainWorld('morlavex', bridge);

@@ -24,11 +24,11 @@ afterEach(() => {
 test('an installed application never holds the development account', () => {
   const installed = readShellSettings(true);
   expect(installed).toMatchObject({ displayName: 'Morlavex', isDevelopmentRun: false });
-  expect(installed.page.developmentAccount).toBeUndefined();
+  expect(installed.page.hasDevelopmentAccount).toBe(false);
   expect(installed.page.returnScheme).toBe('other');
 });
 
-test('the page finds its settings among the arguments of its process', () => {
+test('the page finds its settings, but no account, among the arguments of its process', () => {
   const { page } = readShellSettings(false);
   expect(fromArguments(['--type=renderer', toArgument(page)])).toEqual({
     signIn: {
@@ -43,6 +43,6 @@ test('the page finds its settings among the arguments of its process', () => {
     websiteBaseUrl: '',
     returnScheme: 'morlavex-dev',
     analytics: { token: 'token', apiUrl: 'http://127.0.0.1:9', uiHost: 'https://look.example' },
-    developmentAccount: { email: 'dev@example.com', password: 'p"ä %' },
+    hasDevelopmentAccount: true,
   });
 });

@@ -39,14 +39,13 @@ function readPageSettings(
   isPackaged: boolean,
   returnScheme: string,
 ): PageSettings {
-  const email = env.APP_DEVELOPMENT_EMAIL;
-  const password = env.APP_DEVELOPMENT_PASSWORD;
   return {
     signIn: readSignInSettings(env),
     cloudBaseUrl: cloudBaseUrl(),
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme,
     analytics: readAnalyticsSettings(),
-    developmentAccount: !isPackaged && email && password ? { email, password } : undefined,
+    hasDevelopmentAccount:
+      !isPackaged && Boolean(env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD),
   };
 }

@@ -1,9 +1,12 @@
 import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
-import { DesktopAuthGate, loadCanvas } from './session/desktop-auth-gate.tsx';
+import { applyContentPolicy } from './content-policy.ts';
+import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
+import { startEmptyOnce } from './workflow/last-project.ts';
 
+applyContentPolicy();
 performance.mark('morlavex:entry-ready');
 
 // Somebody was here before: the canvas will be asked for in a moment.
@@ -25,7 +28,7 @@ window.addEventListener('unhandledrejection', ({ reason }) =>
 const root = document.getElementById('root');
 if (!root) throw new Error('Could not find root element to mount to');
 createRoot(root).render(
-  <CrashGuard>
+  <CrashGuard prepareEmptyStart={startEmptyOnce}>
     <DesktopAuthGate />
   </CrashGuard>,
 );

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { gunzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -73,18 +74,26 @@ function unpack(data: unknown): string {
 
 const isSdkThere = (window: Application['window']) => window.evaluate('"posthog" in window');
 
-test('a project of the analytics service learns who works, and reads no masked text', async () => {
+test('a project of the analytics service learns who works, and none of their words', async () => {
   profile.env.POSTHOG_API_KEY = 'token-of-the-project';
   application = await startApplication(profile);
   const { window } = application;
   await signUp(window, 'ada@example.com');
   await vi.waitFor(async () => expect(await isSdkThere(window)).toBe(true), 10_000);
+  await window.getByTestId('topbar-title').dblclick();
+  await window.getByTestId('topbar-title-input').fill('Secret lanterns');
+  await window.keyboard.press('Enter');
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await window.getByTestId('context-menu-item-image').click();
+  await window.getByTestId('node-prompt-input').fill('A secret fox');
+  await window.getByTestId('account-button').click();
+  await window.getByTestId('account-menu').getByText('ada').first().waitFor();
   await window.evaluate(`document.body.insertAdjacentHTML('beforeend',
-    '<p>open words</p><p data-ph-mask>masked words</p><input value="typed words">')`);
-  // A recording begins with the first thing that the person does.
-  await window.mouse.click(700, 500);
-  await vi.waitFor(() => expect(recording()).toContain('open words'), 15_000);
-  expect(recording()).not.toMatch(/(masked|typed) words/);
+    '<p data-testid="the-end" title="secret">secret</p>')`);
+  await vi.waitFor(() => expect(recording()).toContain('the-end'), 15_000);
+  const sent = recording() + JSON.stringify(events);
+  const traces = [/secret.{9}/gi, new RegExp(`.{30}${join(import.meta.dirname, '..')}.{30}`, 'g')];
+  expect(traces.flatMap((trace) => sent.match(trace) ?? [])).toEqual([]);
 
   const withAddress = events.filter((event) => JSON.stringify(event).includes('ada@example.com'));
   expect(new Set(withAddress.map(({ event }) => event))).toEqual(new Set(['$identify']));

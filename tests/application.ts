@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
+import { openOwnScreen } from './display.ts';
 
 const root = join(import.meta.dirname, '..');
 
@@ -15,6 +16,7 @@ export async function createProfile() {
   const dataDir = join(folder, 'sandbox');
   const gateway = await startGateway({ dataDir });
   const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
+  const screen = await openOwnScreen();
   return {
     folder,
     libraryDir: join(folder, 'library'),
@@ -24,6 +26,7 @@ export async function createProfile() {
       ...process.env,
       // The test runner's own mode would allow several instances at once.
       NODE_ENV: undefined,
+      DISPLAY: screen.name,
       HOME: folder,
       XDG_CONFIG_HOME: join(folder, 'config'),
       LIBRARY_DIR: join(folder, 'library'),
@@ -32,6 +35,7 @@ export async function createProfile() {
       ...cloud.settings,
     } as NodeJS.ProcessEnv,
     async remove() {
+      screen.close();
       await Promise.all([cloud.close(), gateway.close()]);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
     },
@@ -66,6 +70,8 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
   try {
     browser = await connect(portFile, process);
     const window = await findWindow(browser);
+    // A page that was faster than its bridge is loaded once more.
+    await window.waitForFunction(() => 'morlavex' in globalThis);
     // Spares the machine the drawing of what moves for its own sake.
     await window.emulateMedia({ reducedMotion: 'reduce' });
     return {
@@ -98,7 +104,7 @@ async function connect(portFile: string, process: ChildProcess) {
     await pause(20);
   }
   const [port] = readFileSync(portFile, 'utf8').split('\n');
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true });
 }
 
 async function findWindow(browser: Browser) {

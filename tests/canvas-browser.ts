@@ -8,6 +8,8 @@ export const launchBrowser = () =>
     args: [
       // As in the application's window.
       '--autoplay-policy=no-user-gesture-required',
+      ...['--use-angle=swiftshader', '--enable-unsafe-swiftshader'],
+      '--disable-gpu-process-crash-limit',
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ],
   });
@@ -28,8 +30,7 @@ export async function openCanvasPage(
 
   async function open(wanted: string) {
     await page.goto(`${server.url}?${wanted}`);
-    // The first visit translates every module of the page.
-    await page.getByTestId('canvas-background').waitFor({ timeout: 60_000 });
+    await page.getByTestId('canvas-background').waitFor();
     await page.evaluate('prepared = canvas.getDocument()');
   }
   await open(query);
@@ -41,6 +42,8 @@ export async function openCanvasPage(
     async reset() {
       await page.keyboard.press('Escape');
       await page.evaluate('canvas.open(prepared)');
+      // A menu that is still fading would be taken for the next one.
+      await page.waitForFunction('!document.querySelector("[role=menu]")');
     },
     async close() {
       await browser.close();

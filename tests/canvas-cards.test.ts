@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { openCanvasPage } from './canvas-browser.ts';
 import type { CanvasName } from './fixtures/canvases.ts';
+import { makeNode } from './make-node.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
@@ -63,6 +64,18 @@ async function middleOf(locator: ReturnType<typeof card>) {
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
 }
 
+test('a failure can be read over what was to be used, in the light theme too', async () => {
+  await open('inputs', '100,60,1');
+  await page.evaluate(`{
+    document.querySelector('[data-canvas-theme]').dataset.canvasTheme = 'light';
+    const patch = { status: 'error', errorMessage: 'The prompt was refused.' };
+    canvas.edit({ kind: 'patch', id: 'fed-by-1', patch });
+  }`);
+  await card('fed-by-1').getByTestId('node-failure').waitFor();
+  const reason = 'document.querySelector("[data-testid=node-failure] strong")';
+  expect(await page.evaluate(`getComputedStyle(${reason}).color`)).toBe('rgb(255, 255, 255)');
+});
+
 test('a title is written in place, and Escape leaves it as it was', async () => {
   await open('states', '-1080,40,1');
   const node = card('image-done');
@@ -75,6 +88,19 @@ test('a title is written in place, and Escape leaves it as it was', async () => 
   await page.keyboard.press('Escape');
   expect((await getNode('image-done')).title).toBe('Evening');
   expect(await node.getByTestId('node-title').innerText()).toBe('Evening');
+});
+
+test('the line above a running card says what the card says, in whole words', async () => {
+  await open('states', '-500,-600,1');
+  for (const id of ['image-loading', 'image-again']) {
+    const line = card(id).getByTestId('node-status');
+    const told = await card(id).getByTestId('generation-loader').getAttribute('aria-label');
+    expect(await line.textContent()).toBe(told);
+    const cut = await line
+      .locator('span')
+      .evaluateAll((parts) => parts.filter((part) => part.scrollWidth > part.clientWidth).length);
+    expect(cut).toBe(0);
+  }
 });
 
 test('dragging the corner changes the width in one step and moves nothing', async () => {
@@ -105,6 +131,32 @@ test('leafing through pictures wraps around', async () => {
   expect((await getNode('image-stack')).carouselIndex).toBe(3);
 });
 
+test('pictures that are combined with a still of a clip are leafed through like any others', async () => {
+  await opened.open('canvas=empty&view=0,0,1');
+  const picture = (colour: string) =>
+    `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'><rect fill='${colour}'/></svg>`;
+  const nodes = [
+    makeNode('clip', 'Video', { x: 100, y: 500, status: 'success', resultUrl: '/clip.mp4' }),
+    makeNode('still', 'Image', {
+      ...{ x: 100, y: 100, calloutCode: '1', parentIds: ['clip'], selectedVideoFrameTime: 1 },
+      ...{ selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameUrl: picture('red') },
+    }),
+    makeNode('other', 'Image', {
+      ...{ x: 600, y: 100, calloutCode: '2', status: 'success', resultUrl: picture('blue') },
+    }),
+  ];
+  await page.evaluate(`canvas.open({ ...canvas.getDocument(), nodes: ${JSON.stringify(nodes)} })`);
+  await card('still').getByTestId('freeze-frame').waitFor();
+  await page.evaluate(`canvas.select(['still', 'other'])`);
+  await card('still').click({ button: 'right' });
+  await page.getByTestId(/^context-menu-item-combine/).click();
+  await card('still').hover();
+  for (const counter of ['2 / 2', '1 / 2']) {
+    await card('still').getByTitle('Next image').click();
+    expect(await card('still').getByTestId('node-result-counter').innerText()).toBe(counter);
+  }
+});
+
 test('inputs change places by drag and by arrow key, and their card stays where it is', async () => {
   await open('inputs', '-600,40,1');
   const before = await getNode('fed-by-3');
@@ -122,8 +174,8 @@ test('inputs change places by drag and by arrow key, and their card stays where 
 test('among 2,000 pictures a pan renders no card and a drag one', async () => {
   await open('pictures', '-2000,-2000,1');
   await page.waitForFunction(`document.querySelectorAll('[data-testid=canvas-node]').length > 11`);
-  await page.waitForTimeout(500);
-  await page.evaluate('takeRenders()');
+  // Cards come a few at a time: until half a second has brought none.
+  await page.waitForFunction('Object.keys(takeRenders()).length === 0', null, { polling: 500 });
   for (let step = 1; step <= 5; step += 1) {
     await page.evaluate(
       `canvas.edit({ kind: 'viewport', viewport: { x: ${-2000 - step}, y: -2000, zoom: 1 } })`,

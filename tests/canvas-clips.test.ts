@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Canvas } from '../src/canvas/store.ts';
+import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './canvas-browser.ts';
 
 declare const canvas: Canvas;
@@ -32,12 +32,26 @@ const isPaused = (id: string) =>
 
 test('a clip plays while the pointer rests on it, and is a still picture otherwise', async () => {
   await expect.poll(() => page.locator('video').count()).toBe(0);
+  // It is there for half a second only.
+  const ring = page.locator('.media-hover-cursor').waitFor();
   await card('done').getByTestId('node-clip').hover();
-  await page.locator('.media-hover-cursor').waitFor();
+  await ring;
   await expect.poll(() => isPaused('done'), { timeout: 10_000 }).toBe(false);
   expect(await page.locator('.media-hover-cursor').count()).toBe(0);
   await page.mouse.move(0, 0);
   await expect.poll(() => isPaused('done')).toBe(true);
+});
+
+test('for those who want less motion, clips wait until they are started', async () => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await card('square').getByTestId('node-clip').hover();
+  await select('from-clip');
+  const input = card('from-clip').locator('video');
+  const isReady = () => input.evaluate((clip: { readyState?: number }) => clip.readyState === 4);
+  await expect.poll(isReady).toBe(true);
+  expect(await isPaused('from-clip')).toBe(true);
+  expect(await card('square').locator('video').count()).toBe(0);
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
 });
 
 test('the press that selects a clip does not start it, the next one does', async () => {
@@ -95,4 +109,22 @@ test('Space starts and stops the selected sound', async () => {
     await page.keyboard.press('Space');
     await expect.poll(() => isPaused('sound')).toBe(paused);
   }
+});
+
+test('the player of a sound takes no press before it is seen', async () => {
+  const styles = () =>
+    page.evaluate<string>(`(() => {
+      const { opacity, pointerEvents } = getComputedStyle(document.querySelector('audio'));
+      return opacity + ' ' + pointerEvents;
+    })()`);
+  await card('sound').getByLabel('Audio waveform').hover();
+  await expect.poll(styles).toBe('1 auto');
+  await page.mouse.move(0, 0);
+  await expect.poll(styles).toBe('0 none');
+});
+
+test('what has no picture gives none, in place of an empty one', async () => {
+  const frame = page.evaluate(`loadVideoFrames().then(
+    ({ extractVideoFrameAt }) => extractVideoFrameAt('/library/audios/rain.wav', 1))`);
+  await expect(frame).rejects.toThrow('The video has no picture there.');
 });

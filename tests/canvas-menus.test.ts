@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Canvas } from '../src/canvas/store.ts';
+import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './canvas-browser.ts';
+import { makeNode } from './make-node.ts';
 
 declare const canvas: Canvas;
 
@@ -13,7 +14,11 @@ beforeAll(async () => {
   page = opened.page;
 }, 90_000);
 afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
+beforeEach(async () => {
+  await opened.reset();
+  // The menu of the test before may still be fading.
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
+});
 
 const rightClick = (x: number, y: number) => page.mouse.click(x, y, { button: 'right' });
 const choose = (item: string) => page.getByTestId(`context-menu-item-${item}`).click();
@@ -71,8 +76,10 @@ test('the keys lead through a menu and its flyout, and back out again', async ()
   await rightClick(1190, 790);
   await menu('global').waitFor();
   expect(await menu('global').getAttribute('data-origin')).toBe('bottom-right');
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowRight'])
-    await page.keyboard.press(key);
+  const entries = await menu('global').getByRole('menuitem').allInnerTexts();
+  for (let i = 0; i <= entries.indexOf('More Nodes'); i++) await page.keyboard.press('ArrowDown');
+  expect(await focusedItem()).toBe('More Nodes');
+  await page.keyboard.press('ArrowRight');
   await expect.poll(() => focusedItem()).toBe('Text');
   await page.keyboard.press('Escape');
   expect(await focusedItem()).toBe('More Nodes');
@@ -81,7 +88,28 @@ test('the keys lead through a menu and its flyout, and back out again', async ()
   await page.keyboard.press('Enter');
   expect(await nodes()).toMatchObject([{ type: 'Text' }]);
 });
-const focusedItem = () => page.evaluate('document.activeElement?.ariaLabel');
+const focusedItem = () => page.evaluate('document.activeElement?.textContent');
+
+test('a finger opens the menu by resting on the canvas, and what is in it by tapping', async () => {
+  const devtools = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+    devtools.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const tap = async (item: string) => {
+    const { x, y } = (await page.getByTestId(`context-menu-item-${item}`).boundingBox())!;
+    await touch('touchStart', { x: x + 20, y: y + 10 });
+    await touch('touchEnd');
+  };
+  await touch('touchStart', { x: 400, y: 300 });
+  await menu('global').waitFor();
+  await touch('touchEnd');
+  await tap('more-nodes');
+  await page.getByTestId('context-menu-item-text').waitFor();
+  // A flyout that the pointer has left is gone after a fifth of a second.
+  await page.waitForTimeout(400);
+  await tap('text');
+  await expect.poll(nodes).toMatchObject([{ type: 'Text' }]);
+  await devtools.detach();
+});
 
 test('what one types stays in the field: no key of the canvas reaches it', async () => {
   await addText(300, 300);
@@ -93,6 +121,21 @@ test('what one types stays in the field: no key of the canvas reaches it', async
   await field.press('Control+z');
   expect(await field.inputValue()).toBe('A fox');
   expect(await codes()).toEqual(['1']);
+});
+
+test('a right click on a text means its card, until somebody writes there', async () => {
+  await addText(300, 200);
+  await page.getByTestId('text-node-write-content').click();
+  const field = page.getByTestId('text-node-input');
+  await page.keyboard.type('A fox');
+  await field.click({ button: 'right' });
+  await page.keyboard.type(' in the snow');
+  expect(await menu('node-options').count()).toBe(0);
+  expect(await field.inputValue()).toContain(' in the snow');
+
+  await page.keyboard.press('Escape');
+  await field.click({ button: 'right' });
+  await menu('node-options').waitFor();
 });
 
 test('a right click means one node, or all that are selected with it', async () => {
@@ -138,4 +181,18 @@ test('a node that is dragged to the edge takes the view along', async () => {
   const x = async () => (await nodes())[0]?.x;
   await expect.poll(x, { timeout: 10_000 }).toBeGreaterThan(1195 - 600 + 430);
   await page.mouse.up();
+});
+
+test('the longest entries are written out', async () => {
+  const picture = { status: 'success' as const, resultUrls: ['/a.png', '/b.png'] };
+  const several = [100, 600].map((x) => makeNode(`at-${x}`, 'Image', { x, y: 100, ...picture }));
+  await page.evaluate(`canvas.open({ ...prepared, nodes: ${JSON.stringify(several)} })`);
+  await page.keyboard.press('Control+a');
+  await page.getByTestId('canvas-node-card').first().click({ button: 'right' });
+  const entries = menu('selection-options').getByRole('menuitem').locator('> span');
+  await entries.filter({ hasText: 'Save Selected to Device' }).waitFor();
+  const cut = await entries.evaluateAll((words) =>
+    words.filter((word) => word.scrollWidth > word.clientWidth).map((word) => word.textContent),
+  );
+  expect(cut).toEqual([]);
 });

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Canvas } from '../src/canvas/store.ts';
+import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './canvas-browser.ts';
 
 declare const canvas: Canvas;
@@ -34,8 +34,11 @@ async function drag(from: { x: number; y: number }, dx: number, dy: number) {
   await page.mouse.up();
 }
 
-const middleOf = async (testId: string) => {
-  const { x, y, width, height } = (await page.getByTestId(testId).boundingBox()) as DOMRectLike;
+const middleOf = async (testId: string, nodeId?: string) => {
+  const found = page.locator(
+    `${nodeId ? `[data-node-id="${nodeId}"]` : ''}[data-testid="${testId}"]`,
+  );
+  const { x, y, width, height } = (await found.boundingBox()) as DOMRectLike;
   return { x: x + width / 2, y: y + height / 2 };
 };
 interface DOMRectLike {
@@ -64,6 +67,9 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   // Once nothing is selected, a press on the frame takes the whole group along.
   await page.keyboard.press('Escape');
   expect(await selected()).toEqual([]);
+  await press('group-label');
+  expect(await selected()).toEqual(sources);
+  await page.keyboard.press('Escape');
   const frame = (await box().boundingBox()) as DOMRectLike;
   await drag({ x: frame.x + 5, y: frame.y + 5 }, 0, 200);
   expect(await selected()).toEqual(sources);
@@ -91,6 +97,34 @@ test('a selection is scaled by its corner, and back in one step', async () => {
   expect((await node('source-1'))?.customWidth).toBeGreaterThan(365);
 });
 
+test('cards that are picked one by one get their frame once Shift is let go', async () => {
+  const cards = page.getByTestId('canvas-node-card');
+  await page.keyboard.down('Shift');
+  for (const place of [0, 1, 2, 1]) await cards.nth(place).click({ position: { x: 20, y: 20 } });
+  expect(await selected()).toEqual(['source-1', 'source-3']);
+  expect(await box().count()).toBe(0);
+  await page.keyboard.up('Shift');
+  await press('selection-align-row');
+  expect((await node('source-3'))?.y).toBe((await node('source-1'))?.y);
+
+  await cards.first().click({ position: { x: 20, y: 20 } });
+  expect(await selected()).toEqual(['source-1']);
+});
+
+test.each([
+  { view: 'from afar', x: 500, y: 300, zoom: 0.1 },
+  { view: 'in the midst of it', x: 0, y: -800, zoom: 1 },
+])('the tools of a selection can be pressed $view', async ({ view: _, ...viewport }) => {
+  await page.evaluate((next) => canvas.edit({ kind: 'viewport', viewport: next }), viewport);
+  await page.keyboard.press('Control+a');
+  const button = (await page.getByTestId('selection-align-row').boundingBox()) as DOMRectLike;
+  expect(button.width).toBeGreaterThan(24);
+  await press('selection-align-row');
+  expect(new Set(await page.evaluate(() => canvas.getState().nodes.map(({ y }) => y))).size).toBe(
+    1,
+  );
+});
+
 test('all of a selection is connected by its frame', async () => {
   await page.evaluate(() =>
     canvas.edit({
@@ -99,9 +133,24 @@ test('all of a selection is connected by its frame', async () => {
     }),
   );
   await select(...sources);
+  await press('selection-connector-right');
+  await page.getByTestId('alert').getByText('Drag this to a node').waitFor();
   const from = await middleOf('selection-connector-right');
   await drag(from, 790 - from.x, 660 - from.y);
   expect((await node('target'))?.parentIds).toEqual(sources);
+});
+
+test('whoever connects more than a node can use hears of it', async () => {
+  await page.evaluate(() =>
+    canvas.edit({ kind: 'patch', id: 'source-9', patch: { x: 0, y: 900 } }),
+  );
+  await select('source-9');
+  const from = await middleOf('node-connector-right', 'source-9');
+  const target = (await page
+    .locator('[data-node-id="fed-by-8"] [data-testid="canvas-node-card"]')
+    .boundingBox()) as DOMRectLike;
+  await drag(from, target.x + 40 - from.x, target.y + 40 - from.y);
+  await page.getByText('It has all the inputs that it can use.').waitFor();
 });
 
 test('one model for all pictures is found by its name and chosen by keys', async () => {
@@ -125,6 +174,7 @@ test('pictures are combined into a stack and split again', async () => {
   await choose('combine');
   expect(await selected()).toEqual(['source-1']);
   await page.getByTestId('node-result-counter').getByText('1 / 3').waitFor();
+  await page.getByTestId('node-result-counter').hover({ force: true });
   await page.getByTitle('Next image').click();
   expect((await node('fed-by-2'))?.parentIds).toEqual(['source-1']);
   expect((await node('fed-by-1'))?.parentIds).toEqual([]);
@@ -146,5 +196,5 @@ test('a browser gets all pictures of a selection in one archive', async () => {
   const archive = await (await download).path();
   const names = Object.keys(unzipSync(readFileSync(archive)));
   expect(names).toHaveLength(3);
-  expect(names[0]).toMatch(/^The festival from the water.*_source-1\.png$/);
+  expect(names[0]).toMatch(/^01 The festival from the water.*_source-1\.png$/);
 });

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { signUp } from './application.ts';
+import { askShell } from './ask-shell.ts';
 import { runApplication } from './run-application.ts';
 
 const running = runApplication({
@@ -14,9 +15,7 @@ const running = runApplication({
 
 /** As another program does it. */
 const putOnClipboard = (content: Record<string, string>) =>
-  running.application.window.evaluate(
-    `morlavex.invoke('write-clipboard', ${JSON.stringify(content)})`,
-  );
+  askShell(running.application.window, 'write-clipboard', content);
 
 test('a text and the picture made from it are copied into another project', async () => {
   const { window } = running.application;
@@ -39,6 +38,8 @@ test('a text and the picture made from it are copied into another project', asyn
 
   await window.keyboard.press('Escape');
   await window.keyboard.press('Control+a');
+  // Nodes stay what one copies, also after a press on a bar.
+  await window.getByTestId('topbar-title').click();
   await window.keyboard.press('Control+c');
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-save').click();
@@ -68,6 +69,15 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   const field = window.locator('textarea').filter({ hasText: 'Written elsewhere' });
   await field.waitFor();
 
+  // The middle button moves the canvas; on Linux it would also paste the words that are marked.
+  await field.selectText();
+  for (const y of [500, 700]) {
+    await window.mouse.move(1250, 600);
+    await window.mouse.down({ button: 'middle' });
+    await window.mouse.move(1250, y, { steps: 4 });
+    await window.mouse.up({ button: 'middle' });
+  }
+
   const green = { r: 20, g: 160, b: 90 };
   const create = { width: 320, height: 180, channels: 3, background: green } as const;
   const png = await sharp({ create }).png().toBuffer();
@@ -75,12 +85,13 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   await pasteAt(1250, 800);
   const picture = window.getByAltText('Uploaded');
   await picture.waitFor();
+  expect(await field.count()).toBe(1);
 
   const filePath = join(running.profile.folder, 'green.png');
   writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));
   await picture.click({ button: 'right' });
   await window.getByTestId('context-menu-item-save-to-device').click();
-  await expect.poll(() => existsSync(filePath) && readFileSync(filePath).length > 0).toBe(true);
+  await window.getByTestId('alert').getByText(`Saved as ${filePath}`).waitFor();
   const { width, height } = await sharp(filePath).metadata();
   expect([width, height]).toEqual([320, 180]);
 }, 60_000);

@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Answer, Payload, RequestName } from '../shared/ipc-contracts.ts';
-import type { PageBridge } from '../shared/page-bridge.ts';
+import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
 import { type Application, createProfile, type Profile, startApplication } from './application.ts';
+import { askShell } from './ask-shell.ts';
 
 let profile: Profile;
 let application: Application;
@@ -19,18 +19,8 @@ afterEach(async () => {
   await profile.remove();
 });
 
-/** Asks the shell as the page does. */
-async function ask<Name extends RequestName>(name: Name, payload: Payload<Name>) {
-  const envelope = await application.window.evaluate(
-    ([name, payload]) => {
-      const { morlavex } = globalThis as unknown as { morlavex: PageBridge };
-      return morlavex.invoke(name as RequestName, payload as never);
-    },
-    [name, payload] as const,
-  );
-  if (!envelope.ok) throw new Error(envelope.message);
-  return envelope.value as Answer<Name>;
-}
+const ask = <Name extends RequestName>(name: Name, payload: Payload<Name>) =>
+  askShell(application.window, name, payload);
 
 test('a picture of the library is copied, pasted and saved beside its namesake', async () => {
   const picture = sharp({ create: { width: 30, height: 20, channels: 3, background: 'teal' } });

@@ -1,4 +1,7 @@
+import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { record, tone } from '../server/testing/media-samples.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { runApplication } from './run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
@@ -39,9 +42,15 @@ test('a draft of somebody’s own provider becomes the final film, or moves a ch
   expect(await window.getByText('Character Image', { exact: true }).count()).toBe(1);
 }, 120_000);
 
-test('a sound leads to a clip whose model listens to it', async () => {
+test('a sound of this computer leads to a clip whose model listens to it', async () => {
+  const river = join(temporaryFolder('sounds'), 'river.flac');
+  record(...tone(2), river);
   await find('canvas-background').dblclick({ position: { x: 260, y: 640 } });
   await find('context-menu-item-audio').click();
+  const choosing = running.application.window.waitForEvent('filechooser');
+  await running.application.window.getByText('Choose a file').click();
+  await (await choosing).setFiles(river);
+  await find('canvas-node').getByText('river').waitFor(PATIENCE);
   await find('node-connector-right').last().click();
   await find('context-menu-item-video-node').click();
   await find('node-model-picker').getByText('Seedance 2.5').waitFor();

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { signUp } from './application.ts';
@@ -9,6 +11,23 @@ import { runApplication } from './run-application.ts';
  */
 const starts: Record<string, (window: Page) => Promise<void>> = {
   'the empty canvas': async () => {},
+  // Buttons lead to these two as well, but only before or after the canvas has saved itself.
+  'the question about unsaved changes': async (window) => {
+    const question = window.getByRole('alertdialog');
+    while (!(await question.isVisible())) {
+      await add(window, 'text');
+      await window.getByTestId('topbar-settings').click();
+      await window.getByTestId('topbar-settings-new').click();
+      await question.or(window.getByTestId('empty-hint')).waitFor();
+    }
+  },
+  'a saved project': async (window) => {
+    await add(window, 'text');
+    await window.keyboard.press('Control+s');
+    await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
+    await window.getByTestId('topbar-projects').click();
+    await window.getByTestId('project-row').first().hover();
+  },
   'the menu of the canvas': async (window) => {
     await add(window, 'text');
     await window.mouse.click(200, 700, { button: 'right' });
@@ -34,7 +53,18 @@ async function add(window: Page, type: 'text' | 'image') {
   await window.getByTestId('context-menu-add-nodes').waitFor({ state: 'detached' });
 }
 
-const running = runApplication({ isShared: true, isSignedIn: true });
+const running = runApplication({
+  isShared: true,
+  isSignedIn: true,
+  prepare: ({ env, folder }) => {
+    env.MORLAVEX_SANDBOX_MICROPHONE = '1';
+    // The system's own question for a file would take the window's input.
+    env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
+    const notes = join(folder, 'notes.txt');
+    writeFileSync(notes, 'A boat in the rain');
+    writeFileSync(env.MORLAVEX_SANDBOX_DIALOGS, JSON.stringify({ filePaths: [notes] }));
+  },
+});
 /** The system's own window, which leaves the page as it is. */
 let asksForFile = false;
 
@@ -65,50 +95,123 @@ const isNew = (button: string) => !pressed.has(kindOf(button));
 /** What these do is seen on the clipboard, or depends on it. */
 const clipboardEntries = ['copy', 'paste'].map((item) => testId(`context-menu-item-${item}`));
 
-test.each(Object.keys(starts))(
-  'every button around %s does something',
-  { timeout: 600_000 },
-  async (start) => {
-    const idle: string[] = [];
-    const paths: string[][] = [[]];
-    for (const path of paths) {
-      await goTo(start, path);
-      const found = (await visibleButtons()).filter(isNew);
-      const closed = found.some(isMenuEntry) ? await appearanceWithoutMenu() : '';
-      for (const button of found) {
-        if (!isNew(button)) continue;
-        pressed.add(kindOf(button));
-        await goTo(start, path);
-        const isUseful = isMenuEntry(button)
-          ? await doesMoreThanClose(button, closed)
-          : await changesSomething(button);
-        if (isUseful) {
-          const leadsOn = (await visibleButtons()).some(isNew);
-          if (leadsOn) paths.push([...path, button]);
-        } else idle.push([...path, button].join(' → '));
-      }
+test('every button does something', { timeout: 600_000 }, async () => {
+  const idle: string[] = [];
+  const places: Place[] = Object.keys(starts).map((start) => ({ way: [start] }));
+  // Last, since whoever signs out leaves the projects behind whose buttons are known by then.
+  const waysOut: Place[] = [];
+  for (let turn = 0; turn < places.length + waysOut.length; turn += 1) {
+    if (turn === places.length) places.push(...waysOut.splice(0));
+    const { way, buttons, isWayOut } = places[turn]!;
+    if (!buttons) {
+      await startAnew();
+      await walk(way);
     }
-    expect(idle).toEqual([]);
-  },
-);
+    const found = (buttons ?? (await visibleButtons())).filter(isNew);
+    let closed = '';
+    if (found.some(isMenuEntry)) {
+      await goTo(way);
+      closed = await appearanceWithoutMenu();
+    }
+    for (const button of found) {
+      if (!isNew(button)) continue;
+      if (button === testId('sign-out') && !isWayOut) {
+        waysOut.push({ way, buttons: [button], isWayOut: true });
+        continue;
+      }
+      pressed.add(kindOf(button));
+      await goTo(way, button);
+      const isUseful = isMenuEntry(button)
+        ? await doesMoreThanClose(button, closed)
+        : await changesSomething(button);
+      if (isUseful) places.push({ way: [...way, button], buttons: await visibleButtons() });
+      else idle.push([...way, button].join(' → '));
+    }
+  }
+  expect(idle).toEqual([]);
+});
 
-async function goTo(start: string, path: readonly string[]) {
+/** One of the starts, and the buttons that lead on from there. */
+type Way = readonly [start: string, ...buttons: string[]];
+
+interface Place {
+  way: Way;
+  buttons?: string[];
+  isWayOut?: boolean;
+}
+
+/** How the window looks when it has just been opened. */
+let fresh = '';
+
+async function goTo(way: Way, button?: string) {
+  await clearCanvas();
+  if (!(await looksFresh())) await startAnew();
+  await walk(way);
+  if (!button || (await find(button).isVisible())) return;
+  // Some depend on what can't be seen, such as whether anything has been saved yet.
+  await startAnew();
+  await walk(way);
+}
+
+async function walk([start, ...buttons]: Way) {
+  await starts[start]?.(running.application.window);
+  for (const button of buttons) await press(button);
+}
+
+async function startAnew() {
+  await reload();
+  await clearCanvas();
+  fresh = await running.application.window.evaluate(SIGHT);
+}
+
+async function clearCanvas() {
   const { window } = running.application;
-  // Whatever was switched on goes off again.
+  for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await window.keyboard.press(key);
+  await window.evaluate(MOVE_BACK);
+}
+
+/** The canvas follows new nodes, and a new start of the page leaves it there. */
+const MOVE_BACK = `{
+  const world = document.querySelector('[data-canvas-world]');
+  const { e: deltaX, f: deltaY } = new DOMMatrix(world?.style.transform);
+  // By lines, as wheels do: a trackpad also hides the ring around the pointer.
+  const { DOM_DELTA_LINE: deltaMode } = WheelEvent;
+  world?.dispatchEvent(new WheelEvent('wheel', { deltaX, deltaY, deltaMode, bubbles: true }));
+  new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+}`;
+
+/** Whether nothing is left of the last presses; menus need a moment to go. */
+async function looksFresh() {
+  for (const end = Date.now() + 300; ; ) {
+    if ((await running.application.window.evaluate(SIGHT)) === fresh) return true;
+    if (Date.now() > end) return false;
+  }
+}
+
+async function reload() {
+  const { window } = running.application;
+  const loaded = window.waitForEvent('load');
+  // Whatever was switched on goes off again. The page reloads itself: from outside it would be closed.
   await window.evaluate(`for (const key of Object.keys(localStorage)) {
     if (key.startsWith('morlavex-')) localStorage.removeItem(key);
-  }`);
-  await window.reload();
+  }
+  setTimeout(() => location.reload());`);
+  await loaded;
   const canvas = window.locator('[data-testid="canvas"][aria-busy="false"]');
   const signIn = window.getByLabel('Password');
   await canvas.or(signIn).first().waitFor();
   // The way out has been pressed as well.
   if (await signIn.isVisible()) await signUp(window, `${crypto.randomUUID()}@example.com`);
-  await window.keyboard.press('Control+a');
-  await window.keyboard.press('Delete');
-  await starts[start]?.(window);
-  for (const button of path) await press(button);
 }
+
+/** All that one press could leave to the next: the page but for news, which pass, and its settings. */
+const SIGHT = `{
+  const page = document.documentElement.cloneNode(true);
+  delete page.dataset.changed;
+  for (const news of page.querySelectorAll('[role="tooltip"], [role="status"]')) news.remove();
+  const settings = Object.entries(localStorage).filter(([key]) => key.startsWith('morlavex-'));
+  JSON.stringify([page.outerHTML, settings.sort()]);
+}`;
 
 function testId(id: string) {
   return `[data-testid="${id}"]`;
@@ -126,10 +229,14 @@ const visibleButtons = () =>
         // Of a list of choices one stands for all.
         .filter((button) => {
           const choice = ':is([role="option"]:not([aria-selected="true"]), [aria-checked="false"])';
-          const list = '[role="listbox"], [role="menu"], [role="radiogroup"]';
+          const list = '[role="menu"], [role="radiogroup"], [popover]';
           const first = button.closest(list)?.querySelector(choice);
           return !['option', 'menuitemradio', 'radio'].includes(button.role) || button === first;
         })
+        // News go by themselves, perhaps before their button is pressed.
+        .filter((button) => !button.closest('[data-testid="alert"]'))
+        // One is there already.
+        .filter((button) => button.role !== 'tab' || button.ariaSelected !== 'true')
         .filter((button) => {
           const { left, top, width, height } = button.getBoundingClientRect();
           const middle = [left + width / 2, top + height / 2] as const;
@@ -155,12 +262,14 @@ async function appearanceWithoutMenu() {
 
 /** Every menu closes when an entry is pressed: what counts is what is different then. */
 async function doesMoreThanClose(button: string, closed: string) {
+  const { window } = running.application;
   // Such an entry opens what it has as soon as the pointer is there.
   const opensMore = (await find(button).getAttribute('aria-haspopup')) === 'menu';
   if (opensMore || clipboardEntries.includes(button)) return changesSomething(button);
   asksForFile = false;
   await press(button);
-  return (await appearance()) !== closed || asksForFile;
+  const opensWindow = (await window.getByRole('dialog').count()) > 0;
+  return opensWindow || (await appearance()) !== closed || asksForFile;
 }
 
 /** How the canvas looks once no menu lies on it, whatever ids its nodes have this time. */
@@ -178,11 +287,17 @@ async function changesSomething(button: string) {
     await find(button).hover({ timeout: 5_000 });
     await window.waitForTimeout(300);
   }
+  // Pressed beside an open menu it would close that, and seem to have done something.
+  await find(button).evaluate((pressed) => {
+    for (const menu of pressed.ownerDocument.querySelectorAll(':popover-open')) {
+      if (!menu.contains(pressed)) (menu as typeof pressed).hidePopover();
+    }
+  });
   await window.evaluate(WATCH);
   asksForFile = false;
   await press(button);
   if ((await hasChanged()) || asksForFile) return true;
-  if (!(await find(button).isVisible())) return true;
+  if (!(await find(button).isVisible()) || (await isReadyToWrite())) return true;
   // Names are edited that way.
   await find(button).dblclick({ timeout: 5_000 });
   return hasChanged();
@@ -193,23 +308,33 @@ async function changesSomething(button: string) {
  * presses anything, and a status, such as that the canvas is saved, changes by itself.
  */
 const WATCH = `{
+  globalThis.watch?.disconnect();
+  delete document.documentElement.dataset.changed;
   const comesByItself = (node) =>
     Boolean((node.closest ? node : node.parentElement)?.closest('[role="tooltip"], [role="status"]'));
   const isReal = ({ type, target, attributeName, addedNodes, removedNodes }) => {
     if (comesByItself(target) || attributeName?.startsWith('data-tt-')) return false;
     return type !== 'childList' || ![...addedNodes, ...removedNodes].every(comesByItself);
   };
-  new MutationObserver((changes) => {
+  globalThis.watch = new MutationObserver((changes) => {
     if (changes.some(isReal)) document.documentElement.dataset.changed = 'true';
-  }).observe(document.body, {
+  });
+  watch.observe(document.body, {
     subtree: true, childList: true, attributes: true, characterData: true,
   });
 }`;
 
+/** Some buttons only take one to where one writes. */
+const isReadyToWrite = () =>
+  running.application.window.evaluate<boolean>(
+    `document.activeElement.matches('input, textarea, [contenteditable]')`,
+  );
+
 /** A page that was left has changed as well. */
 const hasChanged = () =>
   running.application.window
-    .waitForFunction('document.documentElement.dataset.changed', null, { timeout: 1_500 })
+    .locator('html[data-changed]')
+    .waitFor({ state: 'attached', timeout: 5_000 })
     .then(
       () => true,
       (error: Error) => !error.message.includes('Timeout'),
@@ -217,7 +342,7 @@ const hasChanged = () =>
 
 test('what does nothing is found: a button, and a menu entry that only closes its menu', async () => {
   const { window } = running.application;
-  await goTo('the menu of a node', []);
+  await goTo(['the menu of a node']);
   const closed = await appearanceWithoutMenu();
   await window.evaluate(`{
     const idle = document.createElement('button');

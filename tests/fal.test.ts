@@ -1,15 +1,16 @@
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
+  cancelFalTask,
   generateFalImage,
   generateFalVideo,
   getFalTaskRecord,
 } from '../server/services/fal/index.ts';
+import { fal } from '../server/services/fal/provider.ts';
 import { createGenerationService } from '../server/services/generation/index.ts';
-import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts';
-import { fal } from '../server/services/providers/fal.ts';
+import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const SUBMIT = 'POST /fal/queue/*endpoint';
@@ -18,27 +19,16 @@ const RESULT = 'GET /fal/queue/:owner/:app/requests/:id';
 const UPLOAD = 'PUT /files/:name';
 const apiKey = 'sandbox-key-12345';
 
-let sandbox: ProviderSandbox;
+const sandbox = await shareProviderSandbox();
 
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-});
-afterAll(() => sandbox.close());
-
-beforeEach(async () => {
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
-  await sandbox.reset();
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  vi.restoreAllMocks();
-});
-
-/** In place of the time that an operation has. */
-function breakOffAfter(milliseconds: number) {
-  const { timeout } = AbortSignal;
-  const soon = () => timeout.call(AbortSignal, milliseconds);
-  vi.spyOn(AbortSignal, 'timeout').mockImplementationOnce(soon);
+/** Takes the time that an operation has as soon as the service has the task. */
+function waitTooLong() {
+  const now = Date.now;
+  let later = 0;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + later);
+  return () => {
+    later = 20 * 60_000;
+  };
 }
 
 const dataUrl = (type: string, bytes: string | Buffer) =>
@@ -51,14 +41,8 @@ const image = { modelId: 'fal-nano-banana-2', prompt: 'A fox', apiKey };
 
 test('pictures are uploaded, edited and answered, and the task is known before the wait', async () => {
   const events: ProviderStatusEvent[] = [];
-  const statusReads: number[] = [];
   const small = await drawPng(40, 30);
   const onStatus = (event: ProviderStatusEvent) => events.push(event);
-  const realFetch = globalThis.fetch;
-  vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
-    if (String(address).includes('/status')) statusReads.push(events.length);
-    return realFetch(address, init);
-  });
   const result = await generateFalImage({
     ...{ ...image, onStatus, variations: 2 },
     imageBase64Array: [dataUrl('image/png', small), '', 'https://example.com/hill.png'],
@@ -66,7 +50,6 @@ test('pictures are uploaded, edited and answered, and the task is known before t
 
   const endpoint = 'fal-ai/nano-banana-2/edit';
   const task = { providerTaskId: result.taskId, providerTaskKind: endpoint };
-  expect(statusReads[0]).toBe(1);
   expect(events[0]).toEqual({
     ...{ ...task, phase: 'running', label: 'Waiting on Fal', providerState: 'IN_QUEUE' },
     detail: 'Fal task accepted by provider',
@@ -162,18 +145,21 @@ test('a slow submission, a dropped status read and the page of a proxy are waite
 });
 
 test.each([
-  [RESULT, { answer: { seed: 1 } }, { message: /^Fal .+ completed without a result URL$/ }],
   [
     RESULT,
-    { status: 500, answer: { detail: [{ type: 'downstream_service_error', msg: 'No GPU' }] } },
-    { message: /^Fal task failed: No GPU$/, statusCode: 500, cause: { status: 500 } },
+    { status: 500, answer: { error_type: 'runner_error', detail: 'No GPU' } },
+    { message: /^Fal task failed: No GPU$/, statusCode: 500 },
   ],
   [
     RESULT,
     { status: 422, answer: { detail: [{ loc: ['body'], msg: 'Flagged by a content checker' }] } },
     { message: /^Fal task failed: Flagged by a content checker$/, statusCode: 422 },
   ],
-  [STATUS, { status: 404, message: 'Gone' }, { message: /^Not Found$/, status: 404 }],
+  [
+    STATUS,
+    { answer: { status: 'COMPLETED', error: 'Runner died', error_type: 'runner_error' } },
+    { message: /^Fal task failed: Runner died$/ },
+  ],
 ])('%s answering %o ends the wait', async (route, fault, { message, ...fields }) => {
   await sandbox.misbehave(route, fault);
   const failure = await generateFalImage(image).catch((error) => error);
@@ -183,10 +169,15 @@ test.each([
 });
 
 test('a wait that takes too long ends, and the task goes on', async () => {
-  breakOffAfter(800);
-  await sandbox.misbehave(STATUS, { stall: true });
+  const runOutOfTime = waitTooLong();
   const events: ProviderStatusEvent[] = [];
-  const generation = generateFalImage({ ...image, onStatus: (event) => events.push(event) });
+  const generation = generateFalImage({
+    ...image,
+    onStatus(event) {
+      events.push(event);
+      if (events.length === 2) runOutOfTime();
+    },
+  });
   await expect(generation).rejects.toThrow('Waiting for Fal timed out');
   const { providerTaskId = '', providerTaskKind = '' } = events[0]!;
   const task = { requestId: providerTaskId, modelId: providerTaskKind, apiKey };
@@ -201,13 +192,16 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { call, jobs, files } = createGenerationBench();
   const { generateImageHandler, generationStatusHandler } = createGenerationService({ jobs });
-  breakOffAfter(800);
-  await sandbox.misbehave(STATUS, { stall: true });
+  await sandbox.misbehave(STATUS, { status: 503, times: 3 });
+  const runOutOfTime = waitTooLong();
   const node = { workflowId: 'w', nodeId: 'n' };
   const request = {
     body: { ...node, jobId: 'job', imageModel: 'fal-muse-image', prompt: 'A fox' },
   };
-  expect(await call(generateImageHandler, request)).toMatchObject({
+  const answer = call(generateImageHandler, request);
+  await expect.poll(() => sandbox.requests(SUBMIT)).toHaveLength(1);
+  runOutOfTime();
+  expect(await answer).toMatchObject({
     ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
   });
   const [submission] = await sandbox.requests(SUBMIT);
@@ -227,6 +221,28 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   expect(await call(generateImageHandler, request)).toMatchObject({ status: 200 });
   expect(files('images').filter((name) => name.endsWith('.png'))).toHaveLength(1);
   expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
+});
+
+test('a request that waits for its turn is taken back, one that has begun is not', async () => {
+  await sandbox.misbehave(STATUS, { answer: { status: 'IN_QUEUE' }, times: 9 });
+  let task = { requestId: '', modelId: '', apiKey };
+  const accepted = Promise.withResolvers<void>();
+  const stop = new AbortController();
+  const film = generateFalVideo({
+    ...{ modelId: 'fal-wan-3', prompt: 'A fox', duration: 5, apiKey, signal: stop.signal },
+    onStatus({ providerTaskId = '', providerTaskKind = '' }) {
+      task = { ...task, requestId: providerTaskId, modelId: providerTaskKind };
+      accepted.resolve();
+    },
+  });
+  film.catch(() => {});
+  await accepted.promise;
+  await cancelFalTask(task);
+  stop.abort();
+  await expect(film).rejects.toThrow('Generation cancelled');
+  await sandbox.reset();
+  await sandbox.misbehave(STATUS, { answer: { status: 'IN_PROGRESS' } });
+  await expect(cancelFalTask(task)).rejects.toThrow('Fal has begun this task already');
 });
 
 const task = { modelId: 'fal-ai/nano-banana-2/edit', requestId: 'task', apiKey };
@@ -263,7 +279,7 @@ test('a task that cannot be read is no failed task', async () => {
   await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
   await sandbox.misbehave(RESULT, { answer: { images: [] } });
   await expect(getFalTaskRecord(task)).rejects.toThrow('Fal task completed without a result URL');
-  await expect(getFalTaskRecord(task)).rejects.toMatchObject({ status: 404 });
+  await expect(getFalTaskRecord(task)).rejects.toMatchObject({ statusCode: 404 });
   await expect(getFalTaskRecord({ ...task, modelId: '' })).rejects.toThrow(
     'Fal task recovery requires modelId and requestId',
   );

@@ -85,6 +85,6 @@ test('a picture that was under way when the application was killed tells so', as
   await running.application.stop('SIGKILL');
   running.application = await startApplication(running.profile);
   const failure = running.application.window.getByTestId('node-failure');
-  await failure.getByText('Morlavex was closed before the model service answered.').waitFor();
+  await failure.getByText('Morlavex stopped before the model service answered.').waitFor();
   expect(await submissions(running.profile, 'A slow fox')).toBe(1);
 }, 120_000);

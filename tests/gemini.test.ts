@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   generateGeminiImageWithMetadata,
   generateGeminiOmniVideo,
@@ -9,12 +10,16 @@ import {
   getGeminiOmniInteractionRecord,
   getGoogleVeoOperationRecord,
 } from '../server/services/gemini/index.ts';
-import { isPassingFailure } from '../server/services/generation/failures.ts';
+import { google } from '../server/services/gemini/provider.ts';
 import { createGenerationService } from '../server/services/generation/index.ts';
-import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts';
-import { google } from '../server/services/providers/google.ts';
+import { fetchResult } from '../server/services/providers/fetch-result.ts';
+import { hasTaskEnded } from '../server/services/providers/follow-task.ts';
+import type {
+  GeneratedMedia,
+  ProviderStatusEvent,
+} from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -33,19 +38,12 @@ const PREDICT = 'POST /gemini/v1beta/models/:method';
 const OPERATION = 'GET /gemini/v1beta/models/:model/operations/:id';
 const apiKey = 'sandbox-key-12345';
 
-let sandbox: ProviderSandbox;
+const sandbox = await shareProviderSandbox();
 let logged: string;
 let events: ProviderStatusEvent[];
 const onStatus = (event: ProviderStatusEvent) => events.push(event);
 
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-});
-afterAll(() => sandbox.close());
-
-beforeEach(async () => {
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
-  await sandbox.reset();
+beforeEach(() => {
   [logged, events] = ['', []];
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...parts) => {
@@ -53,33 +51,50 @@ beforeEach(async () => {
     });
   }
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  vi.restoreAllMocks();
-  expect(logged).not.toContain(apiKey);
-});
+afterEach(() => expect(logged).not.toContain(apiKey));
 
 const dataUrl = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString('base64')}`;
 const picture = async (width = 64, height = 36) => {
   const create = { width, height, channels: 3 as const, background: 'teal' };
   return dataUrl('image/png', await sharp({ create }).png().toBuffer());
 };
+/** As it lies in the library. */
+async function fetched(media: GeneratedMedia) {
+  const { settings } = createGenerationBench();
+  return readFileSync((await fetchResult('video', settings.VIDEOS_DIR, media, 'Google')).path);
+}
 const isClip = (bytes: Buffer) => bytes.subarray(4, 8).toString() === 'ftyp';
 
 test('a picture is drawn, and drawn on from its interaction', async () => {
   const image = { prompt: 'A fox', apiKey, modelId: 'gemini-flash', resolution: '512' };
-  const first = await generateGeminiImageWithMetadata({ ...image, aspectRatio: '16:9' });
-  expect(await sharp(first.imageBuffer).metadata()).toMatchObject({ format: 'jpeg', width: 682 });
-  const previousInteractionId = first.interactionId;
-  await generateGeminiImageWithMetadata({ ...image, previousInteractionId });
-  const [, second] = await sandbox.requests(INTERACT);
-  expect(second?.notes.body).toMatchObject({ previous_interaction_id: previousInteractionId });
+  const { media, interactionId } = await generateGeminiImageWithMetadata({
+    ...{ ...image, aspectRatio: '16:9' },
+  });
+  const bytes = 'bytes' in media ? media.bytes : undefined;
+  expect(await sharp(bytes).metadata()).toMatchObject({ format: 'jpeg', width: 682 });
+  const parent = { ...image, imageBase64Array: [await picture()] };
+  await generateGeminiImageWithMetadata({ ...parent, previousInteractionId: interactionId });
+  await generateGeminiImageWithMetadata({ ...parent, previousInteractionId: 'v1_forgotten' });
+  const orders = (await sandbox.requests(INTERACT)).map(({ status, notes }) => [
+    ...[status, notes.body.previous_interaction_id],
+  ]);
+  expect(orders).toEqual([
+    [200, undefined],
+    [200, interactionId],
+    [404, 'v1_forgotten'],
+    [200, undefined],
+  ]);
+
+  // Without the parent's picture, this would be another one.
+  const alone = { ...image, previousInteractionId: 'v1_forgotten' };
+  await expect(generateGeminiImageWithMetadata(alone)).rejects.toThrow('failed: 404');
 });
 
-test('a video is made, extended as an uploaded file and edited without one', async () => {
+test('a video is made, and extended and edited without sending it again', async () => {
   const request = { prompt: 'A fox', apiKey, resolution: '360p', duration: 3, onStatus };
   const made = await generateGeminiOmniVideo({ ...request, imageBase64: await picture() });
-  expect(isClip(made.videoBuffer)).toBe(true);
+  const clip = await fetched(made.media);
+  expect(isClip(clip)).toBe(true);
   expect(made.providerGeneration).toMatchObject({
     ...{ providerId: 'google', apiModelId: 'gemini-omni-1.1-flash', statefulEditable: true },
     ...{ interactionId: made.interactionId, providerTaskKind: 'interactions' },
@@ -92,46 +107,78 @@ test('a video is made, extended as an uploaded file and edited without one', asy
   ]);
   expect(events[1]).toMatchObject({ providerTaskId: made.interactionId });
 
-  events = [];
-  const motionReferenceUrl = dataUrl('video/mp4', made.videoBuffer);
-  await generateGeminiOmniVideo({ ...request, motionReferenceUrl });
-  expect(events.slice(0, 2)).toMatchObject([
-    { phase: 'uploading', label: 'Uploading source video' },
-    { phase: 'submitting', detail: 'Creating extend interaction' },
-  ]);
-  expect((await sandbox.requests(UPLOAD)).map(({ notes }) => notes.size)).toEqual([
-    made.videoBuffer.length,
-  ]);
-
-  await generateGeminiOmniVideo({
-    ...{ ...request, prompt: 'Rain', videoMode: 'video-edit' },
-    motionReferenceUrl: '/library/videos/fox.mp4',
+  const source = {
+    motionReferenceUrl: dataUrl('video/mp4', clip),
     sourceVideoProviderGeneration: made.providerGeneration,
-  });
-  expect(await sandbox.requests(UPLOAD)).toHaveLength(1);
-  const bodies = (await sandbox.requests(INTERACT)).map(({ notes }) => notes.body);
-  const uri = expect.stringContaining(`${sandbox.url}/gemini/v1beta/files/`);
-  expect(bodies[1]).toMatchObject({
-    input: [{ type: 'video', mime_type: 'video/mp4', uri }, { type: 'text' }],
+  };
+  await generateGeminiOmniVideo({ ...request, ...source, videoMode: 'extend' });
+  const edit = { ...request, ...source, prompt: 'Rain', videoMode: 'video-edit' } as const;
+  await generateGeminiOmniVideo(edit);
+  expect(await sandbox.requests(UPLOAD)).toHaveLength(0);
+
+  events = [];
+  const forgotten = { ...made.providerGeneration, interactionId: 'v1_forgotten' };
+  await generateGeminiOmniVideo({ ...edit, sourceVideoProviderGeneration: forgotten });
+  expect(events.slice(0, 2)).toMatchObject([
+    { phase: 'submitting', detail: 'Creating edit interaction' },
+    { phase: 'uploading', label: 'Uploading source video' },
+  ]);
+  expect((await sandbox.requests(UPLOAD)).map(({ notes }) => notes.size)).toEqual([clip.length]);
+
+  const [, extended, edited, refused, sentAgain] = (await sandbox.requests(INTERACT)).map(
+    ({ notes }) => notes.body,
+  );
+  const model = 'gemini-omni-1.1-flash';
+  const format = { type: 'video', delivery: 'uri', resolution: '360p' };
+  const told = { model, input: [{ type: 'text', text: 'Rain' }], response_format: format };
+  expect(extended).toMatchObject({
+    previous_interaction_id: made.interactionId,
     generation_config: { video_config: { task: 'extend' } },
+    response_format: { ...format, duration: '3s' },
   });
-  expect(bodies[2]).toEqual({
-    ...{ model: 'gemini-omni-1.1-flash', previous_interaction_id: made.interactionId },
-    input: [{ type: 'text', text: 'Rain' }],
-    response_format: { type: 'video', delivery: 'uri', resolution: '360p' },
+  expect(edited).toEqual({ ...told, previous_interaction_id: made.interactionId });
+  expect(refused).toEqual({ ...told, previous_interaction_id: 'v1_forgotten' });
+  const uri = expect.stringContaining(`${sandbox.url}/gemini/v1beta/files/`);
+  expect(sentAgain).toEqual({
+    ...told,
+    input: [
+      { type: 'video', mime_type: 'video/mp4', uri },
+      { type: 'text', text: 'Rain' },
+    ],
+    generation_config: { video_config: { task: 'edit' } },
   });
 }, 60_000);
 
-test('Veo makes a video, whose operation is known before the first wait', async () => {
+test('no more of a reference is sent than Google takes', async () => {
+  const long = join(createGenerationBench().libraryDir, 'long.mp4');
+  const source = ['-f', 'lavfi', '-i', 'color=teal:size=64x64:duration=5'];
+  execFileSync('ffmpeg', ['-v', 'error', ...source, long]);
+  const request = { prompt: 'A fox', apiKey, resolution: '360p', duration: 3 };
+  const referenceVideos = [dataUrl('video/mp4', readFileSync(long))];
+  const made = await generateGeminiOmniVideo({ ...request, referenceVideos });
+  expect(made).toMatchObject({ media: { url: expect.any(String) } });
+}, 60_000);
+
+const operation = { name: 'models/veo/operations/a' };
+
+test('an operation of Veo is known before the first wait, and asked for until it ends', async () => {
   const { settings } = createGenerationBench();
-  const video = { prompt: 'A fox', apiKey, resolution: '512p', duration: 4, onStatus };
+  await sandbox.misbehave(PREDICT, { answer: operation });
+  await sandbox.misbehave(OPERATION, { answer: operation });
+  await sandbox.misbehave(OPERATION, { status: 503 });
+  await sandbox.misbehave(OPERATION, { nonsense: true });
+  const uri = `${sandbox.url}/gemini/v1beta/files/a:download?alt=media`;
+  const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } };
+  await sandbox.misbehave(OPERATION, { answer: { ...operation, done: true, response } });
+  const video = { prompt: 'A fox', apiKey, duration: 4, modelId: 'veo-3.1-lite', onStatus };
   const debug = { debugImagesDir: settings.IMAGES_DIR, debugNodeId: '../n' };
-  const { videoBuffer, operationName } = await generateVeoVideo({
-    ...{ ...video, ...debug, modelId: 'veo-3.1-lite', imageBase64: await picture(50, 50) },
+  const imageBase64 = await picture(50, 50);
+  expect(await generateVeoVideo({ ...video, ...debug, imageBase64 })).toEqual({
+    media: { url: uri, headers: { 'x-goog-api-key': apiKey } },
+    operationName: operation.name,
   });
-  expect(isClip(videoBuffer)).toBe(true);
   const sent = readFileSync(join(settings.IMAGES_DIR, 'veo_debug____n_first.jpg'));
-  expect(await sharp(sent).metadata()).toMatchObject({ width: 910, height: 512 });
+  expect(await sharp(sent).metadata()).toMatchObject({ width: 1280, height: 720 });
   expect(events.slice(0, 4)).toEqual([
     {
       ...{ phase: 'submitting', label: 'Submitting to Google Veo' },
@@ -143,51 +190,40 @@ test('Veo makes a video, whose operation is known before the first wait', async 
       'Still running after 10s',
     ].map((detail) => ({
       ...{ phase: 'running', label: 'Waiting on Google Veo', detail },
-      ...{ providerTaskId: operationName, providerState: 'running' },
+      ...{ providerTaskId: operation.name, providerState: 'running' },
     })),
-  ]);
-  expect((await sandbox.requests(PREDICT)).map(({ notes }) => notes)).toMatchObject([
-    {
-      ...{ model: 'veo-3.1-lite-generate-preview', pictures: 1 },
-      parameters: { sampleCount: 1, durationSeconds: 4, resolution: '512p', aspectRatio: '16:9' },
-    },
   ]);
 });
 
-test.each([
-  [
-    { duration: 4, frames: 2, references: 0 },
-    { pictures: 2, parameters: { durationSeconds: 8 } },
-  ],
-  [
-    { duration: 4, frames: 2, references: 5 },
-    { pictures: 3, parameters: { durationSeconds: 8 } },
-  ],
-  [
-    { duration: 6, frames: 0, references: 0 },
-    { pictures: 0, parameters: { durationSeconds: 6 } },
-  ],
-])('Veo is sent %o as %o', async ({ duration, frames, references }, notes) => {
+test.each<[{ frames?: number; references?: number; [size: string]: unknown }, object, number]>([
+  [{ duration: 4, frames: 2 }, { durationSeconds: 8, resolution: '720p' }, 2],
+  [{ duration: 4, frames: 2, references: 5 }, { durationSeconds: 8, resolution: '720p' }, 3],
+  [{ duration: 6, resolution: '1080P' }, { durationSeconds: 6, resolution: '720p' }, 0],
+  [{ duration: 6, resolution: '512p' }, { durationSeconds: 6, resolution: '720p' }, 0],
+  [{ duration: 4, resolution: '4K' }, { durationSeconds: 8, resolution: '4k' }, 0],
+])('Veo is sent %o as %o', async ({ frames = 0, references = 0, ...sizes }, parameters, count) => {
   const [imageBase64] = Array(frames).fill(await picture());
-  await sandbox.misbehave(OPERATION, { answer: { done: true, response: {} } });
-  const answer = generateVeoVideo({
-    ...{ prompt: 'A fox', apiKey, duration, resolution: '1080P', aspectRatio: '1:1', imageBase64 },
+  const order = generateVeoVideo({
+    ...{ prompt: 'A fox', apiKey, ...sizes, aspectRatio: '1:1', imageBase64 },
     lastFrameBase64: await picture(),
     referenceImages: Array(references).fill(await picture()),
   });
-  await expect(answer).rejects.toThrow('No video generated by Veo');
+  await expect(order).rejects.toThrow(
+    'Google no longer runs this model. Choose Gemini Omni 1.1 instead.',
+  );
   const [submission] = await sandbox.requests(PREDICT);
-  expect(submission?.notes).toMatchObject({
-    ...notes,
-    parameters: { ...notes.parameters, resolution: '720p', aspectRatio: '16:9' },
-  });
+  const { body } = submission!.notes;
+  expect(body.parameters).toEqual({ sampleCount: 1, aspectRatio: '16:9', ...parameters });
+  expect(JSON.stringify(body).match(/bytesBase64Encoded/g) ?? []).toHaveLength(count);
 });
 
+const bytes = Buffer.from('film');
+const data = bytes.toString('base64');
 const video = { prompt: 'A fox', apiKey, onStatus };
 const submissions = {
   image: () => generateGeminiImageWithMetadata({ prompt: 'A fox', apiKey }),
   omni: () => generateGeminiOmniVideo({ ...video, resolution: '360p', duration: 3 }),
-  veo: () => generateVeoVideo({ ...video, resolution: '512p', duration: 4 }),
+  veo: () => generateVeoVideo({ ...video, duration: 4 }),
 };
 const refused = { error: { code: 503, message: 'Overloaded', status: 'UNAVAILABLE' } };
 
@@ -228,16 +264,28 @@ test.each([
   },
 );
 
-test('an answer before its video is left to recovery, a refusal is not', async () => {
-  const message = 'Gemini Omni response did not include video data or a video URI';
-  await sandbox.misbehave(INTERACT, { answer: { id: 'v1_a', status: 'in_progress' } });
-  const early = await submissions.omni().catch((error) => error);
-  expect([early.message, isPassingFailure(early)]).toEqual([message, true]);
-  expect(events.at(-1)).toMatchObject({ providerTaskId: 'v1_a', providerState: 'in_progress' });
+test('an order that came too early comes again when Google says', async () => {
+  const details = [{ '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: '0.2s' }];
+  const error = { code: 429, message: 'Quota exceeded', status: 'RESOURCE_EXHAUSTED', details };
+  await sandbox.misbehave(INTERACT, { status: 429, answer: { error } });
+  await submissions.omni();
+  expect(events[1]).toMatchObject({ phase: 'queued', label: 'Google is busy' });
+  expect(await sandbox.requests(INTERACT)).toHaveLength(2);
+});
+
+test('an answer before its video is waited for, and only Google ends the wait', async () => {
+  const early = { id: 'v1_a', status: 'in_progress' };
+  await sandbox.misbehave(INTERACT, { answer: early });
+  await sandbox.misbehave(INTERACTION, { status: 429 });
+  await sandbox.misbehave(INTERACTION, { answer: early });
+  await sandbox.misbehave(INTERACTION, { answer: { id: 'v1_a', output_video: { data } } });
+  expect(await submissions.omni()).toMatchObject({ media: { bytes }, interactionId: 'v1_a' });
+
   const error = { message: 'Unsafe prompt' };
   await sandbox.misbehave(INTERACT, { answer: { id: 'v1_b', status: 'failed', error } });
   const failed = await submissions.omni().catch((error) => error);
-  expect([failed.providerError, isPassingFailure(failed)]).toEqual([error, false]);
+  expect([failed.providerError, hasTaskEnded(failed)]).toEqual([error, true]);
+  expect(failed.message).toBe('Gemini Omni response did not include video data or a video URI');
 });
 
 test.each([
@@ -259,8 +307,9 @@ test.each([
   await expect(submissions.veo()).rejects.toMatchObject({ message, requestSummary: {} });
 });
 
-const bytes = Buffer.from('film');
-const data = bytes.toString('base64');
+const clip = (data: string) => ({ content: [{ type: 'video', mime_type: 'video/mp4', data }] });
+const sent = { type: 'user_input', ...clip('c2VudA==') };
+const made = (data: string) => ({ type: 'model_output', ...clip(data) });
 
 test.each([
   [{ status: 'queued' }, { status: 'pending', providerState: 'queued' }],
@@ -276,9 +325,19 @@ test.each([
       errorMessage: 'Gemini Omni interaction completed without video media',
     },
   ],
-  [{ status: 'incomplete' }, { status: 'pending', providerState: 'incomplete' }],
+  [
+    { status: 'budget_exceeded' },
+    { status: 'error', errorMessage: 'Gemini Omni interaction budget_exceeded' },
+  ],
+  [
+    { status: 'incomplete', errors: [{ message: 'Too much' }] },
+    { status: 'error', errorMessage: 'Too much' },
+  ],
+  [{ status: 'dreaming' }, { status: 'pending', providerState: 'dreaming' }],
   [{ outputVideo: { data } }, { status: 'success', videoBuffer: bytes }],
-  [{ steps: [{}, { content: [{ mimeType: 'video/mp4', data }] }] }, { status: 'success' }],
+  [{ steps: [sent, made('Zmlyc3Q='), made(data)] }, { status: 'success', videoBuffer: bytes }],
+  // What the person sent, and what was made before, is no result.
+  [{ steps: [made(data), sent] }, { status: 'error' }],
 ])('an interaction %o is read as %o', async (answer, record) => {
   await sandbox.misbehave(INTERACTION, { answer });
   const read = await getGeminiOmniInteractionRecord({ interactionId: 'v1_a', apiKey });
@@ -287,7 +346,8 @@ test.each([
 
 test('the picture of an interaction is read as well', async () => {
   const content = [{ type: 'image', mime_type: 'image/jpeg', data }];
-  await sandbox.misbehave(INTERACTION, { answer: { steps: [{ content }] } });
+  const steps = [{ type: 'model_output', content }];
+  await sandbox.misbehave(INTERACTION, { answer: { steps } });
   const interaction = { interactionId: 'v1_a', apiKey, mediaType: 'image' } as const;
   expect(await getGeminiOmniInteractionRecord(interaction)).toMatchObject({
     status: 'success',
@@ -364,9 +424,10 @@ test('a video whose request breaks off is paid once, and comes to the library', 
   const { call, jobs, settings, files } = createGenerationBench();
   const service = createGenerationService({ jobs, providers: [google] });
   settings.GEMINI_API_KEY = apiKey;
-  await sandbox.misbehave(OPERATION, { status: 503 });
+  await sandbox.misbehave('GET /gemini/download/:id', { status: 503, times: 3 });
   const node = { workflowId: 'w', nodeId: 'n', jobId: 'job' };
-  const body = { ...node, videoModel: 'veo-3.1', prompt: 'A fox', resolution: '512p', duration: 4 };
+  const film = { prompt: 'A fox', resolution: '360p', duration: 3 };
+  const body = { ...node, ...film, videoModel: 'gemini-omni' };
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({
     ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
   });
@@ -380,7 +441,7 @@ test('a video whose request breaks off is paid once, and comes to the library', 
   );
   expect(files('videos').filter((name) => name.endsWith('.mp4'))).toHaveLength(1);
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({ status: 200 });
-  expect(await sandbox.requests(PREDICT)).toHaveLength(1);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(1);
 });
 
 test('"Auto" follows the input picture, and the answer tells how to go on', async () => {

@@ -1,10 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 let home: string;
@@ -12,13 +11,12 @@ let sandbox: ProviderSandbox;
 let backend: ChildProcess;
 
 beforeEach(async () => {
-  home = mkdtempSync(join(tmpdir(), 'generation-restart-'));
+  home = temporaryFolder('generation-restart');
   sandbox = await startProviderSandbox();
 });
 afterEach(async () => {
   backend.kill('SIGKILL');
   await sandbox.close();
-  rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
 async function startBackend() {
@@ -52,7 +50,6 @@ const FAL = 'POST /fal/queue/*endpoint';
 test.each([
   ['image', 'fal-nano-banana-pro', FAL],
   ['video', 'fal-wan-3', FAL],
-  ['video', 'veo-3.1-lite', 'POST /gemini/v1beta/models/:method'],
   ['video', 'gemini-omni', 'POST /gemini/v1beta/interactions'],
   ['video', 'grok-imagine-video-1.5', 'POST /xai/v1/videos/generations'],
 ])(

@@ -3,8 +3,8 @@ import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
-import type { Answer, Payload, RequestName } from '../shared/ipc-contracts.ts';
-import type { PageBridge } from '../shared/page-bridge.ts';
+import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
+import { askShell, invokeShell } from './ask-shell.ts';
 import { runApplication } from './run-application.ts';
 
 // One start for all: each test asks the same window.
@@ -29,21 +29,11 @@ function addMedia() {
   writeFileSync(inLibrary('assets/assets.json'), JSON.stringify([asset]));
 }
 
-/** Asks the shell as the page does. */
-const invoke = (name: string, payload?: unknown) =>
-  running.application.window.evaluate(
-    ([name, payload]) => {
-      const { morlavex } = globalThis as unknown as { morlavex: PageBridge };
-      return morlavex.invoke(name as RequestName, payload as never);
-    },
-    [name, payload] as const,
-  );
+const invoke = (name: string, payload?: object) =>
+  invokeShell(running.application.window, name, payload);
 
-async function ask<Name extends RequestName>(name: Name, payload?: Payload<Name>) {
-  const answer = await invoke(name, payload);
-  if (!answer.ok) throw new Error(`${name}: ${answer.message}`);
-  return answer.value as Answer<Name>;
-}
+const ask = <Name extends RequestName>(name: Name, payload?: Payload<Name>) =>
+  askShell(running.application.window, name, payload);
 
 const prepareDialog = (answer: object) =>
   writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify(answer));
@@ -67,10 +57,15 @@ test('a project is saved, opened, listed, shared and deleted', async () => {
   await ask('move-workflow', { workflowId: id, targetAccountId: 'ben' });
   expect(await ask('workflow-accounts', { workflowId: id })).toEqual([]);
 
-  await ask('append-draft', { workflowId: id, version: 1, draft: { title: 'Harb' } });
-  expect(await ask('read-draft', { workflowId: id })).toEqual([{ title: 'Harb' }]);
+  await ask('append-draft', {
+    ...{ workflowId: id, draft: { title: 'Harb' }, opening: { id: 'o', version: 1 } },
+    start: { base: { revision: 1 }, isWhole: false },
+  });
+  expect(await ask('read-draft', { workflowId: id })).toMatchObject({
+    changes: [{ draft: { title: 'Harb' } }],
+  });
   await ask('discard-draft', { workflowId: id });
-  expect(await ask('read-draft', { workflowId: id })).toEqual([]);
+  expect(await ask('read-draft', { workflowId: id })).toBeUndefined();
   expect(await ask('delete-workflow', { workflowId: id })).toEqual({ success: true });
   expect(await ask('recent-workflows')).not.toContainEqual(expect.objectContaining({ id }));
 });
@@ -158,14 +153,22 @@ test('the desktop saves files, keeps the clipboard and grants the microphone', a
     imageDataUrl: expect.stringMatching(/^data:image\/png/),
   });
   expect(await ask('microphone-access')).toEqual({ granted: true, status: 'granted' });
-  expect((await ask('backend-address')).baseUrl).toMatch(/^http:\/\/(127\.0\.0\.1|localhost):\d+$/);
+});
+
+test('the backend answers the window, and no other program of this machine', async () => {
+  const { baseUrl, windowToken } = await ask('backend-address');
+  const statusWith = async (headers: Record<string, string>) =>
+    (await fetch(`${baseUrl}/api/keys/status`, { headers })).status;
+  expect(await statusWith({ 'X-Morlavex-Window': windowToken })).toBe(200);
+  expect(await statusWith({})).toBe(403);
+  expect(await statusWith({ Origin: baseUrl })).toBe(403);
 });
 
 const half = async () => (await sharp(pixels).jpeg().toBuffer()).subarray(0, 400);
 const clip = { videoUrl: '/library/videos/clip.mp4' };
 
 /** What the page hears when it asks for something that can't be. */
-const refusals: { name: RequestName; payload?: unknown; message: string }[] = [
+const refusals: { name: RequestName; payload?: object; message: string }[] = [
   { name: 'get-workflow', payload: { workflowId: '../accounts' }, message: 'Workflow not found' },
   { name: 'get-workflow', payload: { workflowId: 'con' }, message: 'Workflow not found' },
   { name: 'get-public-workflow', payload: { workflowId: 'a' }, message: 'Workflow not found' },
@@ -249,7 +252,8 @@ test.each(refusals)('$name with $payload tells: $message', async ({ name, payloa
 });
 
 test.each([
-  ...['append-draft', 'read-draft', 'discard-draft', 'recent-workflows', 'list-blueprints'],
+  ...['append-draft', 'read-draft', 'unsaved-canvases', 'discard-draft'],
+  ...['recent-workflows', 'list-blueprints'],
   ...['list-library-assets', 'list-media-history', 'delete-media', 'generation-status'],
   ...['key-status', 'xai-sign-in-start', 'xai-sign-in-status', 'xai-disconnect'],
   ...['read-clipboard', 'microphone-access', 'backend-address'],
@@ -261,7 +265,10 @@ test.each([
 test('a film that calls itself a picture and half a picture are refused in words', async () => {
   const film = dataUrl('image/png', readFileSync(inLibrary('videos/clip.mp4')));
   const cases = [
-    [film, 'Unsupported image type.'],
+    [
+      film,
+      'This file holds no picture that can be read here. Save it as PNG or JPEG and try again.',
+    ],
     [dataUrl('image/jpeg', await half()), 'The picture is damaged or incomplete.'],
   ];
   for (const [data, message] of cases) {

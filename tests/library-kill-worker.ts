@@ -5,26 +5,25 @@ import {
   createBlueprint,
   getBlueprintById,
   updateBlueprintById,
-} from '../server/services/blueprint-store.ts';
+} from '../server/services/library/blueprint-store.ts';
 import {
   loadLibraryAssets,
   sanitizeAssetEntry,
   saveLibraryAssets,
-} from '../server/services/library-assets.ts';
+} from '../server/services/library/library-assets.ts';
+import { mediaFoldersOf } from '../server/services/library/library-dir.ts';
 import {
   deleteAssetHistoryItem,
   listAssetHistory,
   saveAssetBuffer,
-} from '../server/services/media-history.ts';
+} from '../server/services/library/media-history.ts';
 import {
-  getWorkflowById,
   listWorkflowAccounts,
-  listWorkflows,
   rememberWorkflowAccount,
-  saveWorkflow,
-} from '../server/services/workflow-store.ts';
+} from '../server/services/library/workflow-accounts.ts';
+import { listWorkflows } from '../server/services/library/workflow-list.ts';
+import { getWorkflowById, saveWorkflow } from '../server/services/library/workflow-store.ts';
 import { withFolderLock } from '../server/utils/files.ts';
-import { mediaFoldersOf } from '../server/utils/library-dir.ts';
 import type { AssetHistoryItem } from '../shared/library-documents.ts';
 
 /**
@@ -32,7 +31,7 @@ import type { AssetHistoryItem } from '../shared/library-documents.ts';
  * a document that all writers share; `saved` is the count found there. Each store has its lines here.
  */
 interface SharedDocument {
-  save(library: string, writer: string, count: number): void;
+  save(library: string, writer: string, count: number): void | Promise<void>;
   saved(library: string, writer: string): number | undefined | Promise<number | undefined>;
 }
 
@@ -113,12 +112,12 @@ function picturesOf(library: string, writer: string) {
   return pictures.filter(({ metadata }) => metadata?.writer === writer);
 }
 
-function savePicture(library: string, writer: string, count: number) {
+async function savePicture(library: string, writer: string, count: number) {
   const { imagesDir, type } = mediaOf(library);
   const earlier = picturesOf(library, writer);
-  saveAssetBuffer({
+  await saveAssetBuffer({
     ...{ targetDir: imagesDir, type, buffer: Buffer.alloc(50_000, 'a'), mimeType: 'image/png' },
-    ...{ prompt: String(count), metadata: { writer } },
+    ...{ prompt: String(count), metadata: { writer }, isPaid: true },
   });
   for (const { id } of earlier) deleteAssetHistoryItem({ ...mediaOf(library), assetId: id });
 }
@@ -149,7 +148,7 @@ if (import.meta.main) {
   const [library = '', writer = '', first] = process.argv.slice(2);
   for (let count = Number(first); ; count += 1) {
     for (const [name, { save, saved }] of Object.entries(documents)) {
-      save(library, writer, count);
+      await save(library, writer, count);
       writeSync(1, `${JSON.stringify([name, count])}\n`);
       equal(await saved(library, writer), count, `${name} of ${writer}`);
     }

@@ -1,10 +1,8 @@
-import { spawn } from 'node:child_process';
-import { globSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
+import { globSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { runUntilKilled } from '../server/testing/kill.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { documents } from './library-kill-worker.ts';
 
 /** `MORLAVEX_KILL_ROUNDS=1000 npx vitest run tests/library-kill.test.ts` makes a long run. */
@@ -28,20 +26,9 @@ class Writer {
 
   async saveUntilKilled() {
     const next = String(Math.max(0, ...this.reported.values()) + 1);
-    const child = spawn(process.execPath, [worker, this.library, this.name, next], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
-    let output = '';
-    child.stdout.setEncoding('utf8').on('data', (text) => {
-      output += text;
-    });
-    const ended = new Promise((done) => child.once('close', (_code, signal) => done(signal)));
-    await Promise.race([ended, new Promise((done) => child.stdout.once('data', done))]);
-    await setTimeout(Math.random() * 500);
-    child.kill('SIGKILL');
-    expect(await ended).toBe('SIGKILL');
+    const lines = await runUntilKilled(worker, [this.library, this.name, next]);
     this.kills += 1;
-    for (const line of output.split('\n').slice(0, -1)) {
+    for (const line of lines) {
       const [document, count] = JSON.parse(line);
       this.reported.set(document, count);
       this.saves += 1;
@@ -60,22 +47,18 @@ class Writer {
 test('killed at any moment, two processes lose no save and damage no document', {
   timeout: 30_000 + rounds * 10_000,
 }, async () => {
-  const library = mkdtempSync(join(tmpdir(), 'morlavex-kill-'));
+  const library = temporaryFolder('morlavex-kill');
   const writers = [new Writer('shell', library), new Writer('backend', library)];
-  try {
-    await Promise.all(
-      writers.map(async (writer) => {
-        while (writer.kills < rounds) {
-          await writer.saveUntilKilled();
-          await writer.findAllSaves();
-        }
-      }),
-    );
-    for (const writer of writers) await writer.findAllSaves();
-    expect(globSync('**/*.corrupt-*', { cwd: library })).toEqual([]);
-    const told = writers.map(({ name, kills, saves }) => `${name} ${kills} kills, ${saves} saves`);
-    console.log(`${rounds} rounds, ${Object.keys(documents).length} documents: ${told.join('; ')}`);
-  } finally {
-    rmSync(library, { recursive: true, force: true });
-  }
+  await Promise.all(
+    writers.map(async (writer) => {
+      while (writer.kills < rounds) {
+        await writer.saveUntilKilled();
+        await writer.findAllSaves();
+      }
+    }),
+  );
+  for (const writer of writers) await writer.findAllSaves();
+  expect(globSync('**/*.corrupt-*', { cwd: library })).toEqual([]);
+  const told = writers.map(({ name, kills, saves }) => `${name} ${kills} kills, ${saves} saves`);
+  console.log(`${rounds} rounds, ${Object.keys(documents).length} documents: ${told.join('; ')}`);
 });

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Canvas } from '../src/canvas/store.ts';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './canvas-browser.ts';
+import { makeNode } from './make-node.ts';
 
 declare const canvas: Canvas;
 
@@ -9,7 +11,9 @@ let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
 
 beforeAll(async () => {
-  opened = await openCanvasPage('canvas=inputs&view=300,100,0.8');
+  opened = await openCanvasPage('canvas=inputs&view=300,100,0.8', {
+    initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"}}')`,
+  });
   page = opened.page;
 }, 90_000);
 afterAll(() => opened?.close());
@@ -19,6 +23,24 @@ const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), i
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+const add = (...nodes: WorkflowNode[]) =>
+  page.evaluate((added) => canvas.edit({ kind: 'add', nodes: added }), nodes);
+const patch = (id: string, fields: Partial<WorkflowNode>) =>
+  page.evaluate(([nodeId, to]) => canvas.edit({ kind: 'patch', id: nodeId, patch: to }), [
+    id,
+    fields,
+  ] as const);
+const find = (testId: string) => page.getByTestId(testId);
+const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id=${id}]`);
+/** Brings a place of the canvas to the upper left of the window. */
+const lookAt = (x: number, y: number) =>
+  page.evaluate(
+    ([left, top]) => {
+      const viewport = { x: 150 - left, y: 100 - top, zoom: 1 };
+      canvas.edit({ kind: 'viewport', viewport });
+    },
+    [x, y] as const,
+  );
 const focusOn = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`).waitFor();
 
 test('a picture is described and set up by keys alone', async () => {
@@ -26,21 +48,24 @@ test('a picture is described and set up by keys alone', async () => {
     canvas.edit({ kind: 'patch', id: 'fed-by-2', patch: { aspectRatio: '1:1' } }),
   );
   await select('fed-by-2');
-  await focusOn('node-controls');
-  await press('Tab');
+  await focusOn('canvas-node');
+  await press('Enter');
+  await focusOn('node-prompt-input');
   await page.keyboard.type('Boats as in /2');
   await press('Enter');
   await page.keyboard.type('at night');
   expect(await node('fed-by-2')).toMatchObject({ prompt: 'Boats as in image 2 at night' });
 
-  await press('Tab', 'Tab', 'Enter');
+  await press('Tab', 'Tab', 'Tab', 'Enter');
   await focusOn('node-aspect-ratio-1:1');
   await press('ArrowDown', 'Enter');
   await focusOn('node-aspect-ratio');
-  expect(await node('fed-by-2')).toMatchObject({ aspectRatio: '3:2' });
+  expect(await node('fed-by-2')).toMatchObject({ aspectRatio: '3:4' });
 
+  // Nobody presses again in the same instant.
+  await page.getByTestId('node-aspect-ratio-3:4').waitFor({ state: 'detached' });
   await press('Enter');
-  await focusOn('node-aspect-ratio-3:2');
+  await focusOn('node-aspect-ratio-3:4');
   await press('Escape');
   await focusOn('node-aspect-ratio');
   expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['fed-by-2']);
@@ -60,9 +85,35 @@ test('a model that cannot be used gives way with a reason, and the project stays
   });
   await select('fed-by-3');
   const notice = await page.getByTestId('node-model-notice').textContent();
-  expect(notice).toBe('Nano Banana Pro needs your own Google key. Image takes its place.');
+  expect(notice).toBe(
+    'Nano Banana Pro needs your own Google key. Image takes its place. Your Morlavex account pays for it.',
+  );
   expect(await node('fed-by-3')).toMatchObject({ imageModel: 'morlavex-nano-banana-2' });
   expect(await page.evaluate(() => canvas.getState().version)).toBe(before);
+});
+
+test('the list of models stays where it is while one clicks in it', async () => {
+  await select('fed-by-2');
+  const before = await node('fed-by-2');
+  await page.getByTestId('node-model-picker').click();
+  const fal = page.getByTestId('model-picker-provider-fal');
+  const place = await fal.boundingBox();
+  await page.getByTestId('model-picker-provider-morlavex').click();
+  await fal.dblclick();
+  expect(await fal.boundingBox()).toEqual(place);
+  await fal.click();
+  const heart = page.getByTestId('model-picker-favorite-fal-fal-gpt-image-2');
+  await page.getByTestId('model-picker-option-fal-fal-gpt-image-2').hover();
+  await heart.click();
+  expect(await heart.getAttribute('aria-pressed')).toBe('true');
+  expect(await fal.boundingBox()).toEqual(place);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  expect(await node('fed-by-2')).toEqual(before);
+
+  await page.getByTestId('node-model-picker').click();
+  await page.getByTestId('model-picker-option-favorite-fal-gpt-image-2').click();
+  expect(await node('fed-by-2')).toMatchObject({ imageModel: 'fal-gpt-image-2' });
 });
 
 test('the panel lies inside the window, in a size to be read, at any zoom', async () => {
@@ -81,4 +132,114 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
       true,
     ]);
   }
+});
+
+test('a text that is sent along stands where one writes, and whoever rests on it reads it whole', async () => {
+  const scene = 'A red fox in the snow.\n\nIt looks back at the burning house, and goes on.';
+  await add(
+    makeNode('scene', 'Text', { y: 1000, prompt: scene }),
+    makeNode('shot', 'Image', { x: 500, y: 1000, parentIds: ['scene'] }),
+  );
+  await lookAt(0, 1000);
+  await select('shot');
+  await card('shot').getByText('Ready to generate').waitFor();
+  const whole = find('prompt-connected-text-whole');
+  expect(await whole.isVisible()).toBe(false);
+  await press('Enter', 'Shift+Tab');
+  await focusOn('prompt-connected-text');
+  expect(await whole.innerText()).toBe(scene);
+
+  // The same words are sent once.
+  await patch('shot', { prompt: scene });
+  expect(await find('prompt-connected-text').count()).toBe(1);
+  await patch('scene', { prompt: ' ' });
+  await find('prompt-connected-text').waitFor({ state: 'detached' });
+  await patch('shot', { prompt: '' });
+  await card('shot').getByText('Waiting for input...').waitFor();
+});
+
+test('without words Generate asks for them where one writes, until they are there', async () => {
+  await add(makeNode('blank', 'Image', { y: 2500 }));
+  await lookAt(0, 2500);
+  await select('blank');
+  const generate = find('node-generate-button');
+  const place = await generate.boundingBox();
+  await generate.click();
+  await find('node-error-report').getByText('missing prompt').waitFor();
+  expect(await generate.boundingBox()).toEqual(place);
+  await focusOn('node-prompt-input');
+  await page.keyboard.type('A fox');
+  await find('node-error-report').waitFor({ state: 'detached' });
+  await card('blank').getByText('Ready to generate').waitFor();
+});
+
+test('a card that waits says what a change does to it, and one press puts it back', async () => {
+  await add(
+    makeNode('later', 'Image', { y: 1500, title: 'Harbour' }),
+    makeNode('boats', 'Image', { x: 500, y: 1500, prompt: 'Boats', parentIds: ['later'] }),
+  );
+  await lookAt(0, 1500);
+  await select('boats');
+  const generate = find('node-generate-button');
+  const planned = find('node-model-notice').getByText('Waits in the queue. A change takes it out');
+  await generate.click();
+  await planned.waitFor();
+  await generate.click();
+  const reason = 'It is in the queue already. Waits for “Harbour”, which has no picture yet.';
+  await find('alert').getByText(reason).waitFor();
+
+  await find('node-prompt-input').fill('Boats leave');
+  await find('node-error-report').getByText('Queue it again').waitFor();
+  await find('alert').waitFor({ state: 'detached' });
+  await generate.click();
+  await planned.waitFor();
+  expect(await node('boats')).toMatchObject({ status: 'queued', prompt: 'Boats leave' });
+});
+
+test('whoever leafs to another picture hears which card has lost its input, and how to bring it back', async () => {
+  await lookAt(-600, 0);
+  await page.evaluate(() => canvas.select(['source-1', 'source-2']));
+  await card('source-1').click({ button: 'right' });
+  await find('context-menu-item-combine').click();
+  await card('source-1').hover();
+  await find('node-result-next').click();
+  const told = 'No longer an input of “Image”, which used another of these pictures.';
+  await find('alert').getByText(told).waitFor();
+
+  await card('fed-by-1').getByText('Input gone').waitFor();
+  await select('fed-by-1');
+  await find('node-lost-input-show').click();
+  expect((await node('fed-by-1'))?.parentIds).toEqual(['source-1']);
+  await page.getByText('Input gone').waitFor({ state: 'detached' });
+  await find('alert').waitFor({ state: 'detached' });
+});
+
+test('what is said of a model that gave way ends with its reason', async () => {
+  const videoModel = 'morlavex-veo-3.1-lite';
+  const parentIds = ['source-3', 'source-4'];
+  await add(makeNode('clip', 'Video', { y: 2000, prompt: 'Boats leave', videoModel, parentIds }));
+  await lookAt(0, 2000);
+  await select('clip');
+  const notice = find('node-model-notice').getByText('takes its place');
+  await notice.waitFor();
+  await patch('clip', { parentIds: ['source-3'] });
+  await notice.waitFor({ state: 'detached' });
+});
+
+test('what was made from words alone says so, and offers no file in its place', async () => {
+  await lookAt(-600, 600);
+  await select('source-3');
+  await find('node-input-preview-toggle').click();
+  await card('source-3').getByText('From words alone').waitFor();
+  expect(await card('source-3').getByText('Choose a file').count()).toBe(0);
+  await find('node-input-preview-toggle').click();
+  await card('source-3').getByRole('img', { name: 'Generated' }).waitFor();
+});
+
+test('while something is made, the panel says what a change counts for', async () => {
+  await add(makeNode('running', 'Image', { y: 3000, prompt: 'A fox', status: 'loading' }));
+  await lookAt(0, 3000);
+  await select('running');
+  await find('node-model-notice').getByText('counts for the next one').waitFor();
+  expect(await find('node-generate-button').count()).toBe(0);
 });

@@ -1,25 +1,24 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import { generateOpenAIImage } from '../server/services/openai/index.ts';
-import type { ProviderStatusEvent } from '../server/services/provider-adapter.ts';
+import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
+import { mediaOfTask } from '../server/services/providers/task-media.ts';
 import {
   generateXAIImage,
   generateXAIVideo,
   getXAIVideoTaskRecord,
 } from '../server/services/xai/index.ts';
+import { readXaiTask } from '../server/services/xai/tasks.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('node:timers/promises', async (importOriginal) => {
-  const timers = await importOriginal<typeof import('node:timers/promises')>();
-  const setTimeout: typeof timers.setTimeout = (ms, ...rest) =>
-    timers.setTimeout(Math.min(ms ?? 0, 20), ...rest);
-  return { ...timers, setTimeout };
-});
+vi.mock('../shared/pause.ts', () => ({
+  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
+}));
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const OPENAI = 'POST /openai/v1/images/generations';
@@ -30,27 +29,16 @@ const XAI_VIDEO = 'POST /xai/v1/videos/generations';
 const XAI_STATUS = 'GET /xai/v1/videos/:id';
 const apiKey = 'sandbox-key-12345';
 
-let sandbox: ProviderSandbox;
+const sandbox = await shareProviderSandbox();
 let picture: string;
 beforeAll(async () => {
-  sandbox = await startProviderSandbox();
   const create = { width: 60, height: 40, channels: 3 as const, background: 'teal' };
   const bytes = await sharp({ create }).jpeg().toBuffer();
   picture = `data:image/jpeg;base64,${bytes.toString('base64')}`;
 });
-afterAll(() => sandbox.close());
 
 /** What the sandbox noted of the running test's requests. */
 const sent = async (route: string) => (await sandbox.requests(route)).map(({ notes }) => notes);
-
-beforeEach(async () => {
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
-  await sandbox.reset();
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  vi.restoreAllMocks();
-});
 
 const sizeOf = async (image: Buffer | Buffer[]) => {
   const { width, height } = await sharp([image].flat()[0]).metadata();
@@ -65,7 +53,10 @@ test.each([
   [{ aspectRatio: ' 1536X640 ', resolution: '4k' }, { size: '1536x640' }],
   [{ aspectRatio: 'Auto' }, {}],
   [{ aspectRatio: '16:9', modelId: 'gpt-image-1.5' }, { model: 'gpt-image-1.5' }],
-  [{ transparentBackground: true }, { background: 'transparent', output_format: 'png' }],
+  [
+    { transparentBackground: true, modelId: 'gpt-image-1.5' },
+    { model: 'gpt-image-1.5', background: 'transparent', output_format: 'png' },
+  ],
 ])('OpenAI draws %o', async (request, fields) => {
   const image = await generateOpenAIImage({ prompt: 'A fox', apiKey, ...request });
   const [notes] = await sent(OPENAI);
@@ -74,7 +65,10 @@ test.each([
 });
 
 test('OpenAI edits pictures, several at a time', async () => {
-  const request = { prompt: 'Snow', apiKey, variations: 2, transparentBackground: true };
+  const request = {
+    ...{ prompt: 'Snow', apiKey, variations: 2, transparentBackground: true },
+    modelId: 'gpt-image-1.5',
+  };
   const images = await generateOpenAIImage({ ...request, imageBase64Array: [picture, picture] });
   expect(images).toHaveLength(2);
   await generateOpenAIImage({ prompt: 'Snow', apiKey, imageBase64Array: [picture] });
@@ -90,14 +84,19 @@ test('OpenAI edits pictures, several at a time', async () => {
   ]);
 });
 
-test('xAI draws and edits', async () => {
+test('xAI draws and edits, and the task is known before the first look at it', async () => {
+  const events: ProviderStatusEvent[] = [];
   const request = { prompt: 'A fox', apiKey, aspectRatio: 'Auto', resolution: '4K' };
-  const drawn = await generateXAIImage({ ...request, variations: 4, imageQuality: 'High' });
-  expect(drawn).toHaveLength(4);
+  const drawn = await generateXAIImage({
+    ...{ ...request, variations: 4, imageQuality: 'High' },
+    onStatus: (event) => events.push(event),
+  });
+  expect(drawn.media).toHaveLength(4);
+  expect(events).toMatchObject([{ providerTaskId: drawn.taskId, providerTaskKind: 'images' }]);
   const edit = { ...request, modelId: 'grok-imagine-image-quality', imageQuality: ' Low' };
   const inputs = ['', picture, picture, picture, picture];
-  expect(await generateXAIImage({ ...edit, imageBase64Array: inputs })).toBeInstanceOf(Buffer);
-  const common = { model: 'grok-imagine-image-2.0', prompt: 'A fox', response_format: 'b64_json' };
+  expect((await generateXAIImage({ ...edit, imageBase64Array: inputs })).media).toHaveLength(1);
+  const common = { model: 'grok-imagine-image-2.0', prompt: 'A fox', deferred: true };
   expect((await sent(XAI))[0]?.fields).toEqual({
     ...{ ...common, aspect_ratio: 'auto', resolution: '1k', n: 4, images: 0 },
   });
@@ -106,12 +105,24 @@ test('xAI draws and edits', async () => {
   });
 });
 
-test('xAI may answer with addresses', async () => {
-  await sandbox.misbehave(XAI, {
-    answer: { data: [{ url: `${sandbox.settings.MORLAVEX_XAI_API_URL}/none` }] },
+test('where xAI takes no task, the pictures come with the answer', async () => {
+  await sandbox.misbehave(XAI_EDIT, { status: 400, message: 'Unknown field "deferred"' });
+  const { media, taskId } = await generateXAIImage({
+    ...{ prompt: 'A fox', apiKey, imageBase64Array: [picture] },
   });
-  const image = generateXAIImage({ prompt: 'A fox', apiKey });
-  await expect(image).rejects.toThrow('xAI image download failed: HTTP 404');
+  expect([media.length, taskId]).toEqual([1, undefined]);
+  expect(media[0]).toMatchObject({ bytes: expect.any(Buffer) });
+});
+
+test('an order that is turned away for a moment comes back, and is paid once', async () => {
+  await sandbox.misbehave(OPENAI, { status: 429, retryAfter: 1, message: 'Slow down' });
+  const events: ProviderStatusEvent[] = [];
+  const onStatus = (event: ProviderStatusEvent) => events.push(event);
+  expect(await generateOpenAIImage({ prompt: 'A fox', apiKey, onStatus })).toBeInstanceOf(Buffer);
+  expect(events).toMatchObject([
+    { label: 'OpenAI is busy', detail: 'Trying again in 1 s' },
+    { label: 'Waiting on OpenAI' },
+  ]);
 });
 
 const openai = () => generateOpenAIImage({ prompt: 'A fox', apiKey });
@@ -195,30 +206,41 @@ test('a video done without an address leaves its task to a later look', async ()
   await expect(look).rejects.toThrow('xAI video completed but returned no video URL');
 });
 
-test.each([{ drop: true }, { status: 502, message: 'Bad gateway' }])(
-  'a video whose status meets %o is paid once and comes to the library',
-  async (fault) => {
-    for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
-    const { call, jobs, settings, files } = createGenerationBench();
-    settings.XAI_API_KEY = apiKey;
-    const { generateVideoHandler, generationStatusHandler } = createGenerationService({ jobs });
-    await sandbox.misbehave(XAI_STATUS, fault);
-    const order = { videoModel: 'grok-imagine-video-1.5', prompt: 'A fox', duration: 1 };
-    const body = { ...order, workflowId: 'w', nodeId: 'n', jobId: 'job', resolution: '480p' };
-    expect(await call(generateVideoHandler, { body })).toMatchObject({
-      ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
-    });
-    const node = { params: { nodeId: 'n' }, query: { workflowId: 'w' } };
-    await vi.waitFor(
-      async () =>
-        expect(await call(generationStatusHandler, node)).toMatchObject({
-          body: { status: 'success' },
-        }),
-      { timeout: 15_000, interval: 200 },
-    );
-    const [film] = files('videos').filter((name) => name.endsWith('.mp4'));
-    expect(statSync(join(settings.VIDEOS_DIR, film!)).size).toBeGreaterThan(1000);
-    expect(await sent(XAI_VIDEO)).toHaveLength(1);
-  },
-  20_000,
-);
+test('what xAI holds back by its rules is told, and takes no other picture with it', async () => {
+  const withheld = { url: null, respect_moderation: false };
+  await sandbox.misbehave(XAI_STATUS, { answer: { status: 'done', video: withheld } });
+  await expect(xaiVideo()).rejects.toThrow('xAI held this video back by its content rules.');
+
+  const status = 'GET /xai/v1/images/:id';
+  const order = { prompt: 'A fox', apiKey, variations: 2 };
+  const url = 'https://example.com/a.jpg';
+  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, { url }] } });
+  expect((await generateXAIImage(order)).media).toEqual([
+    { withheld: expect.stringContaining('xAI held this image back') },
+    { url },
+  ]);
+  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, { url }] } });
+  const recovered = mediaOfTask('image', await readXaiTask('images', 'task', apiKey));
+  expect(recovered).toEqual([{ withheld: expect.any(String) }, { url }]);
+  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, withheld] } });
+  await expect(generateXAIImage(order)).rejects.toThrow('xAI held this image back');
+});
+
+test('a picture and a video whose status meets trouble are paid once and come', async () => {
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  const { call, jobs, settings, files } = createGenerationBench();
+  settings.XAI_API_KEY = apiKey;
+  const { generateVideoHandler, generateImageHandler } = createGenerationService({ jobs });
+  for (const route of [XAI_STATUS, 'GET /xai/v1/images/:id']) {
+    await sandbox.misbehave(route, { drop: true });
+    await sandbox.misbehave(route, { status: 502, message: 'Bad gateway' });
+  }
+  const order = { prompt: 'A fox', workflowId: 'w', nodeId: 'n', resolution: '480p' };
+  const film = { ...order, videoModel: 'grok-imagine-video-1.5', duration: 1, jobId: 'film' };
+  const still = { ...order, imageModel: 'grok-imagine-image-2.0', jobId: 'still' };
+  expect(await call(generateVideoHandler, { body: film })).toMatchObject({ status: 200 });
+  expect(await call(generateImageHandler, { body: still })).toMatchObject({ status: 200 });
+  const [clip] = files('videos').filter((name) => name.endsWith('.mp4'));
+  expect(statSync(join(settings.VIDEOS_DIR, clip!)).size).toBeGreaterThan(1000);
+  expect([...(await sent(XAI_VIDEO)), ...(await sent(XAI))]).toHaveLength(2);
+});

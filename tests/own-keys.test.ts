@@ -17,6 +17,11 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
     message: 'Incorrect API key',
   });
   const field = window.getByTestId('api-provider-key-openai');
+  const companies = () =>
+    modal
+      .locator('[data-testid^="api-provider-connection-"]')
+      .evaluateAll((cards) => cards.map((card) => card.getAttribute('data-testid')));
+  const before = await companies();
   await field.focus();
   await window.keyboard.type(KEY);
   await window.keyboard.press('Enter');
@@ -25,6 +30,8 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await window.keyboard.press('Enter');
   const card = window.getByTestId('api-provider-connection-openai');
   await card.getByText('••••4321').waitFor();
+  // Who moved now would get the key that is typed next.
+  expect(await companies()).toEqual(before);
   await window.getByTestId('api-provider-models-openai').getByLabel('GPT Image 2').waitFor();
   await window.keyboard.press('Escape');
   await window.getByTestId('api-provider-close').click();

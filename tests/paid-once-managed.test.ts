@@ -26,14 +26,21 @@ let cloud: Awaited<ReturnType<typeof startCloud>>;
 let idToken: string;
 let shell: Shell;
 
-async function signIn() {
+function start() {
   shell = new Shell({
     userDataFolder: folder,
     environment: { ...process.env, APP_BACKEND_BASE_URL: cloud.url },
     // There is no backend, so the address leads nowhere.
     backendUrl: cloud.url,
   });
+}
+
+const exchange = async () =>
   expect(await shell.ask('sign-in-exchange', { idToken })).toMatchObject({ ok: true });
+
+function signIn() {
+  start();
+  return exchange();
 }
 
 const makeClip = (name: string, videoModel = 'morlavex-veo-3.1-lite') =>
@@ -43,7 +50,7 @@ const makeClip = (name: string, videoModel = 'morlavex-veo-3.1-lite') =>
   });
 
 async function statusOf(name: string) {
-  const node = { nodeId: `node ${name}`, workflowId: 'workflow' };
+  const node = { nodeId: `node ${name}`, workflowId: 'workflow', jobId: `job ${name}` };
   const envelope = await shell.ask('generation-status', node);
   return envelope?.ok ? envelope.value : envelope;
 }
@@ -85,7 +92,10 @@ beforeAll(async () => {
   idToken = (await post(signUp, { email: 'ada@example.com', password: 'secret' })).idToken!;
   await signIn();
 }, 30_000);
-afterEach(() => fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  return fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
+});
 afterAll(async () => {
   await shell.kill();
   await cloud.close();
@@ -122,7 +132,6 @@ test.each([
     PATIENCE,
   );
   expect(clips(name)).toEqual(['ftyp']);
-  expect(await makeClip(name, videoModel)).toMatchObject({ value: { status: 'success' } });
   expect(await submissions(name)).toBe(1);
 });
 
@@ -151,7 +160,12 @@ test('a picture behind a link outlives a broken host and the application', async
     host.close();
   });
   await once(host, 'listening');
-  const url = `http://127.0.0.1:${(host.address() as AddressInfo).port}/picture`;
+  const hostUrl = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+  const url = `${hostUrl}/picture`;
+  // Only a service that a setting names may lie on this computer.
+  vi.stubEnv('MORLAVEX_FILES_URL', hostUrl);
+  await shell.kill();
+  await signIn();
   const route = 'POST /v1/images/generations';
   await post(`${gateway.url}/sandbox/faults`, { route, answer: { data: [{ url }] } });
   const request = { imageModel: 'morlavex-nano-banana-2', nodeId: 'linked', prompt: 'linked' };
@@ -178,18 +192,38 @@ test('a request whose answer the killed application never got is not sent again'
   await shell.kill();
 
   await signIn();
-  const errorMessage = expect.stringContaining('closed before the model service answered');
+  const errorMessage = expect.stringContaining('stopped before the model service answered');
   expect(await statusOf('unknown')).toMatchObject({ status: 'error', errorMessage });
-  expect(await makeClip('unknown')).toMatchObject({ ok: false, message: errorMessage });
   expect(await submissions('unknown')).toBe(1);
 });
 
-test('a clip that could not be found is looked for again at the next sign-in', async () => {
+test('what is ordered before the account service has answered waits, and can be given up', async () => {
+  const expectWaiting = () =>
+    vi.waitFor(async () => {
+      const label = 'Connecting to your account';
+      expect(await statusOf('early')).toMatchObject({ status: 'pending', label });
+    }, PATIENCE);
+  await shell.kill();
+  start();
+  void makeClip('early');
+  await expectWaiting();
+  await shell.kill();
+
+  start();
+  const [early, givenUp] = [makeClip('early'), makeClip('given up')];
+  await expectWaiting();
+  const order = { nodeId: 'node given up', workflowId: 'workflow', jobId: 'job given up' };
+  await shell.ask('cancel-generation', order);
+  expect(await givenUp).toMatchObject({ ok: false, message: 'Generation cancelled' });
+  await exchange();
+  expect(await early).toMatchObject({ ok: true });
+  expect([await submissions('early'), await submissions('given up')]).toEqual([1, 0]);
+});
+
+test('a clip that could not be found for a moment comes all the same', async () => {
   await misbehave(STATUS, { status: 404 });
-  expect(await makeClip('lost')).toMatchObject({ ok: false, statusCode: 404 });
-  expect(clips('lost')).toEqual([]);
-  await shell.ask('ensure-managed-provider', { idToken });
-  await vi.waitFor(() => expect(clips('lost')).toEqual(['ftyp']), PATIENCE);
+  expect(await makeClip('lost')).toMatchObject({ ok: true });
+  expect(clips('lost')).toEqual(['ftyp']);
   expect(await submissions('lost')).toBe(1);
 });
 
@@ -224,9 +258,8 @@ test.each([
   { name: 'busy', fault: { status: 429 }, paid: 0, message: /limit reached. Try again shortly/ },
 ])('$name: the failure is told, and told again', async ({ name, fault, paid, message }) => {
   await misbehave(CREATE, fault);
-  for (const _ of [1, 2]) {
-    const answer = { ok: false, message: expect.stringMatching(message) };
-    expect(await makeClip(name)).toMatchObject(answer);
-  }
+  const errorMessage = expect.stringMatching(message);
+  expect(await makeClip(name)).toMatchObject({ ok: false, message: errorMessage });
+  expect(await statusOf(name)).toMatchObject({ status: 'error', errorMessage });
   expect(await submissions(name)).toBe(paid);
 });

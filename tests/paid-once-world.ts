@@ -11,7 +11,6 @@ const ORDERS = {
   providers: [
     'POST /fal/queue/*endpoint',
     'POST /xai/v1/videos/generations',
-    'POST /gemini/v1beta/models/:method',
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
     'POST /gemini/v1beta/interactions',
@@ -24,9 +23,9 @@ const READS = {
     'GET /fal/queue/:owner/:app/requests/:id/status',
     'GET /fal/queue/:owner/:app/requests/:id',
     'GET /xai/v1/videos/:id',
-    'GET /gemini/v1beta/models/:model/operations/:id',
     'GET /gemini/v1beta/interactions/:id',
     'GET /gemini/v1beta/files/:name',
+    'GET /gemini/download/:id',
     'GET /files/:name',
   ],
   gateway: ['GET /v1/videos/:id', 'GET /v1/videos/:id/content', 'GET /v1beta/interactions/:id'],
@@ -38,7 +37,8 @@ const READS = {
 };
 const SERVERS = ['providers', 'gateway', 'cloud'] as const;
 
-const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }];
+const BUSY = { status: 503, message: 'Service Unavailable' };
+const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }, BUSY];
 const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
 
 /** How each service says that a task has failed for good. */
@@ -50,8 +50,8 @@ const ENDINGS = [
     fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
   },
   {
-    route: 'GET /gemini/v1beta/models/:model/operations/:id',
-    fault: { answer: { done: true, error: { code: 13, message: TASK_ENDED } } },
+    route: 'GET /gemini/v1beta/interactions/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
   },
 ];
 

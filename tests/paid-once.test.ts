@@ -1,12 +1,17 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
-import { fileTypeFromFile } from 'file-type';
 import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { GenerationStatus } from '../shared/generation-answers.ts';
+import { recogniseFile } from '../server/services/library/media-intake.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { isNodeAtWork } from '../shared/workflow-node.ts';
+import { resultUrlsOf } from '../src/document/image-results.ts';
+import { mediaUrlKey } from '../src/document/media-key.ts';
+import { drawAndSave } from './kept-canvas.ts';
+import { makeNode } from './make-node.ts';
+import { openPage, type Page } from './paid-once-page.ts';
 import { startWorld, TASK_ENDED } from './paid-once-world.ts';
 import { createRandom } from './random.ts';
 import { Shell } from './shell.ts';
@@ -24,13 +29,14 @@ vi.mock('../sandbox/gateway/pictures.ts', async (importOriginal) => {
 });
 
 /**
- * People make pictures and clips with every service while processes are killed, connections break
- * and services fail. `PAID_ONCE_ROUNDS` asks for more than one round, and `PAID_ONCE_SEED` repeats
+ * People make pictures and clips with every service, draw and save, while processes are killed,
+ * connections break and services fail. `PAID_ONCE_ROUNDS` asks for more than one round, and `PAID_ONCE_SEED` repeats
  * the troubles of one that failed.
  */
 const ROUNDS = Number(process.env.PAID_ONCE_ROUNDS) || 1;
 const SEED = Number(process.env.PAID_ONCE_SEED) || Math.trunc(Math.random() * 1e6);
 const NODES = 40;
+const CANVASES = 3;
 const GENERATIONS = 200;
 const TROUBLE_MS = 14_000;
 const LONGEST_WAIT_MS = 90_000;
@@ -42,7 +48,6 @@ const MODELS = [
   { type: 'image', model: 'gemini-flash', resolution: '0.5K' },
   { type: 'image', model: 'morlavex-nano-banana-2', resolution: '512' },
   { type: 'video', model: 'fal-wan-3', resolution: '480p' },
-  { type: 'video', model: 'veo-3.1-lite' },
   { type: 'video', model: 'gemini-omni', resolution: '360p' },
   { type: 'video', model: 'grok-imagine-video-1.5', resolution: '480p' },
   { type: 'video', model: 'morlavex-veo-3.1-lite' },
@@ -56,28 +61,29 @@ const KEYS = {
   XAI_API_KEY: 'secret-of-xai-4711',
 };
 
-/** Sentences that end a request, but not the generation. */
-const GOES_ON = /already running for this node|stopped waiting|exited before ready/;
-
 /** What a person reads who may have paid for nothing. */
 const LOST_MONEY = new RegExp(`may have been charged|${TASK_ENDED}`);
 const TECHNICAL = /fetch failed|terminated|[A-Z]{5}|undefined|\[object|TypeError|<html/;
 
-interface Generation {
+/** One press of Generate, and what the node said of it in the end. */
+interface Order {
   name: string;
-  type: string;
+  nodeId: string;
   model: string;
-  resultUrl?: string;
-  failure?: string;
+  status?: string;
+  sentence?: string;
+  isGivenUp?: boolean;
+  /** What was done in a window's last moment may be forgotten with it. */
+  isInterrupted?: boolean;
 }
 
 test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
   'everything is paid for once and reaches the library (seed %i)',
   async (seed) => {
     const random = createRandom(seed);
-    const folder = mkdtempSync(join(tmpdir(), 'paid-once-'));
+    const folder = temporaryFolder('paid-once');
     const library = join(folder, 'library');
-    for (const name of ['images', 'videos', 'audios']) {
+    for (const name of ['images', 'videos', 'audios', 'workflows']) {
       mkdirSync(join(library, name), { recursive: true });
     }
     const world = await startWorld(folder, KEYS);
@@ -87,7 +93,6 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     onTestFinished(async () => {
       await shell.kill();
       await world.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     });
 
     function startShell() {
@@ -106,62 +111,73 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     async function signIn(): Promise<void> {
       const answer = await shell.ask('sign-in-exchange', { idToken: world.idToken });
       if (answer?.ok && 'user' in (answer.value as object)) return;
-      if (answer) return signIn();
+      if (answer || shell.isAlive) return signIn();
+    }
+    /** Also when another shell has taken the place of the one that was waited for. */
+    async function untilSignedIn() {
+      for (let waited: unknown; waited !== signedIn; await waited) waited = signedIn;
     }
 
-    const counts = { repeats: 0, shellKills: 0, backendKills: 0, troubles: 0 };
-    const end = Date.now() + TROUBLE_MS;
-    const lastStart = end + 6000;
+    const counts = { shellKills: 0, backendKills: 0, messageKills: 0, troubles: 0 };
+    let end = 0;
     const isTroubled = () => Date.now() < end;
-    const generations: Generation[] = [];
-    const sentences = new Set<string>();
+    const placed: Order[] = [];
+    let workflowId: string | undefined;
+    let page = openWindow();
 
-    /** Presses Generate on one node again and again. */
-    async function pressAgain(nodeId: string) {
-      while (Date.now() < lastStart && generations.length < GENERATIONS) {
-        const choice = random.pick(MODELS);
-        const name = `job-${generations.length}.`;
-        const generation: Generation = { name, ...choice };
-        generations.push(generation);
-        const { type, model, resolution } = choice;
-        await bring(generation, {
-          ...{ jobId: name, nodeId, workflowId: 'flow', prompt: `A fox for ${name}` },
-          ...{ [`${type}Model`]: model, resolution, aspectRatio: '1:1', duration: 3 },
-        });
+    /** The window of the shell that is there by then. */
+    async function openWindow(): Promise<Page> {
+      await untilSignedIn();
+      const own = shell;
+      const isAlive = () => own === shell && own.isAlive;
+      return openPage((name, payload) => own.ask(name, payload), isAlive, workflowId);
+    }
+    async function currentPage() {
+      for (;;) {
+        const opened = await Promise.race([page, pause(100)]);
+        if (opened?.isAlive()) return opened;
+        await pause(20);
       }
     }
 
-    /** Asks for a generation until it has come to its end, as often as that takes. */
-    async function bring(generation: Generation, request: Record<string, unknown>) {
-      const message = `${generation.type}-generation`;
-      const giveUpAt = end + LONGEST_WAIT_MS;
-      while (Date.now() < giveUpAt) {
-        await signedIn;
-        const isTwin = random.chance(0.1);
-        if (isTwin) void shell.ask(message, request);
-        const envelope = await shell.ask(message, request);
-        if (!envelope || isTwin) {
-          counts.repeats += 1;
-          await pause(50);
-          continue;
-        }
-        const answer = envelope.ok ? (envelope.value as GenerationStatus) : undefined;
-        if (answer && answer.status !== 'pending') {
-          generation.resultUrl = answer.resultUrl;
-          generation.failure = undefined;
-          return;
-        }
-        if (!envelope.ok) sentences.add(envelope.message);
-        if (!envelope.ok && !GOES_ON.test(envelope.message)) {
-          if (generation.failure === envelope.message) return;
-          generation.failure = envelope.message;
-        }
-        await pause(random.between(100, 800));
-        const { nodeId, workflowId } = request;
-        await shell.ask('generation-status', { nodeId, workflowId });
-        counts.repeats += 1;
+    /** The node as soon as nothing is made for it, and the window that says so. */
+    async function untilAtRest(nodeId: string) {
+      while (Date.now() < end + LONGEST_WAIT_MS) {
+        const opened = await currentPage();
+        const node = opened.canvas.getNode(nodeId);
+        if (node && !isNodeAtWork(node)) return { opened, node };
+        await pause(50);
       }
-      generation.failure = 'It waits for ever';
+      throw new Error(`${nodeId} waits for ever`);
+    }
+
+    /** Presses Generate on one node again and again, each time for something else. */
+    async function pressAgain(nodeId: string, type: string) {
+      while (Date.now() < end + 6000 && placed.length < GENERATIONS) {
+        // A new window goes on with what was given up in the last one's last moment.
+        const { opened } = await untilAtRest(nodeId);
+        const { model, resolution } = random.pick(MODELS.filter((one) => one.type === type));
+        const name = `job-${placed.length}.`;
+        const order: Order = { name, nodeId, model };
+        placed.push(order);
+        const { canvas, generateNode, cancelGeneration } = opened;
+        const words = { prompt: `A fox for ${name}`, aspectRatio: '1:1', videoDuration: 3 };
+        const patch = { ...words, [`${type}Model`]: model, resolution };
+        canvas.edit({ kind: 'patch', id: nodeId, patch });
+        generateNode(nodeId);
+        if (random.chance(0.1)) generateNode(nodeId);
+        if (random.chance(0.1)) {
+          await pause(random.between(0, 3000));
+          const node = canvas.getNode(nodeId);
+          order.isGivenUp = node && isNodeAtWork(node);
+          if (order.isGivenUp) cancelGeneration(nodeId);
+        }
+        const last = await untilAtRest(nodeId);
+        order.status = last.node.status;
+        order.sentence = last.node.errorMessage;
+        order.isInterrupted = last.opened !== opened;
+        await pause(random.between(0, 300));
+      }
     }
 
     async function kill() {
@@ -171,13 +187,24 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         await shell.ask('backend-address', {});
         await pause(random.between(500, 4000));
         if (random.chance(0.5)) {
-          if (shell.killBackend()) counts.backendKills += 1;
+          if (shell.killChild('backend')) counts.backendKills += 1;
           continue;
         }
         await shell.kill();
         counts.shellKills += 1;
         shell = startShell();
         signedIn = signIn();
+        page = openWindow();
+      }
+    }
+
+    /** It starts again in a moment, so it can be killed more often. */
+    async function killMessages() {
+      while (isTroubled()) {
+        await signedIn;
+        await shell.ask('telemetry-snapshot', {});
+        await pause(random.between(200, 2500));
+        if (shell.killChild('messages')) counts.messageKills += 1;
       }
     }
 
@@ -190,19 +217,44 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       await world.calmDown();
     }
 
-    const nodes = Array.from({ length: NODES }, (_, index) => pressAgain(`node-${index}`));
-    await Promise.all([kill(), trouble(), ...nodes]);
+    const types = Array.from({ length: NODES }, (_, index) => (index % 2 ? 'video' : 'image'));
+    const { canvas: first, project } = await page;
+    first.edit({
+      kind: 'add',
+      nodes: types.map((type, index) =>
+        makeNode(`node-${index}`, type === 'video' ? 'Video' : 'Image'),
+      ),
+    });
+    workflowId = (await project.save())?.id;
+    end = Date.now() + TROUBLE_MS;
+    const nodes = types.map((type, index) => pressAgain(`node-${index}`, type));
+    const canvases = Array.from({ length: CANVASES }, () =>
+      drawAndSave(async (name, payload) => {
+        await untilSignedIn();
+        return shell.ask(name, payload);
+      }, isTroubled),
+    );
+    await Promise.all([kill(), killMessages(), trouble(), ...nodes]);
+    const drawn = await Promise.all(canvases);
     const orders = (await world.orders()).map(({ notes }) => JSON.stringify(notes));
     const results = await readLibrary(library);
-    const accounts = generations.map((generation) => ({
-      ...generation,
-      ordered: orders.filter((notes) => notes.includes(generation.name)).length,
-      saved: results.filter(({ prompt }) => prompt?.includes(generation.name)),
-    }));
-    const failures = accounts.flatMap(({ failure }) => failure ?? []);
+    const { canvas } = await currentPage();
+    const accounts = placed.map((order) => {
+      const saved = results.filter(({ prompt }) => prompt?.includes(order.name));
+      const shown = resultUrlsOf(canvas.getNode(order.nodeId) ?? {}).map(mediaUrlKey);
+      return {
+        ...order,
+        ordered: orders.filter((notes) => notes.includes(order.name)).length,
+        saved: saved.map(({ url }) => url),
+        isShown: saved.length > 0 && saved.every(({ url }) => shown.includes(url)),
+      };
+    });
+    const failures = accounts.flatMap(({ sentence }) => sentence ?? []);
     console.log(`Seed ${seed}, ${(Date.now() - end + TROUBLE_MS) / 1000} s:`, {
       ...counts,
-      generations: generations.length,
+      drafts: total(drawn.map(({ drafts }) => drafts)),
+      saves: total(drawn.map(({ saves }) => saves)),
+      placed: placed.length,
       orders: orders.length,
       saved: results.length,
       failed: Object.fromEntries(
@@ -210,20 +262,36 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       ),
     });
 
-    const wrong = accounts.filter(({ ordered, saved, resultUrl, failure = '' }) =>
-      resultUrl
-        ? ordered !== 1 || saved.length !== 1 || saved[0]?.url !== resultUrl
-        : ordered > 1 || saved.length > 0 || (ordered === 1 && !LOST_MONEY.test(failure)),
-    );
-    expect(wrong).toEqual([]);
+    expect(accounts.filter((account) => !isAccountedFor(account))).toEqual([]);
+    expect(drawn.flatMap(({ faults }) => faults)).toEqual([]);
     expect(abandonedTasks(library)).toEqual([]);
-    expect([...sentences].filter((sentence) => TECHNICAL.test(sentence))).toEqual([]);
+    expect(failures.filter((sentence) => TECHNICAL.test(sentence))).toEqual([]);
     expect(results.filter(({ isSound }) => !isSound)).toEqual([]);
+    // A killed backend gives no answer; a living one must not refuse.
+    expect(output.match(/credential handoff failed \(.*/)?.[0]).toBeUndefined();
     const written = output + readAll(library);
     expect(world.secrets().filter((secret) => written.includes(secret))).toEqual([]);
   },
   TROUBLE_MS + LONGEST_WAIT_MS + 60_000,
 );
+
+interface Account extends Order {
+  ordered: number;
+  saved: string[];
+  isShown: boolean;
+}
+
+/** Whether the person has what was paid for, or knows what became of it. */
+function isAccountedFor(account: Account) {
+  const { ordered, saved, isShown, isGivenUp, isInterrupted, sentence = '' } = account;
+  if (ordered > 1 || saved.length > 1) return false;
+  // Given up, its result waits in the queue, as the card said, or came all the same.
+  if (isGivenUp || isShown) return true;
+  if (saved.length > 0) return false;
+  return ordered === 1 ? LOST_MONEY.test(sentence) : sentence !== '' || isInterrupted;
+}
+
+const total = (numbers: number[]) => numbers.reduce((sum, number) => sum + number, 0);
 
 async function readLibrary(library: string) {
   const results: { prompt?: string; url: string; isSound: boolean }[] = [];
@@ -231,8 +299,8 @@ async function readLibrary(library: string) {
     for (const name of readdirSync(join(library, type))) {
       if (name.startsWith('.') || !name.endsWith('.json')) continue;
       const { prompt, filename } = JSON.parse(readFileSync(join(library, type, name), 'utf8'));
-      const media = await fileTypeFromFile(join(library, type, filename));
-      const isSound = `${media?.mime.split('/')[0]}s` === type;
+      const media = await recogniseFile(join(library, type, filename));
+      const isSound = `${media?.kind}s` === type;
       results.push({ prompt, url: `/library/${type}/${filename}`, isSound });
     }
   }

@@ -40,6 +40,12 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await title.getByText('Foxes').waitFor();
   await window.getByTestId('canvas-node-card').click();
   expect(await prompt.inputValue()).toBe('A fox in the snow');
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
+  });
+  await window.getByTestId('node-generate-button').click();
+  await window.getByTestId('node-status').getByText('Generating').waitFor();
 
   await window.getByTestId('topbar-projects').click();
   await project('Lanterns').getByTitle('Lanterns').click();
@@ -48,6 +54,12 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   expect(await prompt.inputValue()).toBe('A lantern on the lake');
 
   await window.getByTestId('topbar-projects').click();
+  await project('Foxes').getByTitle('Foxes').focus();
+  // Two clicks on the bin are no answer, nor is a key that was meant for it.
+  await project('Foxes').getByTestId('project-delete').dblclick();
+  const question = window.getByRole('alertdialog', { name: 'Delete “Foxes”?' });
+  await question.getByText('1 generation in it isn’t finished. It may still be charged.').waitFor();
+  await window.keyboard.press('Enter');
   await project('Foxes').getByTitle('Foxes').focus();
   await project('Foxes').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();

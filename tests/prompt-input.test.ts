@@ -14,7 +14,7 @@ beforeAll(async () => {
     { id: 'b', name: 'Boat', mediaType: 'Image', previewUrl: pixel },
   ];
   await page.evaluate(
-    `import('/src/ui/prompt-input/sample-page.tsx').then(({ showComposer }) =>
+    `loadComposer().then(({ showComposer }) =>
       showComposer(${JSON.stringify(attachments)}))`,
   );
   await page.getByPlaceholder('Write a message').waitFor();

@@ -1,38 +1,25 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AppLocals, createAppLocals } from '../server/app-locals.ts';
 import { createBackendCalls } from '../server/ipc/backend-calls.ts';
 import { createKeyHandlers } from '../server/ipc/key-handlers.ts';
 import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startBackend } from './backend.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 const KEY = 'sk-openai-secret-98765';
 const CHECK = 'GET /openai/v1/models';
 
-let sandbox: ProviderSandbox;
+const sandbox = await shareProviderSandbox();
 let configDir: string;
 let said: string;
 
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-});
-afterAll(() => sandbox.close());
-
 beforeEach(() => {
-  configDir = mkdtempSync(join(tmpdir(), 'keys-'));
+  configDir = temporaryFolder('keys');
   said = '';
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation((...parts) => {
@@ -41,8 +28,6 @@ beforeEach(() => {
   }
 });
 afterEach(() => {
-  vi.restoreAllMocks();
-  rmSync(configDir, { recursive: true, force: true });
   expect(said).not.toContain(KEY);
 });
 
@@ -51,7 +36,6 @@ async function setUp() {
   const { libraryDir, jobs } = createGenerationBench();
   vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
   for (const name of ['OPENAI_API_KEY', 'FAL_API_KEY', 'XAI_API_KEY']) vi.stubEnv(name, undefined);
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
   let settings: AppLocals;
   let backend: Awaited<ReturnType<typeof startBackend>>;
 

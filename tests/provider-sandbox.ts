@@ -1,11 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 import { startProviders } from '../sandbox/providers/server.ts';
 
 export interface SeenRequest {
   /** As its server declares it. */
   route: string;
+  status: number;
   // biome-ignore lint/suspicious/noExplicitAny: each route notes what it finds worth knowing
   notes: Record<string, any>;
 }
@@ -43,4 +45,19 @@ export async function startProviderSandbox() {
       rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** One for all tests of a file, to which every service's address leads; each test finds it behaving. */
+export async function shareProviderSandbox() {
+  const sandbox = await startProviderSandbox();
+  afterAll(sandbox.close);
+  beforeEach(async () => {
+    for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
+    await sandbox.reset();
+  });
+  afterEach(() => {
+    vi.unstubAllEnvs();
+    vi.restoreAllMocks();
+  });
+  return sandbox;
 }

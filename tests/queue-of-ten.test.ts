@@ -36,30 +36,60 @@ async function queueTen() {
   await find('context-menu-item-generate').click();
 }
 
-test('of ten pictures in the queue one is cancelled and one refused; the others are made', async () => {
+const rows = async () => (await find('queue-row-stage').allTextContents()).toSorted();
+
+/** Keeps what is told to those who don't see the cards. */
+const HEAR = `{
+  globalThis.heard = [];
+  const news = document.querySelector('[data-testid="queue-news"]');
+  new MutationObserver(() => heard.push(news.textContent)).observe(news, { childList: true });
+}`;
+
+test('of ten pictures two are cancelled and one is refused; the others are made, and one hears of it', async () => {
+  const { window } = running.application;
   // Nothing is answered before the person has done what they came for.
-  await misbehave({ delayMs: 600_000, status: 400, message: 'The prompt was refused.' });
-  await misbehave({ delayMs: 600_000, times: 4 });
+  await misbehave({ delayMs: 600_000, times: 5 });
   await queueTen();
+  await window.evaluate(HEAR);
   await expect.poll(received, PATIENCE).toBe(5);
-  expect(await find('generation-cancel').count()).toBe(5);
-  await find('generation-cancel').last().click();
-  await expect.poll(() => find('generation-cancel').count()).toBe(4);
+  const loaders = find('generation-loader');
+  const waiting = loaders.filter({ hasText: '5 pictures are made at a time' });
+  expect(await waiting.count()).toBe(5);
+  await waiting.last().getByTestId('generation-cancel').click();
+  await expect.poll(() => waiting.count()).toBe(4);
+
+  // One that hangs at its service makes room for the next one.
+  await misbehave({ delayMs: 600_000, status: 400, message: 'The prompt was refused.' });
+  await loaders.filter({ hasText: 'Generating' }).last().getByTestId('generation-cancel').click();
+  const question = loaders.filter({ hasText: 'Stop waiting?' });
+  expect(await question.textContent()).toContain('A result that comes later waits in the queue');
+  await question.getByTestId('generation-stop-waiting').click();
+  await expect.poll(received, PATIENCE).toBe(6);
+  expect(await waiting.count()).toBe(3);
 
   await gateway('faults', { method: 'DELETE' });
-  const pictures = running.application.window.getByRole('img', { name: 'Generated' });
-  await expect.poll(() => pictures.count(), PATIENCE).toBe(8);
-  expect(await find('generation-loader').count()).toBe(0);
+  const pictures = window.getByRole('img', { name: 'Generated' });
+  await expect.poll(() => pictures.count(), PATIENCE).toBe(7);
+  expect(await loaders.count()).toBe(0);
   expect(await submissions(running.profile, PROMPT)).toBe(8);
 
   expect(await find('queue-alert-indicator').getAttribute('data-tone')).toBe('error');
+  const heard = async () => (await window.evaluate<string[]>('heard')).join(' ');
+  await expect.poll(heard).toContain('“Fox in the snow” failed: The prompt was refused.');
+  expect(await heard()).toContain('ready.');
+  await expect.poll(heard, PATIENCE).toContain('A result for “Fox in the snow” came later.');
   await find('queue-history-button').click();
-  const rows = (await find('queue-row').allTextContents()).map((row) => row.split('snow')[1]);
-  expect(rows.toSorted()).toEqual([
-    'Cancelled',
-    ...Array(8).fill('Complete · Result saved'),
-    'Failed · The prompt was refused.',
-  ]);
+  await expect
+    .poll(rows)
+    .toEqual([
+      'Cancelled',
+      'Cancelled · A result came later',
+      ...Array(7).fill('Complete · Result saved'),
+      'Failed · The prompt was refused.',
+    ]);
+  await find('queue-row-add').click();
+  await expect.poll(() => pictures.count(), PATIENCE).toBe(8);
+  await find('queue-row-add').waitFor({ state: 'detached' });
   await find('queue-close-button').click();
   await find('queue-alert-indicator').waitFor({ state: 'detached' });
 
@@ -67,3 +97,39 @@ test('of ten pictures in the queue one is cancelled and one refused; the others 
   await expect.poll(() => pictures.count(), PATIENCE).toBe(9);
   expect(await received()).toBe(10);
 }, 180_000);
+
+test('a picture that is only put into the queue says what starts it, and starts from its card', async () => {
+  const made = await received();
+  await find('node-queue-button').first().click();
+  await find('queue-history-button').click();
+  expect(await rows()).toContain('Queued · Generate starts it');
+  await find('queue-close-button').click();
+  expect(await received()).toBe(made);
+  await find('queue-wait-start').click();
+  await expect.poll(received, PATIENCE).toBe(made + 1);
+}, 60_000);
+
+test('what waits while another project is open says so, and goes on when it is open again', async () => {
+  const { window } = running.application;
+  const made = await received();
+  await misbehave({ delayMs: 600_000, times: 5 });
+  await find('canvas-background').click({ position: { x: 900, y: 600 } });
+  await window.keyboard.press('Control+A');
+  await find('canvas-node').last().click({ button: 'right' });
+  await find('context-menu-item-generate').click();
+  await expect.poll(received, PATIENCE).toBe(made + 5);
+
+  await find('topbar-save-state').getByText('Saved').waitFor();
+  await find('topbar-projects').click();
+  await find('projects-new').click();
+  const sentence = '5 generations wait until your other project “Untitled Canvas” is open again.';
+  await find('alert').getByText(sentence).waitFor();
+  await find('queue-history-button').click();
+  await find('queue-elsewhere').getByText(sentence).waitFor();
+  await find('queue-close-button').click();
+
+  await gateway('faults', { method: 'DELETE' });
+  await find('topbar-projects').click();
+  await find('project-row').getByRole('button').first().click();
+  await expect.poll(received, PATIENCE).toBe(made + 10);
+}, 120_000);

@@ -32,8 +32,27 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await expect.poll(submissions, { timeout: 20_000 }).toBe(5);
 
   await running.application.stop('SIGKILL');
+  // The canvas opens, and its queue goes on, before the account service has answered.
+  const cloudFaults = `${running.profile.cloud.url}/sandbox/faults`;
+  await fetch(cloudFaults, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /auth/firebase/session', times: 100, delayMs: 60_000 }),
+  });
   running.application = await startApplication(running.profile);
-  const pictures = running.application.window.getByRole('img', { name: 'Generated' });
+  const restarted = running.application.window;
+  const connecting = restarted
+    .getByTestId('node-status')
+    .filter({ hasText: 'Connecting to your account' });
+  await expect.poll(() => connecting.count(), { timeout: 20_000 }).toBe(3);
+  await restarted.getByTestId('canvas-node').last().click();
+  const notice = await restarted.getByTestId('node-model-notice').textContent();
+  expect(notice).toBe('Connecting to your account.');
+  await fetch(cloudFaults, { method: 'DELETE' });
+
+  const pictures = restarted.getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), { timeout: 20_000 }).toBe(3);
   expect(await submissions()).toBe(8);
+  // Of the others nobody can say any more what became of them, and their cards tell.
+  const told = restarted.getByTestId('node-failure').filter({ hasText: 'may have been charged' });
+  await expect.poll(() => told.count(), { timeout: 20_000 }).toBe(5);
 }, 90_000);

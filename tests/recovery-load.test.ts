@@ -1,20 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDatabase } from '../server/db/database.ts';
 import { createGenerationJobs } from '../server/db/generation-jobs.ts';
 import { startLocalService } from '../server/testing/local-service.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 
 const JOBS = 100;
 const AT_ONCE = 8;
 const PATIENCE = { timeout: 30_000, interval: 50 };
 
 test('a hundred films that finished without the backend keep nobody waiting', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'recovery-load-'));
-  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const home = temporaryFolder('recovery-load');
   const library = join(home, 'library');
   mkdirSync(join(library, 'videos'), { recursive: true });
   const jobs = createGenerationJobs(openDatabase(library));

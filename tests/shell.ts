@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import type { Envelope } from '../shared/page-bridge.ts';
 
 interface ShellOptions {
@@ -19,7 +18,8 @@ export class Shell {
   readonly #process: ChildProcess;
   readonly #answers = new Map<number, (envelope: Envelope<unknown> | undefined) => void>();
   #asked = 0;
-  #backend: number | undefined;
+  /** The newest of each kind. */
+  readonly #children = new Map<string, number>();
 
   constructor({ userDataFolder, environment, backendUrl, onOutput }: ShellOptions) {
     const program = join(import.meta.dirname, 'shell-process.ts');
@@ -30,23 +30,31 @@ export class Shell {
     });
     this.#process.stdin!.on('error', () => {});
     this.#process.stderr!.setEncoding('utf8').on('data', (text) => onOutput?.(text));
-    createInterface({ input: this.#process.stdout! }).on('line', (line) => {
-      onOutput?.(line);
-      const [id, answer] = JSON.parse(line);
-      if (id === 'backend') this.#backend = answer;
-      else this.#answers.get(id)?.(answer);
-      this.#answers.delete(id);
+    let unfinished = '';
+    this.#process.stdout!.setEncoding('utf8').on('data', (text) => {
+      onOutput?.(text);
+      const lines = `${unfinished}${text}`.split('\n');
+      // A killed shell may leave half of an answer.
+      unfinished = lines.pop() ?? '';
+      for (const line of lines) this.#receive(line);
     });
     this.#process.once('close', () => {
       for (const answer of this.#answers.values()) answer(undefined);
     });
   }
 
+  #receive(line: string) {
+    const [id, answer] = JSON.parse(line);
+    if (typeof id === 'string') this.#children.set(id, answer);
+    else this.#answers.get(id)?.(answer);
+    this.#answers.delete(id);
+  }
+
   get isAlive() {
     return this.#process.exitCode === null && this.#process.signalCode === null;
   }
 
-  /** Nothing when the shell ended before it answered. */
+  /** Nothing when a process ended before it answered. */
   ask(name: string, payload: object): Promise<Envelope<unknown> | undefined> {
     if (!this.isAlive) return Promise.resolve(undefined);
     const id = ++this.#asked;
@@ -62,9 +70,9 @@ export class Shell {
   }
 
   /** False when there is none at the moment. */
-  killBackend() {
-    const pid = this.#backend;
-    this.#backend = undefined;
+  killChild(name: 'backend' | 'messages') {
+    const pid = this.#children.get(name);
+    this.#children.delete(name);
     try {
       return pid !== undefined && process.kill(pid, 'SIGKILL');
     } catch {

@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { PageBridge } from '../shared/page-bridge.ts';
 import {
   type Application,
   createProfile,
@@ -12,6 +11,7 @@ import {
   startShell,
   submitSignUp,
 } from './application.ts';
+import { askShell } from './ask-shell.ts';
 
 // Each test starts one or two whole applications, which takes a busy machine half a minute.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
@@ -33,10 +33,7 @@ const isReady = () => application.window.getByText('Ready', { exact: true }).wai
 test('a newcomer signs in, and killed processes come back or leave nothing behind', async () => {
   application = await startApplication(profile);
   // The backend needs longer than the window, so this is asked before there is one.
-  const early = application.window.evaluate(() =>
-    (globalThis as unknown as { morlavex: PageBridge }).morlavex.invoke('key-status'),
-  );
-  expect(await early).toMatchObject({ ok: true });
+  await askShell(application.window, 'key-status');
   await signUp(application.window);
   await isReady();
 
@@ -63,9 +60,30 @@ test('a second start hands its sign-in link to the window that is open', async (
   onTestFinished(() => void second.kill('SIGKILL'));
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
+  const question = application.window.getByTestId('unasked-sign-in');
+  await question.getByText('Sign in as grace@example.com?').waitFor();
+  await expect
+    .poll(() => application.window.evaluate('document.activeElement.innerText'))
+    .toBe('Stay signed out');
+  await question.getByTestId('unasked-sign-in-accept').click();
   await application.window.getByTestId('account-button').click();
   await application.window.getByTestId('account-menu').getByText('grace').first().waitFor();
   expect(application.log()).not.toContain(token);
+});
+
+test('a refused sign-in moves nothing in its form, and its reason goes with the next choice', async () => {
+  application = await startApplication(profile);
+  const { window } = application;
+  const password = window.getByLabel('Password');
+  await window.getByLabel('Email').fill('nobody@example.com');
+  await password.fill('wrong-password');
+  const before = await password.boundingBox();
+  await window.getByTestId('sign-in-submit').click();
+  const reason = window.getByText('That email or password is incorrect.');
+  await reason.waitFor();
+  expect(await password.boundingBox()).toEqual(before);
+  await window.getByTestId('sign-in-switch').click();
+  await reason.waitFor({ state: 'detached' });
 });
 
 test('an account service that is down says so, and signing in works once it is back', async () => {

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { createGenerationService } from '../server/services/generation/index.ts';
-import type { ProviderGeneration } from '../server/services/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import type { ProviderGeneration } from '../shared/workflow-node.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -20,19 +20,13 @@ const SUBMIT = 'POST /fal/queue/*endpoint';
 // Real clips are drawn.
 vi.setConfig({ testTimeout: 60_000 });
 
-let sandbox: ProviderSandbox;
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-});
-afterAll(() => sandbox.close());
+const sandbox = await shareProviderSandbox();
 
 beforeEach(() => {
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
   for (const level of ['log', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
 });
-afterEach(() => vi.restoreAllMocks());
 
 function setUp() {
   const bench = createGenerationBench();
@@ -85,7 +79,7 @@ test('a draft becomes the film that it promised', async () => {
 test('a video whose host is out of order arrives later, and is paid for once', async () => {
   const { bench, service, generate } = setUp();
   const earlier = (await sandbox.requests(SUBMIT)).length;
-  await sandbox.misbehave('GET /files/:name', { status: 502 });
+  await sandbox.misbehave('GET /files/:name', { status: 502, times: 3 });
   const request = { jobId: 'job', videoModel: 'fal-wan-3', resolution: '480p', duration: 2 };
   const pending = { status: 'pending', phase: 'reconnecting' };
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });

@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   disconnectXaiOAuth,
   getXaiOAuthCredential,
@@ -11,28 +10,21 @@ import {
 } from '../server/services/xai-oauth/index.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { startLocalService } from '../server/testing/local-service.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startBackend } from './backend.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 const TOKEN = 'POST /xai/auth/token';
 
-let sandbox: ProviderSandbox;
+const sandbox = await shareProviderSandbox();
 let configDir: string;
-beforeAll(async () => {
-  sandbox = await startProviderSandbox();
-});
-afterAll(() => sandbox.close());
 
 beforeEach(() => {
-  configDir = mkdtempSync(join(tmpdir(), 'xai-'));
+  configDir = temporaryFolder('xai');
   vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
-  for (const [name, value] of Object.entries(sandbox.settings)) vi.stubEnv(name, value);
 });
 afterEach(() => {
   disconnectXaiOAuth();
-  vi.unstubAllEnvs();
-  vi.restoreAllMocks();
-  rmSync(configDir, { recursive: true });
 });
 
 const tokenFile = () => join(configDir, 'xai-oauth.json');
@@ -109,7 +101,7 @@ test('an account signs in, pays for a picture and signs out', async () => {
   }
 });
 
-test('a callback that nobody asked for ends the sign-in, another address does not', async () => {
+test('only xAI can end a sign-in: whoever else calls is answered, and it waits on', async () => {
   const { call } = await setUp();
   const status = async () => (await call('xai/oauth/status')).body;
   const { authUrl } = await startXaiOAuthLogin();
@@ -117,12 +109,13 @@ test('a callback that nobody asked for ends the sign-in, another address does no
   for (const path of ['favicon.ico', '/']) {
     expect((await fetch(callback.replace('callback', path))).status).toBe(404);
   }
-  expect(await status()).toMatchObject({ loginStatus: 'pending' });
-  const page = await fetch(`${callback}?state=guessed&code=stolen`);
-  expect([page.status, await page.text()]).toEqual([400, expect.stringContaining('try again')]);
-  expect(await status()).toMatchObject({
-    ...{ connected: false, loginStatus: 'error', error: 'xAI OAuth state mismatch' },
-  });
+  for (const query of ['', '?error=denied', '?state=guessed&code=stolen']) {
+    const page = await fetch(callback + query);
+    expect([page.status, await page.text()]).toEqual([400, expect.stringContaining('try again')]);
+  }
+  expect(await status()).toMatchObject({ connected: false, loginStatus: 'pending' });
+  await answerInBrowser(authUrl);
+  expect(await status()).toMatchObject({ connected: true, loginStatus: 'connected' });
   await expect(fetch(callback)).rejects.toThrow('fetch failed');
 
   await answerInBrowser((await startXaiOAuthLogin()).authUrl, 'deny');
@@ -134,7 +127,7 @@ test('an account that signs out during the exchange stays signed out', async () 
   const before = (await sandbox.requests(TOKEN)).length;
   await sandbox.misbehave(TOKEN, { delayMs: 300 });
   const answer = answerInBrowser(authUrl);
-  await vi.waitFor(async () => expect(await sandbox.requests(TOKEN)).toHaveLength(before + 1));
+  await expect.poll(() => sandbox.requests(TOKEN)).toHaveLength(before + 1);
   disconnectXaiOAuth();
   expect((await answer).status).toBe(400);
   expect(() => stored()).toThrow('ENOENT');
@@ -166,6 +159,16 @@ test('a refresh that ends after the sign-out stores nothing', async () => {
   disconnectXaiOAuth();
   expect(await credential).toBeUndefined();
   expect(() => stored()).toThrow('ENOENT');
+});
+
+test('while xAI stumbles or is out of reach, the account stays', async () => {
+  const { call } = await setUp();
+  await signIn();
+  letAccessExpire();
+  for (const fault of [{ status: 503 }, { drop: true }]) {
+    await sandbox.misbehave(TOKEN, fault);
+    expect((await call('xai/oauth/status')).body).toMatchObject({ connected: true });
+  }
 });
 
 test('a refused refresh is told without the token', async () => {

@@ -94,6 +94,12 @@ export function accountService(accounts: Accounts, gatewayUrl: string | undefine
     if (!(recording instanceof File) || !recording.size) {
       throw new Refusal(400, 'file is required');
     }
+    if (!/^voice\.(?:webm|ogg|m4a)$/.test(recording.name) || !/^audio\//.test(recording.type)) {
+      throw new Refusal(400, 'file must be a recording of a known kind');
+    }
+    const durationSeconds = Number(form.get('durationSeconds') ?? 1);
+    if (!(durationSeconds > 0)) throw new Refusal(400, 'durationSeconds must be above 0');
+    Object.assign(call.notes, { type: recording.type, durationSeconds });
     return { text: 'This is the sandbox, which records your voice but understands no words.' };
   }
 

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deleteApp, type FirebaseApp, initializeApp } from '@firebase/app';
@@ -294,8 +296,9 @@ test('tutorial progress counts each update once and grants the reward at the end
 test('image operations are reserved up to the monthly limit, and released ones come back', async () => {
   const cloud = await start();
   const { idToken } = await signUp(cloud);
+  const tool = { feature: 'image-tools', provider: 'fal', model: 'fal-upscale-crisp' };
   const reserve = (requestId: string, units = 1) =>
-    request(cloud, 'POST /managed/usage/reservations', idToken, { requestId, units });
+    request(cloud, 'POST /managed/usage/reservations', idToken, { ...tool, requestId, units });
 
   const { body } = await reserve('first');
   expect((await reserve('first')).body).toEqual(body);
@@ -313,10 +316,17 @@ test('image operations are reserved up to the monthly limit, and released ones c
 test('a recording is answered with a sentence, feedback with success', async () => {
   const cloud = await start();
   const { idToken } = await signUp(cloud);
-  const form = new FormData();
-  form.set('file', new Blob(['sound'], { type: 'audio/webm;codecs=opus' }), 'voice.webm');
-  const spoken = await request(cloud, 'POST /managed/voice/transcriptions', idToken, form);
+  const speak = (type: string, name: string, durationSeconds: string) => {
+    const form = new FormData();
+    form.set('file', new Blob(['sound'], { type }), name);
+    form.set('durationSeconds', durationSeconds);
+    return request(cloud, 'POST /managed/voice/transcriptions', idToken, form);
+  };
+  const spoken = await speak('audio/webm;codecs=opus', 'voice.webm', '1.5');
   expect(spoken.body.text).toContain('sandbox');
+  expect((await speak('audio/webm', 'blob', '1.5')).status).toBe(400);
+  expect((await speak('text/plain', 'voice.webm', '1.5')).status).toBe(400);
+  expect((await speak('audio/webm', 'voice.webm', '0')).status).toBe(400);
   const feedback = { message: 'The canvas is lovely', screenshots: [] };
   expect((await request(cloud, 'POST /feedback', idToken, feedback)).body.success).toBe(true);
 });
@@ -344,6 +354,22 @@ test('routes misbehave on demand, in the words of their protocol, and then recov
     code: 'auth/too-many-requests',
   });
   expect((await fault(cloud, { route: 'GET /typo', drop: true })).status).toBe(400);
+});
+
+test.each([
+  { from: 'a program', headers: {}, passes: true },
+  { from: 'the page in development', headers: { Origin: 'http://localhost:5173' }, passes: true },
+  { from: 'the window', headers: { Origin: 'null' }, hasKey: true, passes: true },
+  { from: 'a frame of a web page', headers: { Origin: 'null' }, passes: false },
+  { from: 'a web page', headers: { Origin: 'https://example.com' }, passes: false },
+  { from: 'an image of a web page', headers: { 'Sec-Fetch-Site': 'cross-site' }, passes: false },
+  { from: 'a foreign name for this machine', headers: { Host: 'example.com' }, passes: false },
+])('$from may drive the cloud: $passes', async ({ headers, hasKey, passes }) => {
+  const { url, settings } = await start();
+  const path = `/sandbox/requests?key=${hasKey ? settings.APP_SIGN_IN_API_KEY : ''}`;
+  const question = get(url + path, { headers: headers as Record<string, string> });
+  const [{ statusCode }] = await once(question, 'response');
+  expect(statusCode).toBe(passes ? 200 : 403);
 });
 
 test('a page without an origin of its own may call with a token', async () => {

@@ -1,3 +1,4 @@
+import { createHmac } from 'node:crypto';
 import { type Area, type Call, Refusal, startLoopbackServer } from '../http/loopback-server.ts';
 import { openAccountFile } from './account-file.ts';
 import { accountService, callerOf } from './account-service.ts';
@@ -24,21 +25,25 @@ export interface CloudOptions {
  * `POST /sandbox/account` with `{ email, disabled, endSessions }` acts on one account.
  */
 export async function startCloud({ port = 0, dataDir, gatewayUrl, websiteUrl }: CloudOptions) {
-  const accounts = createAccounts(openAccountFile(dataDir));
+  const file = openAccountFile(dataDir);
+  const accounts = createAccounts(file);
+  // The same after a restart: the window keeps its sign-in under this key.
+  const pageKey = createHmac('sha256', file.secret).update('page').digest('base64url');
   const mediaKey = (call: Call) =>
     accounts.edit(callerOf(accounts, call).uid, (account) => gatewayKey(account, 'media'));
-  const { url, close } = await startLoopbackServer(port, [
+  const areas = [
     hostedSignIn(accounts),
     signInPage(accounts),
     accountService(accounts, gatewayUrl),
     ...(gatewayUrl ? [mediaRelay(gatewayUrl, mediaKey)] : []),
     accountControls(accounts),
-  ]);
+  ];
+  const { url, close } = await startLoopbackServer(port, areas, pageKey);
   const settings: Record<string, string> = {
     APP_BACKEND_BASE_URL: url,
     APP_WEBSITE_BASE_URL: websiteUrl ?? url,
     APP_SIGN_IN_SERVICE_URL: url,
-    APP_SIGN_IN_API_KEY: 'sandbox',
+    APP_SIGN_IN_API_KEY: pageKey,
     APP_SIGN_IN_AUTH_DOMAIN: '127.0.0.1',
     APP_SIGN_IN_PROJECT_ID: PROJECT_ID,
     APP_SIGN_IN_APP_ID: 'sandbox',

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { type Fields, Refusal } from '../http/loopback-server.ts';
+import { MODELS_BY_SCOPE } from './managed-access.ts';
 
-export const IMAGE_TOOL_LIMIT = 40;
+const { reve: TOOLS } = MODELS_BY_SCOPE;
+const IMAGE_TOOL_LIMIT = 40;
 const MONTHLY_CHAT_BUDGET_USD = 20;
 
 /** One use of the AI image tools. Its caller releases it when the tool failed. */
@@ -17,6 +19,10 @@ export function reserve(reservations: Reservation[], request: Fields): Reservati
   const units = Number(request.units);
   if (!requestId || !Number.isInteger(units) || units < 1) {
     throw new Refusal(400, 'A reservation needs a requestId and units');
+  }
+  const { feature, provider, model } = request;
+  if (feature !== 'image-tools' || provider !== 'fal' || !TOOLS.includes(String(model))) {
+    throw new Refusal(400, 'Only the AI image tools are counted by their uses');
   }
   const repeated = reservations.find((one) => one.requestId === requestId);
   if (repeated) return repeated;

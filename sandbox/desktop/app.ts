@@ -58,6 +58,15 @@ class App extends StrictEmitter {
     switches.set('disable-gpu', undefined);
   }
 
+  disableDomainBlockingFor3DAPIs() {
+    if (state !== 'starting') {
+      throw new Error(
+        'app.disableDomainBlockingFor3DAPIs() can only be called before app is ready',
+      );
+    }
+    switches.set('disable-gpu-process-crash-limit', undefined);
+  }
+
   requestSingleInstanceLock() {
     lock ??= takeInstanceLock(this.getPath('userData'), ({ argv, workingFolder }) => {
       ready.promise.then(() => this.emit('second-instance', createEvent(), argv, workingFolder));

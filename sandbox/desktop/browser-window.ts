@@ -4,7 +4,7 @@ import { app, noteClosedWindow } from './app.ts';
 import { openAppWindow, sendToBrowser } from './chromium.ts';
 import { clickMenuItem } from './menu.ts';
 import { openWindows } from './open-windows.ts';
-import { refuseUnknownKeys, StrictEmitter, strict } from './strict.ts';
+import { createEvent, refuseUnknownKeys, StrictEmitter, strict } from './strict.ts';
 import { WebContents } from './web-contents.ts';
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -17,7 +17,6 @@ const knownOptions = [
   'title',
   'icon',
   'backgroundColor',
-  'show',
   'transparent',
   'titleBarStyle',
   'trafficLightPosition',
@@ -43,7 +42,6 @@ export class BrowserWindow extends StrictEmitter {
   private targetId: string | undefined;
   private isOpening = false;
   private isClosed = false;
-  private isPainted = false;
   private state: State = 'normal';
   /** Changes of the window, one after another. */
   private changes: Promise<unknown>;
@@ -52,7 +50,15 @@ export class BrowserWindow extends StrictEmitter {
   static getFocusedWindow = () => focused;
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
-    super(['ready-to-show', 'closed', 'focus']);
+    super([
+      'close',
+      'closed',
+      'focus',
+      'leave-full-screen',
+      // These never come: one is for windows that are not shown yet, the other for Windows.
+      'ready-to-show',
+      'query-session-end',
+    ]);
     if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
     const { webPreferences = {} } = options;
     refuseUnknownKeys('BrowserWindow', options, knownOptions);
@@ -68,12 +74,13 @@ export class BrowserWindow extends StrictEmitter {
         ...(options.backgroundColor && { backgroundColor: options.backgroundColor }),
         webPreferences,
         onWindowNews: (kind, detail) => this.receive(kind, detail),
+        isCloseWatched: () => this.listenerCount('close') > 0,
+        mayClose: () => this.mayClose(),
       }),
     );
     this.changes = this.webContents.session.catch(() => {});
     this.self = strict('BrowserWindow', this);
     openWindows.add(this.self);
-    if (options.show === false) this.minimize();
     setImmediate(() => {
       if (!this.isOpening) this.loadURL('about:blank').catch(() => {});
     });
@@ -98,7 +105,18 @@ export class BrowserWindow extends StrictEmitter {
   maximize = () => this.setState('maximized');
   unmaximize = () => this.setState('normal');
   restore = () => this.setState('normal');
-  setFullScreen = (wanted: boolean) => this.setState(wanted ? 'fullscreen' : 'normal');
+
+  /** The way back takes a while, as on macOS. */
+  setFullScreen(wanted: boolean) {
+    if (wanted) this.setState('fullscreen');
+    else if (this.isFullScreen()) {
+      this.change(async (windowId) => {
+        await this.setWindowState(windowId, 'normal');
+        this.state = 'normal';
+        this.emit('leave-full-screen');
+      });
+    }
+  }
 
   show() {
     if (this.isMinimized()) this.restore();
@@ -110,6 +128,7 @@ export class BrowserWindow extends StrictEmitter {
   }
 
   setContentSize(width: number, height: number) {
+    if (this.isFullScreen()) return;
     this.change((windowId) =>
       sendToBrowser('Browser.setContentsSize', { windowId, width, height }),
     );
@@ -145,6 +164,7 @@ export class BrowserWindow extends StrictEmitter {
 
   /** Answers false when the page wants to stay. */
   async askToClose() {
+    if (!this.mayClose()) return false;
     const closed = new Promise<boolean>((done) => {
       this.once('closed', () => done(true));
       this.webContents.onceStaying(() => done(false));
@@ -153,6 +173,7 @@ export class BrowserWindow extends StrictEmitter {
       // A crashed or busy page never answers.
       const impatience = setTimeout(() => this.destroy(), CLOSE_PATIENCE_MS);
       closed.finally(() => clearTimeout(impatience));
+      this.webContents.leave();
       (await this.webContents.session).send('Page.close').catch(() => {});
     });
     return closed;
@@ -168,6 +189,12 @@ export class BrowserWindow extends StrictEmitter {
     if (focused === this.self) focused = null;
     this.emit('closed');
     noteClosedWindow();
+  }
+
+  private mayClose() {
+    const event = createEvent();
+    this.emit('close', event);
+    return !event.defaultPrevented;
   }
 
   private async open(url: string) {
@@ -212,13 +239,10 @@ export class BrowserWindow extends StrictEmitter {
       .catch(() => {});
   }
 
-  private receive(kind: 'focus' | 'bounds' | 'shortcut' | 'painted', detail: unknown) {
+  private receive(kind: 'focus' | 'bounds' | 'shortcut', detail: unknown) {
     if (kind === 'shortcut') clickMenuItem(detail as number, this.self);
     else if (kind === 'focus') this.noteFocus(detail as boolean);
-    else if (kind === 'painted') {
-      if (!this.isPainted) this.emit('ready-to-show');
-      this.isPainted = true;
-    } else {
+    else {
       this.change(async (windowId) => {
         const session = await this.webContents.session;
         const { bounds } = await session.send('Browser.getWindowForTarget');

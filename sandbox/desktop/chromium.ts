@@ -205,6 +205,7 @@ function commonArguments(profile: string) {
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',
     ...(isHeadless ? ['--headless=new'] : []),
+    ...(process.env.MORLAVEX_SANDBOX_MICROPHONE ? ['--use-fake-device-for-media-stream'] : []),
     ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),

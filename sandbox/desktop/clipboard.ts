@@ -20,10 +20,19 @@ export class ClipboardItem {
   }
 }
 
+let last: Promise<unknown> = Promise.resolve();
+
+/** One call after the other: each takes the page's focus away from the next as it ends. */
+function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = last.then(work, work);
+  last = result;
+  return result;
+}
+
 /** The system's clipboard, reached through the page of the first window. */
 export const clipboard = strict('clipboard', {
   async read() {
-    const content: Record<string, string> = await page().callInPage(readClipboard);
+    const content: Record<string, string> = await inTurn(() => page().callInPage(readClipboard));
     const blobs = Object.entries(content).map(([type, data]) => [
       type,
       new Blob([Buffer.from(data, 'base64')], { type }),
@@ -39,7 +48,7 @@ export const clipboard = strict('clipboard', {
         content[type] = Buffer.from(await blob.arrayBuffer()).toString('base64');
       }
     }
-    await page().callInPage(writeClipboard, content);
+    await inTurn(() => page().callInPage(writeClipboard, content));
   },
 });
 

@@ -124,6 +124,15 @@ test('carries plain data across the bridge, and nothing else', async () => {
   expect(await inPage(`bridge.invoke('sender')`)).toEqual([1, page.url(), null]);
 });
 
+test('a long message arrives whole, and before what is sent after it', async () => {
+  await inPage(`bridge.send('tell', '’'.repeat(200_000)); bridge.send('tell', 'after it')`);
+  await shell.reported('after it', 'from its frame');
+  const facts = shell.reports().map(([fact]) => fact);
+  const place = facts.indexOf('’'.repeat(200_000));
+  expect(place).toBeGreaterThanOrEqual(0);
+  expect(place).toBeLessThan(facts.indexOf('after it'));
+});
+
 test.each([
   [`bridge.invoke('fail')`, `Error invoking remote method 'fail': RangeError: too far`],
   [
@@ -184,9 +193,15 @@ test('asks for a file in a window, or takes the answer that was prepared', async
 
   const answer = inPage(ask);
   const chooser = await findPage('dialog.html');
+  // Its window hears nothing meanwhile.
+  await inPage(`onkeydown = ({ key }) => bridge.send('tell', key)`);
+  await page.keyboard.press('a');
   await chooser.getByLabel('File name').fill('b.png');
   await chooser.getByRole('button', { name: 'Save' }).click();
   expect(await answer).toEqual({ canceled: false, filePath: join(folder, 'b.png') });
+  await page.keyboard.press('b');
+  await shell.reported('b', 'from its frame');
+  expect(shell.reports()).not.toContainEqual(['a', 'from its frame']);
 });
 
 test('writes several formats to the clipboard at once', async () => {
@@ -224,7 +239,10 @@ test('a killed shell takes its browser along, and the next one starts', async ()
   shell = startShell();
   await shell.reported('ready');
   await connect();
-  await page.close();
+  await inPage(`onpagehide = () => bridge.send('tell', 'last words')`);
+  await page.close({ runBeforeUnload: true });
+  // A page that leaves is still heard, but its frame is gone.
+  await shell.reported('last words', null);
   await shell.reported('window-all-closed');
   if (shell.child.exitCode === null) await once(shell.child, 'exit');
   expect(shell.child.exitCode).toBe(0);

@@ -9,12 +9,20 @@ import type {
   SaveDialogReturnValue,
 } from 'electron';
 import { app } from './app.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import { openAppWindow } from './chromium.ts';
 import { refuseUnknownKeys, strict } from './strict.ts';
 
 /** What the page of a dialog shows; it answers with a list of paths or the number of a button. */
 type Question =
-  | { kind: 'message'; title: string; message: string; detail: string; buttons: string[] }
+  | {
+      kind: 'message';
+      title: string;
+      message: string;
+      detail: string;
+      buttons: string[];
+      defaultId: number;
+    }
   | {
       kind: 'open' | 'save';
       title: string;
@@ -45,11 +53,11 @@ const messageOptions = [
 
 export const dialog = strict('dialog', {
   async showOpenDialog(...given: unknown[]): Promise<OpenDialogReturnValue> {
-    const options = optionsOf<OpenDialogOptions>(given, fileOptions);
+    const [options, parent] = optionsOf<OpenDialogOptions>(given, fileOptions);
     const { properties = ['openFile'] } = options;
     const prepared = takePreparedAnswer<OpenDialogReturnValue>();
     if (prepared) return { canceled: !prepared.filePaths, filePaths: [], ...prepared };
-    const paths = await ask({
+    const paths = await ask(parent, {
       ...fileQuestion(options, 'Open'),
       kind: 'open',
       canChooseFiles: !properties.includes('openDirectory'),
@@ -59,31 +67,33 @@ export const dialog = strict('dialog', {
   },
 
   async showSaveDialog(...given: unknown[]): Promise<SaveDialogReturnValue> {
-    const options = optionsOf<SaveDialogOptions>(given, fileOptions);
+    const [options, parent] = optionsOf<SaveDialogOptions>(given, fileOptions);
     const prepared = takePreparedAnswer<SaveDialogReturnValue>();
     if (prepared) return { canceled: !prepared.filePath, filePath: '', ...prepared };
-    const paths = await ask({ ...fileQuestion(options, 'Save'), kind: 'save' });
+    const paths = await ask(parent, { ...fileQuestion(options, 'Save'), kind: 'save' });
     const [filePath = ''] = (paths as string[] | undefined) ?? [];
     return { canceled: !paths, filePath };
   },
 
   async showMessageBox(...given: unknown[]): Promise<MessageBoxReturnValue> {
-    const options = optionsOf<MessageBoxOptions>(given, messageOptions);
-    const { title = app.name, message, detail = '', buttons = ['OK'], cancelId = 0 } = options;
+    const [options, parent] = optionsOf<MessageBoxOptions>(given, messageOptions);
+    const { title = app.name, message, detail = '', buttons = ['OK'] } = options;
+    const { defaultId = 0, cancelId = 0 } = options;
     const prepared = takePreparedAnswer<MessageBoxReturnValue>();
     if (prepared) return { response: 0, checkboxChecked: false, ...prepared };
-    const response = await ask({ kind: 'message', title, message, detail, buttons });
+    const question = { kind: 'message', title, message, detail, buttons, defaultId } as const;
+    const response = await ask(parent, question);
     return { response: (response as number | undefined) ?? cancelId, checkboxChecked: false };
   },
 });
 
 export const noteClosedDialog = (targetId: string) => cancelDialog.get(targetId)?.();
 
-/** A window may come before the options; the dialogs stand beside every window alike. */
+/** The window that the dialog belongs to may come before the options. */
 function optionsOf<Options extends object>(given: unknown[], known: string[]) {
-  const options = given.at(-1) as Options;
+  const [options, parent] = given.toReversed() as [Options, BrowserWindow?];
   refuseUnknownKeys('dialog', options, known);
-  return options;
+  return [options, parent] as const;
 }
 
 /** Tests put answers into a file, one JSON object a line; each dialog takes the first. */
@@ -116,7 +126,13 @@ function fileQuestion(options: OpenDialogOptions | SaveDialogOptions, button: st
   };
 }
 
-async function ask(question: Question) {
+/** The window that the dialog belongs to takes no input meanwhile. */
+async function ask(parent: BrowserWindow | undefined, question: Question) {
+  parent?.webContents.ignoreInput(true);
+  return show(question).finally(() => parent?.webContents.ignoreInput(false));
+}
+
+async function show(question: Question) {
   const size =
     question.kind === 'message' ? { width: 460, height: 240 } : { width: 720, height: 540 };
   const { id, session } = await openAppWindow(app.getPath('userData'), page, size);

@@ -10,13 +10,17 @@
  *   `browser/DevToolsActivePort` in the user-data folder holds its number
  * - `MORLAVEX_SANDBOX_DIALOGS`: a file with answers for the next dialogs, one JSON object a line, such
  *   as `{"filePath":"/tmp/a.png"}`, `{"filePaths":["/tmp"]}`, `{"canceled":true}` or `{"response":1}`
+ * - `MORLAVEX_SANDBOX_MICROPHONE=1`: a microphone that hears a beep each second
  * - `MORLAVEX_SANDBOX_VERBOSE=1`: shows what the browser writes to its error output
  *
  * Known differences from Electron:
  * - The menu is not shown; its shortcuts work. Zoom, the developer tools and the editing shortcuts
  *   are the browser's own.
- * - A window cannot be transparent or hidden (`show: false` minimises it), shows the page's icon in
- *   place of its own, and is brought back to its smallest size only after it was made smaller.
+ * - A window cannot be transparent or hidden, shows the page's icon in place of its own, and is
+ *   brought back to its smallest size only after it was made smaller.
+ * - The close button of a window whose page nobody has touched yet closes it without a "close" event;
+ *   where that event has a listener, a page can't refuse to be closed, and a reload that the browser
+ *   itself begins raises it too.
  * - A page that may open a window gets an ordinary browser window, not a `BrowserWindow`; one that
  *   may not is closed as soon as it appears.
  * - The preload runs beside the page's scripts, with a window object of its own, not in a separate

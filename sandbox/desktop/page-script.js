@@ -14,7 +14,33 @@ export function preparePage(settings, createPlainData, preload) {
     toBase64: (bytes) => bytes.toBase64(),
     fromBase64: (text) => Uint8Array.fromBase64(text),
   });
-  const tell = (kind, ...details) => post(encode([kind, ...details]));
+
+  // DevTools holds up the page for as long as it takes a message: a long one goes in parts
+
+  const PART_LENGTH = 2 ** 16;
+  const PAUSE_MS = 10;
+  const parts = [];
+  let pause;
+  let isLeaving = false;
+
+  function tell(kind, ...details) {
+    const text = encode([kind, ...details]);
+    for (let end = PART_LENGTH; end < text.length + PART_LENGTH; end += PART_LENGTH) {
+      const isLast = end >= text.length;
+      parts.push((isLast ? '.' : '+') + text.slice(end - PART_LENGTH, end));
+    }
+    if (pause === undefined || isUnseen()) sendParts();
+  }
+
+  /** Nobody waits for the next frame then, and there may be none. */
+  const isUnseen = () => isLeaving || document.hidden;
+
+  function sendParts() {
+    clearTimeout(pause);
+    do post(parts.shift());
+    while (parts.length > 0 && isUnseen());
+    pause = parts.length > 0 ? setTimeout(sendParts, PAUSE_MS) : undefined;
+  }
 
   function strict(name, target) {
     return new Proxy(target, {
@@ -225,6 +251,21 @@ export function preparePage(settings, createPlainData, preload) {
     }
   }
 
+  // A content policy that allows such a scheme means the address at which it is reached here
+
+  const content = Object.getOwnPropertyDescriptor(HTMLMetaElement.prototype, 'content');
+  Object.defineProperty(HTMLMetaElement.prototype, 'content', {
+    ...content,
+    set(value) {
+      let policy = String(value);
+      for (const { prefix, address } of settings.schemes) {
+        const scheme = prefix.replace('//', '');
+        policy = policy.replaceAll(` ${scheme}`, ` ${scheme} ${address}`);
+      }
+      content.set.call(this, policy);
+    },
+  });
+
   // Shortcuts: the page's own handlers come first, whatever else they do with the event
 
   let shortcuts = settings.shortcuts;
@@ -272,6 +313,19 @@ export function preparePage(settings, createPlainData, preload) {
     true,
   );
 
+  // The close button: leaving the page by a link is none of the window's business
+
+  if (settings.isCloseWatched) {
+    let isFollowingLink = false;
+    navigation.addEventListener('navigate', ({ destination }) => {
+      isFollowingLink = !destination.sameDocument;
+    });
+    addEventListener('beforeunload', (event) => {
+      if (!isFollowingLink) event.preventDefault();
+      isFollowingLink = false;
+    });
+  }
+
   // The state of the window, which the shell can ask for at any time
 
   const tellFocus = () => tell('focus', document.hasFocus());
@@ -281,6 +335,11 @@ export function preparePage(settings, createPlainData, preload) {
   addEventListener('visibilitychange', () => tell('bounds'));
   addEventListener('DOMContentLoaded', () => {
     if (!document.title) document.title = settings.title;
+  });
+
+  addEventListener('pagehide', () => {
+    isLeaving = true;
+    tell('leave');
   });
 
   tell('hello');

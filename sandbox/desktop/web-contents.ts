@@ -24,7 +24,11 @@ interface Options {
   backgroundColor?: string;
   webPreferences: WebPreferences;
   /** What the page tells about its window. */
-  onWindowNews(kind: 'focus' | 'bounds' | 'shortcut' | 'painted', detail?: unknown): void;
+  onWindowNews(kind: 'focus' | 'bounds' | 'shortcut', detail?: unknown): void;
+  /** Whether the application wants to hear of the window's close button. */
+  isCloseWatched(): boolean;
+  /** Tells the application of the close button; answers whether the page may go. */
+  mayClose(): boolean;
 }
 
 const consoleLevels: Record<string, string> = {
@@ -54,7 +58,11 @@ export class WebContents extends StrictEmitter {
   private requestedUrl: string | undefined;
   private readonly stayListeners: (() => void)[] = [];
   private schemes: Awaited<ReturnType<typeof schemeAddresses>> = [];
+  /** The parts of a message that is still on its way. */
+  private unfinished = { context: 0, text: '' };
   private isGone = false;
+  /** The application itself closes the page or loads another. */
+  private isLeaving = false;
 
   constructor(options: Options) {
     super([
@@ -65,6 +73,8 @@ export class WebContents extends StrictEmitter {
       'render-process-gone',
       'console-message',
       'preload-error',
+      // Never comes: texts have the browser's own menu.
+      'context-menu',
     ]);
     this.options = options;
     const frame = { url: '', parent: null } as Frame;
@@ -82,10 +92,12 @@ export class WebContents extends StrictEmitter {
   }
 
   reload() {
+    this.leave();
     this.command((session) => session.send('Page.reload'));
   }
 
   reloadIgnoringCache() {
+    this.leave();
     this.command((session) => session.send('Page.reload', { ignoreCache: true }));
   }
 
@@ -151,6 +163,10 @@ export class WebContents extends StrictEmitter {
     this.tell(['shortcuts', menuShortcuts()], this.context);
   }
 
+  ignoreInput(ignore: boolean) {
+    this.command((session) => session.send('Input.setIgnoreInputEvents', { ignore }));
+  }
+
   /** Calls back when the page refuses to be closed. */
   onceStaying(listener: () => void) {
     this.stayListeners.push(listener);
@@ -164,7 +180,13 @@ export class WebContents extends StrictEmitter {
     await promise;
   }
 
+  /** From now on the page's end is the application's own doing. */
+  leave() {
+    this.isLeaving = true;
+  }
+
   async navigate(url: string) {
+    this.leave();
     const session = await this.attached.promise;
     const { errorText } = await session.send('Page.navigate', { url });
     if (errorText) this.finishLoading(new Error(`${errorText} loading '${url}'`));
@@ -199,7 +221,6 @@ export class WebContents extends StrictEmitter {
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.addBinding', { name: this.binding }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.scriptText() }),
       session.send('Fetch.enable', {
@@ -289,7 +310,9 @@ export class WebContents extends StrictEmitter {
       if (frameId === this.targetId) this.requestedUrl = url;
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.noteDocument(frame);
+      if (frame.parentId) return;
+      this.isLeaving = false;
+      this.noteDocument(frame);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.targetId) this.mainFrame.url = url;
@@ -301,16 +324,14 @@ export class WebContents extends StrictEmitter {
       if (this.context === undefined || this.showsError) return;
       this.finishLoading();
       this.emit('did-finish-load', createEvent());
-      this.options.onWindowNews('painted');
-    });
-    session.on('Page.lifecycleEvent', ({ name, frameId }) => {
-      if (name === 'firstPaint' && frameId === this.targetId) this.options.onWindowNews('painted');
     });
     session.on('Page.windowOpen', ({ url }) => this.openedAddresses.push(url));
     session.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      const isLeaving = type === 'beforeunload';
+      if (!isLeaving && hasBrowserHandler) return;
+      const { isCloseWatched, mayClose } = this.options;
       // Like the platform, a page that wants to stay stays without a question.
-      const accept = type !== 'beforeunload';
-      if (accept && hasBrowserHandler) return;
+      const accept = !isLeaving || (isCloseWatched() && (this.isLeaving || mayClose()));
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
       if (!accept) for (const listener of this.stayListeners.splice(0)) listener();
     });
@@ -377,14 +398,26 @@ export class WebContents extends StrictEmitter {
     return scheme && scheme.address + url.slice(scheme.prefix.length);
   }
 
-  private receive(payload: string, context: Protocol.Runtime.ExecutionContextId) {
-    const [kind, ...details] = plainData.decode(payload) as [string, ...unknown[]];
+  private receive(part: string, context: Protocol.Runtime.ExecutionContextId) {
+    // What a page that is gone has left unfinished belongs to no other.
+    const begun = this.unfinished.context === context ? this.unfinished.text : '';
+    const text = begun + part.slice(1);
+    const isWhole = part.startsWith('.');
+    this.unfinished = { context, text: isWhole ? '' : text };
+    if (isWhole) this.take(text, context);
+  }
+
+  private take(message: string, context: Protocol.Runtime.ExecutionContextId) {
+    const [kind, ...details] = plainData.decode(message) as [string, ...unknown[]];
     switch (kind) {
       case 'hello':
         this.context = context;
         break;
+      case 'leave':
+        this.context = undefined;
+        break;
       case 'send':
-        deliver(details[0] as string, this.createIpcEvent(), details[1] as unknown[]);
+        deliver(details[0] as string, this.createIpcEvent(context), details[1] as unknown[]);
         break;
       case 'invoke':
         this.invoke(context, ...(details as [number, string, unknown[]]));
@@ -406,15 +439,18 @@ export class WebContents extends StrictEmitter {
     args: unknown[],
   ) {
     try {
-      const value = await answer(channel, this.createIpcEvent(), args);
+      const value = await answer(channel, this.createIpcEvent(context), args);
       this.tell(['answer', id, value], context);
     } catch (error) {
       this.tell(['refusal', id, (error as Error).message], context);
     }
   }
 
-  private createIpcEvent() {
-    const event = createEvent({ sender: this, senderFrame: this.mainFrame });
+  private createIpcEvent(context: Protocol.Runtime.ExecutionContextId) {
+    const event = createEvent({ sender: this, processId: this.id, frameId: context });
+    // Of a page that is leaving, the platform may have the frame no more.
+    const findFrame = () => (context === this.context ? this.mainFrame : null);
+    Object.defineProperty(event, 'senderFrame', { get: findFrame });
     return strict('IpcMainEvent', event) as unknown as IpcMainEvent;
   }
 
@@ -425,6 +461,7 @@ export class WebContents extends StrictEmitter {
       title,
       schemes: this.schemes.filter(({ isFetchable }) => isFetchable),
       shortcuts: menuShortcuts(),
+      isCloseWatched: this.options.isCloseWatched(),
       process: {
         argv: [process.execPath, ...(webPreferences.additionalArguments ?? [])],
         platform: process.platform,

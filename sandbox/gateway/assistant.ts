@@ -1,17 +1,7 @@
 import type { Fields } from '../http/loopback-server.ts';
+import type { Reply } from './conversations/script.ts';
+import { latestTurn, type Message, textOf } from './messages.ts';
 
-/** What the stand-in for a language model says or calls. */
-export interface Reply {
-  text?: string;
-  reasoning?: string;
-  toolCalls?: { name: string; input: unknown }[];
-}
-
-export interface Message {
-  role: string;
-  content?: unknown;
-  tool_calls?: { function: { name: string } }[];
-}
 interface Tool {
   function: { name: string; parameters?: Schema };
 }
@@ -39,17 +29,13 @@ export function replyTo(request: Fields): Reply {
     return { toolCalls: [{ name: forced.function.name, input }] };
   }
 
-  const turn = messages.slice(messages.findLastIndex(isPlainAnswer) + 1);
-  const wish = textOf(turn.find(({ role }) => role === 'user'));
+  const { turn, wish } = latestTurn(messages);
   if ((request.response_format as Fields | undefined)?.type === 'json_object') {
     return { text: JSON.stringify(improvedPrompt(wish)) };
   }
   if (!tools.length) return { text: shortAnswer(messages, wish) };
   return nextStep(turn, wish, tools);
 }
-
-const isPlainAnswer = ({ role, tool_calls }: Message) =>
-  role === 'assistant' && !tool_calls?.length;
 
 const CLIP = /\b(videos?|clips?|films?|movies?|animat\w*)\b/i;
 const PICTURE = /\b(images?|pictures?|photos?|draw\w*|paint\w*|illustrat\w*|posters?)\b/i;
@@ -122,12 +108,15 @@ function smallestInput(schema: Schema): unknown {
   }
 }
 
+const improve = (prompt: string) =>
+  `${prompt.trim().replace(/\.$/, '')}, in soft morning light, with a shallow depth of field`;
+
 /** For requests that list the models to choose from as JSON after the user's prompt. */
 function improvedPrompt(request: string) {
   const prompt = /User prompt:\s*\n(.*?)(?:\n\n|$)/s.exec(request)?.[1] ?? request;
   const models = /\[\{"id":"([^"]+)"/.exec(request);
   return {
-    improvedPrompt: `${prompt.trim()}, in soft morning light, with a shallow depth of field`,
+    improvedPrompt: improve(prompt),
     recommendedModelIds: models ? [models[1]] : [],
   };
 }
@@ -135,13 +124,11 @@ function improvedPrompt(request: string) {
 function shortAnswer(messages: readonly Message[], wish: string) {
   const parts = messages.flatMap(({ content }) => (Array.isArray(content) ? content : []));
   const media = parts.find(({ type }: Fields) => type !== 'text');
+  if (media && /\bVerdict\b/.test(wish)) {
+    return 'Verdict: keep\nReason: The sandbox drew this take from its own prompt.\nSuggestedAction: none';
+  }
+  const [, wishForPicture] = /\bUser prompt: (.+)$/s.exec(wish) ?? [];
+  if (media && wishForPicture) return improve(wishForPicture);
   if (media) return 'The sandbox received your media, but cannot see or hear it.';
   return wish.trim().split('\n').at(-1)?.split(/\s+/).slice(0, 5).join(' ') || 'Sandbox';
-}
-
-export function textOf(message: Message | undefined): string {
-  const { content } = message ?? {};
-  if (typeof content === 'string') return content;
-  if (!Array.isArray(content)) return '';
-  return content.map((part: Fields) => (typeof part.text === 'string' ? part.text : '')).join('\n');
 }

@@ -1,36 +1,38 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
 import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import { type Message, type Reply, replyTo, textOf } from './assistant.ts';
+import { replyTo } from './assistant.ts';
 import { type Callers, wordRefusal } from './callers.ts';
-
-const PAUSE_BETWEEN_WORDS_MS = 12;
+import { streamReply, wholeReply } from './chat-events.ts';
+import { checkChatRequest } from './chat-rules.ts';
+import { createPlayer } from './conversations/index.ts';
+import type { Reply } from './conversations/script.ts';
+import { type Message, textOf } from './messages.ts';
 
 /**
- * OpenAI's chat completions, streamed or whole. `POST /sandbox/replies` with
- * `{ replies: [{ text, reasoning, toolCalls: [{ name, input }] }] }` says what the next streamed
- * requests are answered, one reply each.
+ * OpenAI's chat completions, streamed or whole. A streamed request is answered by the conversation
+ * that its message asks for (see `conversations/index.ts`). `POST /sandbox/replies` with `{ replies }`
+ * (see `conversations/script.ts`) says what the next ones are answered instead, one reply each.
  */
 export function chatRoutes(callers: Callers): Area[] {
   const prepared: Reply[] = [];
+  const play = createPlayer();
 
   async function complete(call: Call) {
     const request = await call.json();
     const { model, stream } = request;
-    const messages = Array.isArray(request.messages) ? (request.messages as Message[]) : [];
-    callers.admit(call, model, textOf(messages.at(-1)));
-    if (!messages.length) throw new Refusal(400, 'messages is required');
-    const reply = (stream && prepared.shift()) || replyTo(request);
-    const head = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model };
-    if (!stream)
-      return { ...head, object: 'chat.completion', ...wholeAnswer(reply), usage: usage(reply) };
+    callers.admit(call, model, textOf((request.messages as Message[] | undefined)?.at(-1)));
+    checkChatRequest(request);
+    const runId = call.header('x-morlavex-generation-id');
+    const scripted = stream ? (prepared.shift() ?? play(request, runId)) : undefined;
+    const reply = scripted ?? replyTo(request);
+    turnAway(reply);
 
+    const head = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model };
+    if (!stream) return wholeReply({ ...head, object: 'chat.completion' }, reply);
     const withUsage = (request.stream_options as Fields | undefined)?.include_usage === true;
     const headers = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache' };
-    return new Answer(
-      events({ ...head, object: 'chat.completion.chunk' }, reply, withUsage),
-      headers,
-    );
+    const chunk = { ...head, object: 'chat.completion.chunk' };
+    return new Answer(streamReply(chunk, reply, withUsage), headers);
   }
 
   const controls: Area = {
@@ -47,53 +49,9 @@ export function chatRoutes(callers: Callers): Area[] {
   return [{ routes, wordRefusal }, controls];
 }
 
-async function* events(head: Fields, reply: Reply, withUsage: boolean) {
-  const event = (fields: Fields) => `data: ${JSON.stringify({ ...head, ...fields })}\n\n`;
-  const step = (delta: Fields, finish_reason: string | null = null) =>
-    event({ choices: [{ index: 0, delta, finish_reason }] });
-
-  yield step({ role: 'assistant', content: '' });
-  for (const word of words(reply.reasoning)) {
-    yield step({ reasoning_content: word });
-    await wait(PAUSE_BETWEEN_WORDS_MS);
-  }
-  for (const word of words(reply.text)) {
-    yield step({ content: word });
-    await wait(PAUSE_BETWEEN_WORDS_MS);
-  }
-  for (const [index, { id, type, function: called }] of toolCalls(reply).entries()) {
-    yield step({ tool_calls: [{ index, id, type, function: { ...called, arguments: '' } }] });
-    for (const part of called.arguments.match(/.{1,40}/gs) ?? []) {
-      yield step({ tool_calls: [{ index, function: { arguments: part } }] });
-    }
-  }
-  yield step({}, finishReason(reply));
-  if (withUsage) yield event({ choices: [], usage: usage(reply) });
-  yield 'data: [DONE]\n\n';
-}
-
-function wholeAnswer(reply: Reply) {
-  const calls = toolCalls(reply);
-  const message = {
-    role: 'assistant',
-    content: reply.text ?? null,
-    ...(calls.length ? { tool_calls: calls } : {}),
-  };
-  return { choices: [{ index: 0, message, finish_reason: finishReason(reply) }] };
-}
-
-const toolCalls = (reply: Reply) =>
-  (reply.toolCalls ?? []).map(({ name, input }) => ({
-    id: `call_${randomUUID()}`,
-    type: 'function',
-    // A text goes out as it is, so that a test can send arguments that do not parse.
-    function: { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) },
-  }));
-
-const finishReason = ({ toolCalls }: Reply) => (toolCalls?.length ? 'tool_calls' : 'stop');
-const words = (text = '') => text.match(/\S*\s*/g)?.filter(Boolean) ?? [];
-
-function usage(reply: Reply) {
-  const completion_tokens = Math.ceil(JSON.stringify(reply).length / 4);
-  return { prompt_tokens: 100, completion_tokens, total_tokens: 100 + completion_tokens };
+function turnAway({ trouble }: Reply) {
+  if (typeof trouble !== 'object') return;
+  const { status, message, type, retryAfter } = trouble;
+  const headers: Record<string, string> = retryAfter ? { 'Retry-After': `${retryAfter}` } : {};
+  throw new Refusal(status, message, type ? { type } : {}, headers);
 }

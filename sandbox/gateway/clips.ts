@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { arrange, type Caption, drawCaption, drawScene, type Size } from './pictures.ts';
+import { arrange, type Caption, drawCaption, drawScene, nextTake, type Size } from './pictures.ts';
 
 export interface ClipOrder extends Size, Caption {
   /** The account's id: nobody else sees the task. */
@@ -11,6 +11,11 @@ export interface ClipOrder extends Size, Caption {
   seconds: number;
   /** Pictures or clips in base64 that the new clip begins with. */
   sources: string[];
+}
+
+/** An order as it is kept: whenever it is drawn, it becomes the same clip. */
+interface Task extends ClipOrder {
+  take: number;
 }
 
 export type Clips = ReturnType<typeof openClips>;
@@ -47,22 +52,23 @@ export function openClips(folder: string) {
   }
 
   /** Moves slowly across a scene that is a little wider than the clip. */
-  async function draw(id: string, order: ClipOrder) {
-    const { width, height, seconds, sources, prompt } = order;
+  async function draw(id: string, order: Task) {
+    const { width, height, seconds, sources, prompt, take } = order;
     const wide = { width: Math.ceil(width * 1.2), height };
     const frames: Buffer[] = [];
     for (const source of sources) frames.push(await firstFrame(id, source));
     const files = { scene: fileOf(id, 'scene.png'), caption: fileOf(id, 'caption.png') };
     writeFileSync(
       files.scene,
-      await (frames.length ? arrange(wide, frames) : drawScene(wide, prompt)),
+      await (frames.length ? arrange(wide, frames) : drawScene(wide, prompt, take)),
     );
     writeFileSync(files.caption, await drawCaption({ width, height }, order));
 
     // The filter repeats a picture that was decoded once; `-loop 1` would decode it every frame.
     const still = `loop=-1:1,setpts=N/${FRAMES_A_SECOND}/TB`;
+    const way = take % 2 ? `t/${seconds}` : `(1-t/${seconds})`;
     const filters = [
-      `[0]${still},crop=${width}:${height}:(iw-ow)*t/${seconds}:0[moving]`,
+      `[0]${still},crop=${width}:${height}:(iw-ow)*${way}:0[moving]`,
       `[1]${still}[caption]`,
       '[moving][caption]overlay,format=yuv420p[out]',
     ];
@@ -89,7 +95,7 @@ export function openClips(folder: string) {
     renameSync(part, fileOf(id, 'mp4'));
   }
 
-  async function start(id: string, order: ClipOrder) {
+  async function start(id: string, order: Task) {
     drawing.add(id);
     try {
       await draw(id, order);
@@ -103,14 +109,15 @@ export function openClips(folder: string) {
   return {
     order(order: ClipOrder) {
       const id = randomUUID();
-      writeFileSync(fileOf(id, 'json'), JSON.stringify(order));
-      void start(id, order);
+      const task = { ...order, take: nextTake(order.prompt, order.sources) };
+      writeFileSync(fileOf(id, 'json'), JSON.stringify(task));
+      void start(id, task);
       return id;
     },
 
     look(id: string, owner: string) {
       if (!/^[\w-]+$/.test(id) || !existsSync(fileOf(id, 'json'))) return;
-      const order: ClipOrder = JSON.parse(readFileSync(fileOf(id, 'json'), 'utf8'));
+      const order: Task = JSON.parse(readFileSync(fileOf(id, 'json'), 'utf8'));
       if (order.owner !== owner) return;
       const { model } = order;
       const error = failures.get(id);

@@ -1,6 +1,8 @@
+import { hash } from 'node:crypto';
 import { type Area, type Call, Refusal } from '../http/loopback-server.ts';
 import { type Callers, wordRefusal } from './callers.ts';
 import { cutOut, drawPicture, enlarge, extend, type Size, sizeOf } from './pictures.ts';
+import { refuseForbiddenWords } from './refused-words.ts';
 
 const SIDE_OF_RESOLUTION: Record<string, number> = {
   '512': 512,
@@ -15,6 +17,7 @@ export function imageRoutes(callers: Callers): Area {
     const { model, prompt, n = 1, aspect_ratio, image_size } = await call.json();
     callers.admit(call, model, prompt);
     if (typeof prompt !== 'string' || !prompt.trim()) throw new Refusal(400, 'prompt is required');
+    refuseForbiddenWords(prompt);
     const side = SIDE_OF_RESOLUTION[String(image_size ?? '1K').toUpperCase()] ?? 1024;
     const size = sizeFor(ratioOf(aspect_ratio), side);
     const pictures = Array.from({ length: Number(n) }, () =>
@@ -28,8 +31,10 @@ export function imageRoutes(callers: Callers): Area {
     const field = (name: string) => String(form.get(name) ?? '');
     const [model, prompt] = [field('model'), field('prompt')];
     callers.admit(call, model, prompt);
+    refuseForbiddenWords(prompt);
     const files = [...form.getAll('image'), ...form.getAll('image[]')];
     const sources = await Promise.all(files.map(readPicture));
+    call.notes.pictures = sources.map((bytes) => hash('sha256', bytes));
     const [first] = sources;
     if (!first) throw new Refusal(400, 'image is required');
 
@@ -39,7 +44,7 @@ export function imageRoutes(callers: Callers): Area {
       case 'fal-upscale-crisp':
         return answer([await enlarge(first)]);
       case 'fal-outpaint-bria':
-        return answer([await extend(first, ratioOf(field('target_aspect_ratio')))]);
+        return answer([await extend(first, ratioToExtendTo(form))]);
       default: {
         const [width, height] = field('size').split('x').map(Number);
         const size = width && height ? { width, height } : await sizeOf(first);
@@ -66,6 +71,12 @@ async function readPicture(file: File | string) {
     throw new Refusal(400, 'image is not a picture');
   });
   return bytes;
+}
+
+function ratioToExtendTo(form: FormData) {
+  const ratio = String(form.get('target_aspect_ratio') ?? '');
+  if (/^[1-9]\d*:[1-9]\d*$/.test(ratio)) return ratioOf(ratio);
+  throw new Refusal(400, 'target_aspect_ratio must be a ratio such as 16:9');
 }
 
 function ratioOf(text: unknown) {

@@ -1,5 +1,6 @@
-import { createHash } from 'node:crypto';
+import { join } from 'node:path';
 import type { Sharp, SharpOptions } from 'sharp';
+import { paintScene } from './scene.ts';
 
 export interface Size {
   width: number;
@@ -10,77 +11,62 @@ export interface Caption {
   prompt: string;
 }
 
-/** Loaded with the first picture, so that the server starts at once. */
+let loading: ReturnType<typeof loadSharp> | undefined;
+
 async function sharp(input: Buffer, options?: SharpOptions): Promise<Sharp> {
+  // With the first picture, so that the server starts at once.
+  loading ??= loadSharp();
+  return (await loading)(input, options);
+}
+
+/**
+ * Once a text was drawn with the font's file, pictures find the font by its name as well. Nothing
+ * may be drawn meanwhile: the list of fonts is not made for two threads.
+ */
+async function loadSharp() {
   const { default: load } = await import('sharp');
-  return load(input, options);
+  const fonts = join(import.meta.dirname, '../../node_modules/geist/dist/fonts');
+  const fontfile = join(fonts, 'geist-sans/Geist-Regular.ttf');
+  await load({ text: { text: '.', font: 'Geist', fontfile } }).toBuffer();
+  return load;
 }
 
-/** A landscape that only the prompt decides: the same words give the same picture. */
-export async function drawScene({ width, height }: Size, prompt: string) {
-  const random = [...createHash('sha256').update(prompt).digest()].map((byte) => byte / 255);
-  const hue = Math.round((random[0] ?? 0) * 360);
-  const colour = (turn: number, saturation: number, lightness: number) =>
-    `hsl(${(hue + turn) % 360} ${saturation}% ${lightness}%)`;
+const takes = new Map<string, number>();
 
-  const sun = {
-    x: width * (0.2 + 0.6 * (random[1] ?? 0)),
-    y: height * (0.25 + 0.2 * (random[2] ?? 0)),
-  };
-  const ridges = [0, 1, 2, 3].map((layer) => {
-    const base = height * (0.5 + layer * 0.13);
-    const [waves = 0, shift = 0, steepness = 0] = random.slice(3 + layer * 3);
-    const points = Array.from({ length: 41 }, (_, step) => {
-      const turn = (step / 40) * Math.PI * 2 * (1 + waves * 2) + shift * 9;
-      const rise = Math.sin(turn) + 0.35 * Math.sin(turn * 2.7 + layer);
-      return `${(width * step) / 40},${base - rise * height * (0.03 + 0.05 * steepness)}`;
-    });
-    const fill = colour(20 + layer * 8, 38, 34 - layer * 8);
-    return `<polygon fill="${fill}" points="0,${height} ${points.join(' ')} ${width},${height}"/>`;
-  });
-  return render(
-    { width, height },
-    `<defs>
-      <linearGradient id="sky" x2="0" y2="1"><stop stop-color="${colour(0, 45, 18)}"/>
-        <stop offset=".55" stop-color="${colour(40, 60, 62)}"/></linearGradient>
-      <radialGradient id="glow"><stop stop-color="#fff" stop-opacity=".75"/>
-        <stop offset="1" stop-color="#fff" stop-opacity="0"/></radialGradient>
-    </defs>
-    <rect width="100%" height="100%" fill="url(#sky)"/>
-    <circle cx="${sun.x}" cy="${sun.y}" r="${height * 0.3}" fill="url(#glow)"/>
-    <circle cx="${sun.x}" cy="${sun.y}" r="${height * 0.06}" fill="#fff8e7"/>
-    ${ridges.join('')}`,
-  );
+/** Counts what was made from the same order: as with real services no two pictures are the same. */
+export function nextTake(prompt: string, sources: readonly unknown[]) {
+  const order = `${sources.length} ${prompt}`;
+  const take = (takes.get(order) ?? 0) + 1;
+  takes.set(order, take);
+  return take;
 }
 
-const CAPTION_LINES = 2;
+export const drawScene = (size: Size, prompt: string, take: number) =>
+  render(size, paintScene(size, prompt, `${prompt} ${take}`));
 
 /** The words that every made picture carries. Their bar hides those of a picture made before. */
 export function drawCaption({ width, height }: Size, { model, prompt }: Caption) {
-  const font = Math.max(10, Math.round(Math.min(width, height) / 30));
-  const room = Math.max(8, Math.floor((width - font * 3) / (font * 0.56)));
-  const all = wrap(prompt, room);
-  const lines = all.slice(0, CAPTION_LINES);
-  if (all.length > lines.length) lines[lines.length - 1] += ' …';
-  const top = height - font * (CAPTION_LINES * 1.35 + 2.4);
-  const text = lines.map(
-    (line, index) =>
-      `<text x="${font * 1.5}" y="${top + font * (1.35 * index + 1)}">${escapeXml(line)}</text>`,
-  );
+  // Cards are equally wide: the words are as large on each.
+  const font = Math.max(10, Math.round(width / 42));
+  const room = Math.max(8, Math.floor((width - font * 3) / (font * 0.5)));
+  const words = [...prompt.trim().replace(/\s+/g, ' ')];
+  const text = words.length > room ? `${words.slice(0, room - 1).join('')}…` : words.join('');
   const details = `sandbox · ${model} · ${width} × ${height}`;
   return render(
     { width, height },
-    `<rect y="${top - font}" width="100%" height="100%" fill="#0b0b0c"/>
-    <g fill="#fff" font-family="Geist, Helvetica, Arial, sans-serif" font-size="${font}">${text.join('')}
-      <text x="${font * 1.5}" y="${height - font * 1.3}" font-size="${font * 0.75}"
-        fill-opacity=".75">${escapeXml(details)}</text></g>`,
+    `<rect y="${height - font * 4}" width="100%" height="100%" fill="#0b0b0c"/>
+    <g fill="#ededee" font-family="Geist, Helvetica, Arial, sans-serif" font-size="${font}">
+      <text x="${font * 1.5}" y="${height - font * 2.2}">${escapeXml(text)}</text>
+      <text x="${font * 1.5}" y="${height - font * 1}" font-size="${font * 0.75}"
+        fill="#9a9aa0">${escapeXml(details)}</text></g>`,
   );
 }
 
 export async function drawPicture(size: Size, caption: Caption, sources: readonly Buffer[] = []) {
+  const take = nextTake(caption.prompt, sources);
   const scene = sources.length
-    ? await arrange(size, sources)
-    : await drawScene(size, caption.prompt);
+    ? await inOtherLight(await arrange(size, sources), take)
+    : await drawScene(size, caption.prompt, take);
   return (await sharp(scene))
     .composite([{ input: await drawCaption(size, caption) }])
     .png()
@@ -104,6 +90,15 @@ export async function arrange({ width, height }: Size, sources: readonly Buffer[
   );
   return (await sharp(await render({ width, height }, ''))).composite(columns).png().toBuffer();
 }
+
+/** The first take of an edit keeps the colours of its sources, the others turn them. */
+const inOtherLight = async (picture: Buffer, take: number) =>
+  take === 1
+    ? picture
+    : (await sharp(picture))
+        .modulate({ hue: (take - 1) * 50 })
+        .png()
+        .toBuffer();
 
 export async function sizeOf(picture: Buffer): Promise<Size> {
   const { autoOrient } = await (await sharp(picture)).metadata();
@@ -152,16 +147,6 @@ export async function extend(picture: Buffer, ratio: number) {
 async function render({ width, height }: Size, content: string) {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${content}</svg>`;
   return (await sharp(Buffer.from(svg))).png().toBuffer();
-}
-
-function wrap(text: string, room: number) {
-  const lines = [''];
-  for (const word of text.split(/\s+/)) {
-    const line = `${lines.at(-1)} ${word}`.trim();
-    if (line.length <= room) lines[lines.length - 1] = line;
-    else lines.push(word.slice(0, room));
-  }
-  return lines.filter(Boolean);
 }
 
 const escapeXml = (text: string) =>

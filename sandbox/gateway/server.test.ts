@@ -71,6 +71,13 @@ test.each([
   expect({ format, size: [width, height] }).toEqual({ format: 'png', size });
 });
 
+test('the same words give another picture each time', async () => {
+  const order = { prompt: 'a pier', image_size: '512' };
+  const made = [await generate({ ...order, n: 2 }), await generate(order)].map(pictures);
+  const different = new Set((await Promise.all(made)).flat().map((one) => one.toString('base64')));
+  expect(different.size).toBe(3);
+});
+
 test('the image tools cut out, enlarge and extend; an edit shows its inputs', async () => {
   const source = await sharp({ create: { width: 120, height: 80, channels: 3, background: 'red' } })
     .png()

@@ -2,6 +2,7 @@ import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loop
 import { type Callers, wordRefusal } from './callers.ts';
 import type { Clips } from './clips.ts';
 import type { Size } from './pictures.ts';
+import { refuseForbiddenWords } from './refused-words.ts';
 
 /** The one deployment behind the gateway. Tasks are found only by ids that name it. */
 const DEPLOYMENT = 'sandbox-deployment-1';
@@ -13,6 +14,7 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
     const { model, prompt, seconds = 8, size, image } = body;
     const { id: owner } = callers.admit(call, model, prompt);
     if (typeof prompt !== 'string') throw new Refusal(400, 'prompt is required');
+    refuseForbiddenWords(prompt);
     const source = (image as Fields | undefined)?.bytesBase64Encoded;
     const [width, height] = String(size ?? '1280x720')
       .split('x')
@@ -50,6 +52,7 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
     const prompt = parts.find(({ type }) => type === 'text')?.text;
     const { id: owner } = callers.admit(call, model, prompt);
     if (typeof prompt !== 'string') throw new Refusal(400, 'input needs a text part');
+    refuseForbiddenWords(prompt);
     const [format = {}] = Array.isArray(response_format) ? (response_format as Fields[]) : [];
     const config = (generation_config as Fields | undefined)?.video_config as Fields | undefined;
     call.notes.task = config?.task;

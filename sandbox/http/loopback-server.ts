@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createFaults } from './faults.ts';
+import { isOwnCaller } from './own-callers.ts';
 
 const LARGEST_BODY = 128 * 1024 * 1024;
 /** Of each route, so that a thousand looks at a task do not hide who ordered it. */
@@ -116,8 +117,9 @@ interface Route {
  * Serves the areas on 127.0.0.1. Every server also answers `/sandbox/faults` (see `faults.ts`) and
  * `GET /sandbox/requests`: the latest requests of each route, oldest first, with the status each
  * got (0 when it was dropped).
+ * Pages from elsewhere are refused unless they send `pageKey` as the query value `key`.
  */
-export async function startLoopbackServer(port: number, areas: readonly Area[]) {
+export async function startLoopbackServer(port: number, areas: readonly Area[], pageKey?: string) {
   const routes = areas.flatMap(routesOf);
   const faults = createFaults(routes.map(({ name }) => name));
   const received: { route: string; status: number; notes: Fields }[] = [];
@@ -160,13 +162,16 @@ export async function startLoopbackServer(port: number, areas: readonly Area[]) 
     const [path = '/', ...query] = (request.url ?? '/').split('?');
     if (!path.startsWith('/sandbox/')) allowEveryPage(request, response);
     if (request.method === 'OPTIONS') return response.writeHead(204).end();
+    const fields = new URLSearchParams(query.join('?'));
+    if (!isOwnCaller(request, fields.get('key'), pageKey)) {
+      return send(
+        response,
+        toAnswer({ error: 'Only pages and programs of this machine may call' }, { status: 403 }),
+      );
+    }
     const found = findRoute([...routes, ...controls], request.method, path);
     if (!found) return send(response, toAnswer({ error: 'Not found' }, { status: 404 }));
-    return serve(
-      found.route,
-      new Call(request, new URLSearchParams(query.join('?')), found.params),
-      response,
-    );
+    return serve(found.route, new Call(request, fields, found.params), response);
   });
 
   await new Promise<void>((resolve, reject) => {
@@ -245,6 +250,8 @@ async function send(response: ServerResponse, answer: Answer, interruption?: Int
   const length = whole && { 'Content-Length': String(whole.length) };
   response.writeHead(status, { ...headers, ...length });
   if (whole && !interruption) return response.end(whole);
+  // A stream may begin with silence.
+  response.flushHeaders();
 
   const half = whole?.subarray(0, whole.length / 2);
   let parts = 0;

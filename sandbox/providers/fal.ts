@@ -10,6 +10,9 @@ interface Task {
   wasSeen: boolean;
 }
 
+/** A request that failed is finished as well, and says so. */
+const FAILED = { error: 'The request failed', error_type: 'runner_error' };
+
 const IMAGE_SIZES: Record<string, string> = {
   landscape_16_9: '16:9',
   landscape_4_3: '4:3',
@@ -65,7 +68,10 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     const task = find(call);
     const { status } = task.order();
     const state = status === 'in_progress' ? 'IN_PROGRESS' : 'COMPLETED';
-    const answer = { request_id: call.params.id, status: task.wasSeen ? state : 'IN_QUEUE' };
+    const answer = {
+      ...{ request_id: call.params.id, status: task.wasSeen ? state : 'IN_QUEUE' },
+      ...(task.wasSeen && status === 'failed' && FAILED),
+    };
     task.wasSeen = true;
     return answer;
   }
@@ -74,7 +80,7 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     const { endpoint, order } = find(call);
     const { status, error, files } = order();
     if (status === 'in_progress') throw new Refusal(400, 'Request is still in progress');
-    if (status === 'failed') throw new Refusal(500, error ?? 'The request failed');
+    if (status === 'failed') throw new Refusal(500, error ?? FAILED.error, FAILED);
     const media = files.map((path) => ({ url: addressOf(call, path) }));
     if (!files[0]?.endsWith('.mp4')) return { images: media };
     const draft = endpoint.endsWith('/draft') && {
@@ -122,7 +128,8 @@ export function standInForFal(studio: Studio): ProviderStandIn {
           [`GET ${requests}/status`]: status,
           [`GET ${requests}`]: result,
           [`PUT ${requests}/cancel`]: (call) => {
-            find(call);
+            const task = find(call);
+            if (task.order().status !== 'in_progress') throw new Refusal(400, 'ALREADY_COMPLETED');
             tasks.delete(call.params.id ?? '');
             return { status: 'CANCELLATION_REQUESTED' };
           },

@@ -1,18 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Answer, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Part, readInteractionOrder } from './google-requests.ts';
+import { answerInWords } from './google-texts.ts';
 import type { ProviderStandIn } from './server.ts';
 import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
 
 interface StoredFile {
+  /** Empty until its upload is finished. */
   path: string;
   type: string;
+  /** What its upload has announced. */
+  size?: number;
   /** The first look at a file always finds it in preparation. */
   wasSeen: boolean;
 }
 interface Interaction {
   order: Order;
+  input: Part[];
   makesVideo: boolean;
+  seconds: number;
 }
 
 const STATES: Record<number, string> = {
@@ -22,32 +29,42 @@ const STATES: Record<number, string> = {
   429: 'RESOURCE_EXHAUSTED',
   503: 'UNAVAILABLE',
 };
+const DEFAULT_SECONDS = 10;
+const LONGEST_REFERENCE_SECONDS = 3;
+const FILES = '/gemini/v1beta/files';
 
-const fieldsOf = (value: unknown) => (value && typeof value === 'object' ? value : {}) as Fields;
-
-/** The Gemini interface of Google: files, interactions with pictures or videos, and Veo. */
+/**
+ * The Gemini interface of Google: files, answers in words, and interactions that make pictures or
+ * videos. It has ended its Veo models, so no operation is ever begun.
+ */
 export function standInForGoogle(studio: Studio): ProviderStandIn {
   const files = new Map<string, StoredFile>();
   const interactions = new Map<string, Interaction>();
-  const operations = new Map<string, Order>();
 
   function admit(call: Call) {
-    if (!call.header('x-goog-api-key') && !call.query.get('key')) {
-      throw new Refusal(403, 'Method does not allow unregistered callers.');
-    }
+    if (call.header('x-goog-api-key') || call.query.get('key')) return;
+    throw new Refusal(
+      403,
+      "Method doesn't allow unregistered callers (callers without established identity).",
+    );
   }
 
-  const fileAddress = (call: Call, id: string) => addressOf(call, `/gemini/v1beta/files/${id}`);
+  function readJson(call: Call) {
+    if (/^application\/json\b/.test(call.header('content-type'))) return call.json();
+    throw new Refusal(400, 'Invalid JSON payload received. Unexpected content type.');
+  }
 
-  /** Puts a finished clip among the files. */
-  function publish(call: Call, id: string, path = '') {
-    if (!files.has(id)) files.set(id, { path, type: 'video/mp4', wasSeen: false });
-    return fileAddress(call, id);
+  const fileAddress = (call: Call, id: string) => addressOf(call, `${FILES}/${id}`);
+
+  function findFile(id: string) {
+    const file = files.get(id);
+    if (file?.path) return file;
+    const message = `You do not have permission to access the File ${id} or it may not exist.`;
+    throw new Refusal(403, message);
   }
 
   function describeFile(call: Call, id: string) {
-    const file = files.get(id);
-    if (!file) throw new Refusal(404, `File ${id} not found`);
+    const file = findFile(id);
     const state = file.wasSeen ? 'ACTIVE' : 'PROCESSING';
     file.wasSeen = true;
     return { name: `files/${id}`, uri: fileAddress(call, id), mimeType: file.type, state };
@@ -55,118 +72,120 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
 
   async function beginUpload(call: Call) {
     admit(call);
-    const id = randomUUID();
+    await readJson(call);
     const type = call.header('x-goog-upload-header-content-type');
-    files.set(id, { path: '', type, wasSeen: false });
-    const uploadUrl = addressOf(call, `/gemini/uploads/${id}`);
-    return new Answer('{}', { 'x-goog-upload-url': uploadUrl });
+    const size = Number(call.header('x-goog-upload-header-content-length'));
+    const isResumable =
+      call.header('x-goog-upload-protocol') === 'resumable' &&
+      call.header('x-goog-upload-command') === 'start';
+    if (!isResumable || !type || !size) throw new Refusal(400, 'Invalid upload request.');
+    const id = randomUUID();
+    files.set(id, { path: '', type, size, wasSeen: false });
+    return new Answer('', { 'x-goog-upload-url': addressOf(call, `/gemini/uploads/${id}`) });
   }
 
   async function finishUpload(call: Call) {
     const { id = '' } = call.params;
     const file = files.get(id);
-    if (!file) throw new Refusal(404, 'No such upload');
     const bytes = await call.bytes();
     call.notes.size = bytes.length;
+    const isWhole =
+      file?.size === bytes.length &&
+      call.header('x-goog-upload-offset') === '0' &&
+      call.header('x-goog-upload-command') === 'upload, finalize';
+    if (!isWhole) throw new Refusal(400, 'Invalid upload request.');
     file.path = studio.keep(bytes, file.type);
     return { file: describeFile(call, id) };
   }
 
+  /** Looks at a file, or leads to where it can be had: there the key is asked for again. */
   function readFile(call: Call) {
     admit(call);
     const [id = '', action] = (call.params.name ?? '').split(':');
-    if (action !== 'download') return describeFile(call, id);
-    const content = studio.open(files.get(id)?.path ?? '');
-    if (!content) throw new Refusal(404, `File ${id} not found`);
-    return new Answer(content.bytes, { 'Content-Type': content.type });
+    if (!action) return describeFile(call, id);
+    findFile(id);
+    const Location = addressOf(call, `/gemini/download/${id}?alt=${call.query.get('alt')}`);
+    return new Answer('', { Location }, 302);
   }
 
-  /** The pictures and clips of an interaction's parts, and of the interaction that it goes on from. */
-  function sourcesOf(parts: Fields[], previousId: unknown) {
-    const [earlier] = interactions.get(String(previousId))?.order().files ?? [];
-    const paths = parts.map(({ uri }) => files.get(String(uri).split('/').at(-1) ?? '')?.path);
-    const stored = [earlier, ...paths].map((path) => path && studio.open(path)?.bytes);
-    const inline = parts.map(({ data }) => data && Buffer.from(String(data), 'base64'));
-    return [...stored, ...inline].filter((bytes) => Buffer.isBuffer(bytes));
+  function download(call: Call) {
+    admit(call);
+    const { path } = findFile(call.params.id ?? '');
+    if (call.query.get('alt') !== 'media') throw new Refusal(400, 'Only media can be downloaded.');
+    const { bytes, type } = studio.open(path)!;
+    return new Answer(bytes, { 'Content-Type': type });
+  }
+
+  function bytesOf(part: Part) {
+    if (part.type === 'text') return [];
+    if (part.type === 'image') return [Buffer.from(part.data, 'base64')];
+    const id = part.uri.split('/').at(-1) ?? '';
+    const { path, wasSeen } = findFile(id);
+    if (wasSeen) return [studio.open(path)!.bytes];
+    throw new Refusal(400, `The File ${id} is not in an ACTIVE state and usage is not allowed.`);
+  }
+
+  function findInteraction(id: string) {
+    const interaction = interactions.get(id);
+    if (interaction) return interaction;
+    throw new Refusal(404, `Interaction ${id} not found.`);
   }
 
   async function interact(call: Call) {
     admit(call);
-    const body = await call.json();
-    const { model, input, response_format, previous_interaction_id: previousId } = body;
-    const parts = Array.isArray(input) ? input.map(fieldsOf) : [{ type: 'text', text: input }];
+    const body = await readJson(call);
+    const input = Array.isArray(body.input) ? body.input : [{ type: 'text', text: body.input }];
     // The bytes of pictures would bury what a test looks for.
-    call.notes.body = { ...body, input: parts.map(({ data: _, ...part }) => part) };
-    const prompt = String(parts.find(({ type }) => type === 'text')?.text ?? '');
-    const { type, aspect_ratio, image_size, resolution } = fieldsOf(response_format);
-    const caption = { model: String(model), prompt };
-    const sources = sourcesOf(parts, previousId);
-    const makesVideo = type === 'video';
-    const seconds = Number(/duration: (\d+) seconds/.exec(prompt)?.[1] ?? 8);
-    const size = image_size === '512' ? '0.5K' : image_size;
+    call.notes.body = { ...body, input: input.map(({ data: _, ...part }: Fields) => part) };
+    const { model, parts, response_format: format, ...rest } = readInteractionOrder(body);
+    const { previous_interaction_id: previousId } = rest;
+    const earlier = previousId ? findInteraction(previousId) : undefined;
+    const [earlierPath = ''] = earlier?.order().files ?? [];
+    const given = parts.flatMap(bytesOf);
+    const isReference = rest.generation_config?.video_config?.task === 'reference_to_video';
+    if (isReference && given.some((bytes) => secondsOf(bytes) > LONGEST_REFERENCE_SECONDS)) {
+      throw new Refusal(400, 'Reference videos must not be longer than 3 seconds.');
+    }
+    const sources = [studio.open(earlierPath)?.bytes ?? [], ...given].flat();
+
+    const prompt = parts.map((part) => (part.type === 'text' ? part.text : '')).join('');
+    const caption = { model, prompt };
+    const makesVideo = format.type === 'video';
+    const asked = makesVideo ? Number.parseInt(format.duration ?? '', 10) : 0;
+    const seconds = asked || earlier?.seconds || DEFAULT_SECONDS;
     const order = makesVideo
-      ? studio.film(caption, clipSize(aspect_ratio, resolution), seconds, sources)
-      : studio.paint(caption, pictureSize(aspect_ratio, size), 1, sources);
+      ? studio.film(caption, clipSize(format.aspect_ratio, format.resolution), seconds, sources)
+      : studio.paint(caption, sizeOf(format), 1, sources);
     const id = `v1_${randomUUID()}`;
-    interactions.set(id, { order, makesVideo });
+    interactions.set(id, { order, input: parts, makesVideo, seconds });
     while (order().status === 'in_progress') await pause(50);
     return describeInteraction(call, id);
   }
 
-  async function describeInteraction(call: Call, id = '') {
-    const interaction = interactions.get(id);
-    if (!interaction) throw new Refusal(404, `Interaction ${id} not found`);
-    const { status, error, files: paths } = interaction.order();
+  /** What the person sent stands among the steps as well. */
+  async function describeInteraction(call: Call, id: string) {
+    const { order, input, makesVideo } = findInteraction(id);
+    const { status, error, files: paths } = order();
     const answer = { id, object: 'interaction', status };
-    if (status === 'failed') return { ...answer, error: { message: error } };
-    const [path = ''] = paths;
-    if (!path) return answer;
-    const media = interaction.makesVideo
+    const sent = { type: 'user_input', content: input };
+    const [path] = paths;
+    if (!path) return { ...answer, steps: [sent], ...(error && { errors: [{ message: error }] }) };
+    const media = makesVideo
       ? { type: 'video', mime_type: 'video/mp4', uri: publish(call, id, path) }
       : { type: 'image', mime_type: 'image/jpeg', data: await readAsJpeg(path) };
-    return { ...answer, steps: [{ type: 'model_output', content: [media] }] };
+    return { ...answer, steps: [sent, { type: 'model_output', content: [media] }] };
+  }
+
+  /** Puts a finished clip among the files. */
+  function publish(call: Call, id: string, path: string) {
+    if (!files.has(id)) files.set(id, { path, type: 'video/mp4', wasSeen: false });
+    return fileAddress(call, id);
   }
 
   async function readAsJpeg(path: string) {
     const { default: sharp } = await import('sharp');
     const picture = await sharp(studio.open(path)!.bytes).jpeg().toBuffer();
     return picture.toString('base64');
-  }
-
-  async function predict(call: Call) {
-    admit(call);
-    const [model = '', method] = (call.params.method ?? '').split(':');
-    if (method !== 'predictLongRunning') throw new Refusal(404, `No method ${method}`);
-    const { instances, parameters } = await call.json();
-    const [instance = {}] = Array.isArray(instances) ? instances.map(fieldsOf) : [];
-    const { aspectRatio, resolution, durationSeconds } = fieldsOf(parameters);
-    const { prompt, image, lastFrame, referenceImages } = instance;
-    const references = Array.isArray(referenceImages) ? referenceImages.map(fieldsOf) : [];
-    const pictures = [image, lastFrame, ...references.map((reference) => reference.image)];
-    const sources = pictures.flatMap((picture) => {
-      const { bytesBase64Encoded: data } = fieldsOf(picture);
-      return data ? [Buffer.from(String(data), 'base64')] : [];
-    });
-    Object.assign(call.notes, { model, parameters, prompt, pictures: sources.length });
-    const id = randomUUID();
-    const size = clipSize(aspectRatio, resolution);
-    const caption = { model, prompt: String(prompt ?? '') };
-    operations.set(id, studio.film(caption, size, Number(durationSeconds) || 8, sources));
-    return { name: `models/${model}/operations/${id}` };
-  }
-
-  function readOperation(call: Call) {
-    admit(call);
-    const { model, id = '' } = call.params;
-    const order = operations.get(id);
-    if (!order) throw new Refusal(404, `Operation ${id} not found`);
-    const { status, error, files: paths } = order();
-    const name = `models/${model}/operations/${id}`;
-    if (status === 'in_progress') return { name };
-    if (status === 'failed') return { name, done: true, error: { code: 13, message: error } };
-    const uri = `${publish(call, id, paths[0])}:download?alt=media`;
-    const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } };
-    return { name, done: true, response };
   }
 
   return {
@@ -176,14 +195,23 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
         routes: {
           'POST /gemini/upload/v1beta/files': beginUpload,
           'POST /gemini/uploads/:id': finishUpload,
-          'GET /gemini/v1beta/files/:name': readFile,
+          [`GET ${FILES}/:name`]: readFile,
+          'GET /gemini/download/:id': download,
           'POST /gemini/v1beta/interactions': interact,
           'GET /gemini/v1beta/interactions/:id': (call) => {
             admit(call);
-            return describeInteraction(call, call.params.id);
+            return describeInteraction(call, call.params.id ?? '');
           },
-          'POST /gemini/v1beta/models/:method': predict,
-          'GET /gemini/v1beta/models/:model/operations/:id': readOperation,
+          'POST /gemini/v1beta/models/:method': async (call) => {
+            admit(call);
+            call.notes.body = await readJson(call);
+            const [model = '', method = ''] = (call.params.method ?? '').split(':');
+            return answerInWords(model, method, call.notes.body);
+          },
+          'GET /gemini/v1beta/models/:model/operations/:id': (call) => {
+            admit(call);
+            throw new Refusal(404, `Operation ${call.params.id} not found.`);
+          },
           'GET /gemini/v1/models': (call) => {
             admit(call);
             return { models: [] };
@@ -196,3 +224,12 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
     ],
   };
 }
+
+/** As the header of a film tells it; nothing for a picture. */
+function secondsOf(bytes: Buffer) {
+  const header = bytes.indexOf('mvhd');
+  return header < 0 ? 0 : bytes.readUInt32BE(header + 20) / bytes.readUInt32BE(header + 16);
+}
+
+const sizeOf = ({ aspect_ratio, image_size }: { aspect_ratio?: string; image_size?: string }) =>
+  pictureSize(aspect_ratio, image_size === '512' ? '0.5K' : image_size);

@@ -1,8 +1,19 @@
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
+import { isFilled, isWhole, refuseUnknown } from './strict.ts';
 
-const LARGEST_COUNT = 10;
+/** Numbers of a form come as text. */
+const isCount = (value: unknown) => isWhole(1, 10)(Number(value));
+const FIELDS = {
+  model: ['gpt-image-2', 'gpt-image-1.5'],
+  prompt: isFilled,
+  n: isCount,
+  size: (value: unknown) => value === 'auto' || /^\d+x\d+$/.test(String(value)),
+  quality: ['auto', 'low', 'medium', 'high'],
+  background: ['auto', 'transparent', 'opaque'],
+  output_format: ['png', 'jpeg', 'webp'],
+};
 
 /** The image interface of OpenAI, and the list of models that every good key may read. */
 export function standInForOpenAI(): ProviderStandIn {
@@ -11,10 +22,15 @@ export function standInForOpenAI(): ProviderStandIn {
   }
 
   async function paint(fields: Fields, sources: Buffer[] = []) {
-    const { model, prompt, size } = fields;
+    const { model, prompt, size, background } = fields;
     if (!prompt) throw new Refusal(400, "Missing required parameter: 'prompt'.");
+    refuseUnknown(fields, FIELDS, (field, isKnown) =>
+      isKnown ? `Invalid value: '${field}'.` : `Unknown parameter: '${field}'.`,
+    );
+    if (model === 'gpt-image-2' && background === 'transparent') {
+      throw new Refusal(400, 'Transparent background is not supported for this model.');
+    }
     const count = Number(fields.n ?? 1);
-    if (!(count >= 1 && count <= LARGEST_COUNT)) throw new Refusal(400, "Invalid 'n'.");
     const caption = { model: String(model), prompt: String(prompt) };
     const [width, height] = String(size).split('x').map(Number);
     const chosen = width && height ? { width, height } : { width: 1024, height: 1024 };

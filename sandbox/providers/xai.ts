@@ -2,13 +2,41 @@ import { randomUUID } from 'node:crypto';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
+import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
 import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
 import { openXaiAccounts } from './xai-accounts.ts';
+
+const RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
+const IMAGE_FIELDS = {
+  model: ['grok-imagine-image-2.0'],
+  prompt: isFilled,
+  n: isWhole(1, 10),
+  aspect_ratio: ['auto', ...RATIOS, '2:1', '1:2', '19.5:9', '9:19.5', '20:9', '9:20'],
+  resolution: ['1k', '2k'],
+  quality: ['low', 'medium', 'high'],
+  response_format: ['url', 'b64_json'],
+  deferred: isFlag,
+  image: isObject,
+  images: isObject,
+};
+const VIDEO_FIELDS = {
+  model: ['grok-imagine-video-1.5'],
+  prompt: isText,
+  duration: isWhole(1, 15),
+  aspect_ratio: RATIOS,
+  resolution: ['480p', '720p', '1080p'],
+  image: isObject,
+  reference_images: isObject,
+  video: isObject,
+};
+const sayWhy = (field: string, isKnown: boolean) =>
+  isKnown ? `Invalid value for "${field}"` : `Unknown field "${field}"`;
 
 /** Grok Imagine's pictures and videos, for any key and for accounts that sign in on the spot. */
 export function standInForXai(studio: Studio): ProviderStandIn {
   const accounts = openXaiAccounts();
   const videos = new Map<string, Order>();
+  const pictures = new Map<string, { files: Promise<string[]>; wasSeen: boolean }>();
 
   function admit(call: Call) {
     if (accounts.refuses(call.bearer)) throw new Refusal(401, 'Invalid or missing credentials');
@@ -16,30 +44,42 @@ export function standInForXai(studio: Studio): ProviderStandIn {
 
   async function paint(call: Call) {
     admit(call);
-    const { image, images = image ? [image] : [], ...fields } = await call.json();
+    const fields = await call.json();
+    refuseUnknown(fields, IMAGE_FIELDS, sayWhy);
+    const { image, images = image ? [image] : [], deferred, ...order } = fields;
     const sources = (images as Fields[]).map(({ url }) => readMedia(url));
-    call.notes.fields = { ...fields, [image ? 'image' : 'images']: sources.length };
-    const caption = { model: String(fields.model), prompt: String(fields.prompt) };
-    const size = pictureSize(fields.aspect_ratio, fields.resolution);
+    call.notes.fields = { ...order, deferred, [image ? 'image' : 'images']: sources.length };
+    const caption = { model: String(order.model), prompt: String(order.prompt) };
+    const size = pictureSize(order.aspect_ratio, order.resolution);
     const draw = async () => toJpeg(await drawPicture(size, caption, sources));
-    const pictures = await Promise.all(Array.from({ length: Number(fields.n ?? 1) }, draw));
-    const asData = fields.response_format === 'b64_json';
-    return {
-      data: pictures.map((bytes) =>
-        asData
-          ? { b64_json: bytes.toString('base64') }
-          : { url: addressOf(call, studio.keep(bytes, 'image/jpeg')) },
-      ),
-    };
+    const drawn = Promise.all(Array.from({ length: Number(order.n ?? 1) }, draw));
+    if (!deferred) {
+      return { data: (await drawn).map((bytes) => ({ b64_json: bytes.toString('base64') })) };
+    }
+    const id = randomUUID();
+    const files = drawn.then((pictures) => pictures.map((one) => studio.keep(one, 'image/jpeg')));
+    pictures.set(id, { files, wasSeen: false });
+    return { request_id: id };
+  }
+
+  async function readPictures(call: Call) {
+    admit(call);
+    const order = pictures.get(call.params.id ?? '');
+    if (!order) throw new Refusal(404, 'Unknown request id');
+    // The first look at a task always finds it waiting.
+    if (!order.wasSeen) {
+      order.wasSeen = true;
+      return { status: 'pending' };
+    }
+    const files = await order.files;
+    return { status: 'done', data: files.map((path) => ({ url: addressOf(call, path) })) };
   }
 
   async function film(call: Call) {
     admit(call);
-    const {
-      image,
-      reference_images: references = image ? [image] : [],
-      ...fields
-    } = await call.json();
+    const order = await call.json();
+    refuseUnknown(order, VIDEO_FIELDS, sayWhy);
+    const { image, reference_images: references = image ? [image] : [], ...fields } = order;
     const pictures = (references as Fields[]).map(({ url }) => readMedia(url));
     call.notes.fields = { ...fields, video: undefined, pictures: pictures.length };
     const { model, prompt, duration, aspect_ratio, resolution } = fields;
@@ -68,6 +108,7 @@ export function standInForXai(studio: Studio): ProviderStandIn {
         routes: {
           'POST /xai/v1/images/generations': paint,
           'POST /xai/v1/images/edits': paint,
+          'GET /xai/v1/images/:id': readPictures,
           'POST /xai/v1/videos/generations': film,
           'POST /xai/v1/videos/edits': film,
           'POST /xai/v1/videos/extensions': film,

@@ -1,30 +1,27 @@
 import {
   copyFileSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmdirSync,
-  rmSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { type AppDatabase, openDatabase } from './database.ts';
 
 let library: string;
 const opened: AppDatabase[] = [];
 
 beforeEach(() => {
-  library = mkdtempSync(join(tmpdir(), 'database-'));
+  library = temporaryFolder('database');
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 afterEach(() => {
   for (const database of opened.splice(0)) if (database.getDb().isOpen) database.getDb().close();
-  rmSync(library, { recursive: true });
   vi.restoreAllMocks();
 });
 

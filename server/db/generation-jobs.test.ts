@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { type AppDatabase, openDatabase } from './database.ts';
 import {
   createGenerationJobs,
@@ -14,13 +12,12 @@ let database: AppDatabase;
 let jobs: GenerationJobs;
 
 beforeEach(() => {
-  library = mkdtempSync(join(tmpdir(), 'generation-jobs-'));
+  library = temporaryFolder('generation-jobs');
   database = openDatabase(library);
   jobs = createGenerationJobs(database);
 });
 afterEach(() => {
   database.getDb().close();
-  rmSync(library, { recursive: true });
 });
 
 const node = { workflowId: 'w', nodeId: 'n' };
@@ -131,12 +128,13 @@ test.each<{
   },
 ])('claiming $title', ({ stored, claim, outcome }) => {
   const before = stored && jobs.saveGenerationJob({ ...request, ...stored });
+  const asked = Date.now();
   const { job, ...result } = jobs.claimGenerationJob({ ...request, ...claim, label: 'claimed' });
   expect(result).toEqual(outcome);
   expect(job.attempt).toBe(1);
   expect(jobs.getGenerationJob('j')).toEqual(job);
   if (!result.claimed) expect(job).toEqual(before);
-  else expect(Date.now() - Date.parse(job.updatedAt)).toBeLessThan(5000);
+  else expect(Date.parse(job.updatedAt)).toBeGreaterThanOrEqual(asked);
 });
 
 test('finds and lists jobs', () => {

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import { Failure } from '../../shared/failure.ts';
+import { asObject, listOf } from '../../shared/fields.ts';
 import type { AppDatabase } from './database.ts';
 import { type HealthThresholds, healthReport } from './generation-job-health.ts';
+import { parseJson } from './parse-json.ts';
 import { inTransaction } from './transaction.ts';
 
 const TYPES = ['image', 'video', 'generation'] as const;
@@ -259,27 +261,13 @@ const readJobs = (rows: Row[]) => rows.map((row) => readJob(row)!);
 function readJob(row: Row | undefined): GenerationJob | undefined {
   if (!row) return undefined;
   const known = Object.entries(row).filter(([, value]) => value !== null && value !== '');
-  const resultUrls = parse(row.resultUrls);
   return {
     ...(Object.fromEntries(known) as unknown as GenerationJob),
-    resultUrls: Array.isArray(resultUrls) ? resultUrls : [],
-    providerGeneration: asObject(parse(row.providerGeneration)) ?? {},
-    metadata: asObject(parse(row.metadata)) ?? {},
+    resultUrls: listOf(parseJson(row.resultUrls)),
+    providerGeneration: asObject(parseJson(row.providerGeneration)) ?? {},
+    metadata: asObject(parseJson(row.metadata)) ?? {},
   };
 }
-
-function parse(json: SQLOutputValue | undefined): unknown {
-  try {
-    return JSON.parse(String(json));
-  } catch {
-    return undefined;
-  }
-}
-
-const asObject = (value: unknown) =>
-  typeof value === 'object' && value && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : undefined;
 
 const text = (value: unknown) => String(value ?? '').trim();
 

@@ -4,7 +4,7 @@ import { validateIpcPayload } from '../../shared/ipc-contracts.ts';
 import {
   clearManagedProviderCredentials,
   getManagedProviderCredential,
-} from '../services/managed-provider-credentials.ts';
+} from '../services/providers/managed-provider-credentials.ts';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import {
   type AccountBridgeCallbacks,
@@ -75,12 +75,9 @@ test('a sign-in reaches account, shell and backend, and the page without its key
     backendBaseUrl: service.url,
   });
   expect(chatKey()).toBe('secret-key');
-  await vi.waitFor(() =>
-    expect(log).toHaveBeenCalledWith(
-      '[Auth] Background credential handoff failed:',
-      'backend is down',
-    ),
-  );
+  await expect
+    .poll(() => log)
+    .toHaveBeenCalledWith('[Auth] Background credential handoff failed:', 'backend is down');
 });
 
 test('new managed keys are in the backend before the page hears of them', async () => {
@@ -184,7 +181,7 @@ test('a new sign-in voids the keys asked for by the old one', async () => {
   const ask = bridge({ getBackendBaseUrl: () => service.url });
   const old = ask('ensure-managed-provider', signedIn);
   old.catch(() => {});
-  await vi.waitFor(() => expect(service.requests).toHaveLength(1));
+  await expect.poll(() => service.requests).toHaveLength(1);
   await ask('sign-in-exchange', signedIn);
   answerOld({ body: { managedProvider: { status: 'provisioning' } } });
   await expect(old).rejects.toMatchObject({ statusCode: 409 });

@@ -1,12 +1,13 @@
 import type { AccountSession, AccountUser } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
+import { voiceFileName } from '../../shared/voice-file-name.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
   type KeyedAccountSession,
   type ManagedProviderBootstrap,
-} from '../services/managed-provider-credentials.ts';
+} from '../services/providers/managed-provider-credentials.ts';
 import { withoutTrailingSlashes } from '../utils/cloud-base-url.ts';
 import {
   buildAuthHeaders,
@@ -14,7 +15,7 @@ import {
   isObject,
   resolveAuthBackendBaseUrl,
 } from './auth-backend.ts';
-import { audioDataUrlToBlob, voiceFileName } from './voice-recording.ts';
+import { audioDataUrlToBlob } from './voice-recording.ts';
 
 const EXCHANGE_TIMEOUT_MS = 30_000;
 
@@ -152,15 +153,14 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks): 
       const form = new FormData();
       form.append('file', recording, voiceFileName(recording));
       if (durationSeconds !== undefined) form.append('durationSeconds', String(durationSeconds));
-      return call('/managed/voice/transcriptions', {
-        method: 'POST',
-        headers: buildAuthHeaders(idToken, {}, timezone),
-        body: form,
-      });
+      const headers = buildAuthHeaders(idToken, {}, timezone);
+      return objectOf(
+        await call('/managed/voice/transcriptions', { method: 'POST', headers, body: form }),
+      );
     },
 
-    'agent-data-agreement': ({ accepted, policyVersion, ...signedIn }) =>
-      post('/me/agent-data-consent', signedIn, { accepted, policyVersion }),
+    'agent-data-agreement': async ({ accepted, policyVersion, ...signedIn }) =>
+      objectOf(await post('/me/agent-data-consent', signedIn, { accepted, policyVersion })),
 
     'onboarding-progress': ({ idToken, timezone, ...progress }) =>
       post('/me/onboarding/progress', { idToken, timezone }, progress),

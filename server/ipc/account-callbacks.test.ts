@@ -1,9 +1,10 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { listWorkflowAccounts } from '../services/workflow-store.ts';
+import { listWorkflowAccounts } from '../services/library/workflow-accounts.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createAccountCallbacks } from './account-callbacks.ts';
+import { createSessionHolder } from './held-session.ts';
 import { createLocalAccountCache } from './local-account-cache.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
@@ -13,12 +14,11 @@ const annsAccount = { id: 'ann', email: 'ann@example.org', displayName: 'Ann', p
 let root: string;
 let now: number;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'accounts-'));
+  root = temporaryFolder('accounts');
   now = 100 * DAY;
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(root, { recursive: true });
 });
 
 const file = () => join(root, 'user-data/local-account.json');
@@ -27,6 +27,7 @@ const workflowsDir = () => join(root, 'library/workflows');
 /** The shell as it is after a start. */
 const start = () =>
   createAccountCallbacks({
+    session: createSessionHolder(),
     workflowsDir: workflowsDir(),
     cache: createLocalAccountCache(file(), () => now),
     traceStartup: () => {},

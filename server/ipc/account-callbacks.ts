@@ -1,27 +1,42 @@
 import type { AccountUser } from '../../shared/account-session.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
-import { rememberWorkflowAccount } from '../services/workflow-store.ts';
+import { rememberWorkflowAccount } from '../services/library/workflow-accounts.ts';
+import type { SessionHolder } from './held-session.ts';
 import { accountOf, type LocalAccountCache } from './local-account-cache.ts';
 
 interface Dependencies {
+  session: SessionHolder;
   workflowsDir: string;
   cache: LocalAccountCache;
   traceStartup: (stage: string) => void;
 }
 
-/** Knows whose projects the shell opens: the account that signed in last, or none. */
-export function createAccountCallbacks({ workflowsDir, cache, traceStartup }: Dependencies) {
-  let activeAccount: ProjectAccount | undefined;
+/** Knows whose projects are opened: those of the account that signed in last, or nobody's. */
+export function createAccountCallbacks({
+  session,
+  workflowsDir,
+  cache,
+  traceStartup,
+}: Dependencies) {
+  /** The list of accounts only serves to share projects: a full disk or a busy folder locks nobody out. */
+  function activate(account: ProjectAccount) {
+    session.change({ account });
+    try {
+      rememberWorkflowAccount(workflowsDir, account);
+    } catch (error) {
+      console.error('[Auth] The account could not be remembered:', messageOf(error));
+    }
+  }
 
   return {
-    getActiveAccount: () => activeAccount,
+    getActiveAccount: () => session.current.account,
 
     onAuthenticatedAccount(user: AccountUser = {}) {
       traceStartup('online-account-verified');
       const account = accountOf(user, user.firebaseUid || user.id);
       if (!account) return;
-      activeAccount = rememberWorkflowAccount(workflowsDir, account);
+      activate(account);
       try {
         cache.save(user);
       } catch (error) {
@@ -30,16 +45,16 @@ export function createAccountCallbacks({ workflowsDir, cache, traceStartup }: De
     },
 
     onRestoreLocalAccount(firebaseUid: string) {
-      activeAccount = undefined;
+      session.change({ account: undefined });
       const account = cache.restore(firebaseUid);
       if (!account) return { restored: false };
-      activeAccount = rememberWorkflowAccount(workflowsDir, account);
+      activate(account);
       traceStartup('local-account-restored');
       return { restored: true };
     },
 
     onClearAuthenticatedAccount() {
-      activeAccount = undefined;
+      session.change({ account: undefined });
       cache.clear();
     },
   };

@@ -30,11 +30,28 @@ test('asks the backend as soon as its address is known', async () => {
   const address = Promise.withResolvers<{ baseUrl: string; windowToken: string }>();
   const { callBackend } = createBackendCalls(() => address.promise);
   const answer = callBackend('/api/trim-video', { method: 'POST', body: { startTime: 0 } });
-  address.resolve({ baseUrl: backend.url, windowToken: '' });
+  address.resolve({ baseUrl: backend.url, windowToken: 'token' });
   expect(await answer).toEqual({ success: true });
   expect(backend.requests).toMatchObject([
-    { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"startTime":0}' },
+    {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', 'x-morlavex-window': 'token' },
+      body: '{"startTime":0}',
+    },
   ]);
+});
+
+test('an order that is given up while the backend starts is never sent', async () => {
+  await using backend = await startLocalService(() => ({ body: { success: true } }));
+  const address = Promise.withResolvers<{ baseUrl: string; windowToken: string }>();
+  const calls = createBackendCalls(() => address.promise);
+  const order = (jobId: string) => calls.callLongRunningGeneration(`/${jobId}`, { jobId });
+  const answers = Promise.allSettled(['a', 'a:variation:2', 'b'].map(order));
+  calls.recallGeneration('a');
+  address.resolve({ baseUrl: backend.url, windowToken: '' });
+  const statuses = (await answers).map(({ status }) => status);
+  expect(statuses).toEqual(['rejected', 'rejected', 'fulfilled']);
+  expect(paths(backend)).toEqual(['POST /b']);
 });
 
 test('a refusal of the backend keeps its reason, status, code and body', async () => {
@@ -98,7 +115,7 @@ test('after a crash the status comes from the backend that takes its place', asy
   await using restarted = await startLocalService(() => ({ body: { status: 'pending' } }));
   const { callLongRunningGeneration } = callsTo(crashed.url, crashed.url, restarted.url);
   const answer = callLongRunningGeneration('/g', { nodeId: 'n', jobId: 'job' });
-  await vi.waitUntil(() => crashed.requests.length === 1);
+  await expect.poll(() => crashed.requests).toHaveLength(1);
   await crashed[Symbol.asyncDispose]();
   expect(await answer).toEqual({ status: 'pending' });
   expect(paths(restarted)).toEqual(['GET /api/generation-status/n?jobId=job']);

@@ -1,19 +1,24 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { fetch } from 'undici';
+import { fetch, type RequestInit } from 'undici';
 import { Failure } from '../../shared/failure.ts';
 import type { BackendAddress } from '../../shared/ipc-contracts.ts';
+import { orderIdOf } from '../../shared/variation-jobs.ts';
+import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
+import { generationCancelled } from '../services/providers/follow-task.ts';
 import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../utils/http.ts';
 import { longRunningPool } from './long-running-pool.ts';
 
 export interface BackendRequest {
-  method?: 'GET' | 'POST';
+  method?: 'GET' | 'POST' | 'PATCH';
   /** Sent as JSON. */
   body?: object;
   /** May take many minutes. */
   longRunning?: boolean;
   /** Reaches the managed models, rather than a provider with the user's own key. */
   managed?: boolean;
+  /** Asked each time before it is sent: the backend may take a while to start. */
+  isGivenUp?(): boolean;
 }
 
 export interface GenerationPayload {
@@ -32,19 +37,19 @@ const GENERATION_ATTEMPTS = 3;
 export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
 export function createBackendCalls(getBackendAddress: () => Promise<BackendAddress>) {
+  const givenUp = new Set<string>();
+
   /** The backend's parsed answer. Waits for a backend that is still starting. */
   async function callBackend(
     path: string,
-    { method = 'GET', body, longRunning = false, managed = false }: BackendRequest = {},
+    { method = 'GET', body, longRunning = false, managed = false, isGivenUp }: BackendRequest = {},
   ): Promise<unknown> {
-    const { response, answer } = await send(path, {
+    const request = {
       method,
-      ...(body && {
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify(body),
-      }),
+      ...(body && { body: JSON.stringify(body) }),
       ...(longRunning && { dispatcher: longRunningPool() }),
-    }).catch((error) => {
+    };
+    const { response, answer } = await send(path, request, isGivenUp).catch((error) => {
       throw longRunning && ranOutOfTime(error) ? stoppedWaiting(error) : error;
     });
     if (response.ok) return answer;
@@ -57,14 +62,19 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
   }
 
   /** The address of a backend that has just died stays valid until the shell notices. */
-  async function send(path: string, request: Parameters<typeof fetch>[1]) {
+  async function send(path: string, request: RequestInit, isGivenUp?: () => boolean) {
     for (let attempt = 1; ; attempt += 1) {
-      const { baseUrl } = await getBackendAddress();
+      const { baseUrl, windowToken } = await getBackendAddress();
+      if (isGivenUp?.()) throw generationCancelled();
       try {
-        const response = await fetch(`${baseUrl}${path}`, request);
+        const headers = {
+          [WINDOW_TOKEN_HEADER]: windowToken,
+          ...(request.body && { 'Content-Type': 'application/json' }),
+        };
+        const response = await fetch(`${baseUrl}${path}`, { ...request, headers });
         return { response, answer: await parseJsonOrText(response) };
       } catch (error) {
-        const mayRepeat = refused(error) || (request?.method === 'GET' && lostConnection(error));
+        const mayRepeat = refused(error) || (request.method === 'GET' && lostConnection(error));
         if (!mayRepeat) throw error;
         if (attempt === ATTEMPTS) throw unreachable(error);
         await pause(PAUSE_MS);
@@ -83,8 +93,9 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
   ): Promise<unknown> {
     // Without an id, an earlier result of the node could pass for the one that is asked for.
     const body = { ...payload, jobId: payload.jobId || randomUUID() };
+    const isGivenUp = () => givenUp.has(body.jobId) || givenUp.has(orderIdOf(body.jobId));
     try {
-      return await callBackend(path, { method: 'POST', body, longRunning: true });
+      return await callBackend(path, { method: 'POST', body, longRunning: true, isGivenUp });
     } catch (error) {
       const waited = error instanceof Failure && error.code === WAIT_TIMEOUT;
       if (!waited && !lostConnection(error)) throw error;
@@ -113,7 +124,13 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     return (await callBackend(path)) as { status?: string; errorMessage?: string };
   }
 
-  return { callBackend, callLongRunningGeneration, generationStatus };
+  return {
+    callBackend,
+    callLongRunningGeneration,
+    generationStatus,
+    /** Keeps an order here that still waits for the backend. */
+    recallGeneration: (orderId: string) => givenUp.add(orderId),
+  };
 }
 
 const stoppedWaiting = (cause: unknown) =>

@@ -1,78 +1,59 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ClipboardItem } from 'electron';
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Payload, RequestName } from '../../shared/ipc-contracts.ts';
 import { validateIpcPayload } from '../../shared/ipc-contracts.ts';
-import { createMediaSources } from '../services/media-source.ts';
+import { createMediaSources } from '../services/library/media-source.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
+import type { ClipboardContent } from './process-services.ts';
 
 let root: string;
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'desktop-'));
+  root = temporaryFolder('desktop');
 });
-afterEach(() => rmSync(root, { recursive: true }));
-
-/** As the desktop runtime has it. */
-class Item {
-  readonly content: Record<string, string | Blob>;
-  constructor(content: Record<string, string | Blob>) {
-    this.content = content;
-  }
-  get types() {
-    return Object.keys(this.content);
-  }
-  async getType(type: string) {
-    const value = this.content[type];
-    if (value === undefined) throw new Error(`No ${type}`);
-    return new Blob([value], { type });
-  }
-}
 
 function desktop(platform: NodeJS.Platform = 'linux') {
-  let copied: ClipboardItem[] = [];
-  const dialog = { showOpenDialog: vi.fn(), showSaveDialog: vi.fn() };
-  const systemPreferences = { getMediaAccessStatus: vi.fn(), askForMediaAccess: vi.fn() };
-  const handlers = createDesktopHandlers({
-    dialog,
-    clipboard: {
-      read: async () => copied,
-      write: async (items) => {
-        copied = items;
-      },
+  let copied: ClipboardContent = {};
+  const shell = {
+    ...{ showOpenDialog: vi.fn(), showSaveDialog: vi.fn() },
+    ...{ microphoneAccess: vi.fn(), askForMicrophone: vi.fn() },
+    readClipboard: async () => copied,
+    writeClipboard: async (content: ClipboardContent) => {
+      copied = content;
     },
-    ClipboardItem: Item as unknown as typeof ClipboardItem,
-    systemPreferences,
+  };
+  const handlers = createDesktopHandlers({
+    shell,
     mediaSources: createMediaSources(join(root, 'library')),
     platform,
   });
   const ask = async <Name extends RequestName>(name: Name, payload: Payload<Name>) =>
     handlers[name]?.(validateIpcPayload(name, payload) as never);
-  return { ask, dialog, systemPreferences };
+  return { ask, shell };
 }
 
 const text = (content: string) => `data:text/plain,${content}`;
 
 test('saves one file where the user says, or nowhere', async () => {
-  const { ask, dialog } = desktop();
+  const { ask, shell } = desktop();
   const filePath = join(root, 'a.txt');
   const save = () =>
     ask('save-media-to-device', { sourceUrl: text('a'), defaultFilename: 'a/b.txt' });
-  dialog.showSaveDialog.mockResolvedValueOnce({ canceled: true, filePath: '' });
+  shell.showSaveDialog.mockResolvedValueOnce({ canceled: true, filePath: '' });
   expect(await save()).toEqual({ success: false, canceled: true });
   expect(readdirSync(root)).toEqual([]);
-  dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath });
+  shell.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath });
   expect(await save()).toEqual({ success: true, filePath });
-  expect(dialog.showSaveDialog.mock.lastCall?.[0]).toMatchObject({ defaultPath: 'a_b.txt' });
+  expect(shell.showSaveDialog.mock.lastCall?.[0]).toMatchObject({ defaultPath: 'a_b.txt' });
   expect(readdirSync(root)).toEqual(['a.txt']);
 });
 
 test('saves all files beside each other, and keeps those before a failure', async () => {
-  const { ask, dialog } = desktop();
+  const { ask, shell } = desktop();
   const item = (sourceUrl: string) => ({ sourceUrl, defaultFilename: 'a.txt' });
-  dialog.showOpenDialog.mockResolvedValue({ canceled: false, filePaths: [root] });
+  shell.showOpenDialog.mockResolvedValue({ canceled: false, filePaths: [root] });
   expect(
     await ask('save-all-media-to-device', { items: [item(text('1')), item(text('2'))] }),
   ).toEqual({
@@ -150,22 +131,21 @@ test.each<{ platform: NodeJS.Platform; statuses: string[]; allows?: boolean; ans
 ])(
   'microphone on $platform, $statuses: $answer',
   async ({ platform, statuses, allows, answer }) => {
-    const { ask, systemPreferences } = desktop(platform);
-    for (const status of statuses)
-      systemPreferences.getMediaAccessStatus.mockReturnValueOnce(status);
-    systemPreferences.askForMediaAccess.mockResolvedValue(allows);
+    const { ask, shell } = desktop(platform);
+    for (const status of statuses) shell.microphoneAccess.mockResolvedValueOnce({ status });
+    shell.askForMicrophone.mockResolvedValue({ isAllowed: allows });
     expect(await ask('microphone-access', {})).toEqual(answer);
-    expect(systemPreferences.askForMediaAccess).toHaveBeenCalledTimes(allows === undefined ? 0 : 1);
+    expect(shell.askForMicrophone).toHaveBeenCalledTimes(allows === undefined ? 0 : 1);
   },
 );
 
 test('offers the supported documents', async () => {
-  const { dialog } = desktop();
-  dialog.showOpenDialog.mockResolvedValueOnce({ canceled: false, filePaths: ['/a.md'] });
-  expect(await selectDocumentFiles(dialog, ['.md', '.pdf'])).toEqual(['/a.md']);
-  expect(dialog.showOpenDialog.mock.lastCall?.[0]).toMatchObject({
+  const { shell } = desktop();
+  shell.showOpenDialog.mockResolvedValueOnce({ canceled: false, filePaths: ['/a.md'] });
+  expect(await selectDocumentFiles(shell, ['.md', '.pdf'])).toEqual(['/a.md']);
+  expect(shell.showOpenDialog.mock.lastCall?.[0]).toMatchObject({
     filters: [{ extensions: ['md', 'pdf'] }],
   });
-  dialog.showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: ['/a.md'] });
-  expect(await selectDocumentFiles(dialog, ['.md'])).toEqual([]);
+  shell.showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: ['/a.md'] });
+  expect(await selectDocumentFiles(shell, ['.md'])).toEqual([]);
 });

@@ -1,33 +1,36 @@
-import type { Clipboard, ClipboardItem, Dialog, SystemPreferences } from 'electron';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import {
   getUniqueTargetPath,
   type MediaSources,
   sanitizeSaveFilename,
-} from '../services/media-source.ts';
+} from '../services/library/media-source.ts';
+import { openPicture } from '../utils/pictures.ts';
+import type { ShellServices } from './process-services.ts';
 
 interface Dependencies {
-  dialog: Pick<Dialog, 'showOpenDialog' | 'showSaveDialog'>;
-  clipboard: Pick<Clipboard, 'read' | 'write'>;
-  ClipboardItem: typeof ClipboardItem;
-  systemPreferences: Pick<SystemPreferences, 'getMediaAccessStatus' | 'askForMediaAccess'>;
+  shell: Pick<
+    ShellServices,
+    | 'showOpenDialog'
+    | 'showSaveDialog'
+    | 'readClipboard'
+    | 'writeClipboard'
+    | 'microphoneAccess'
+    | 'askForMicrophone'
+  >;
   mediaSources: Pick<MediaSources, 'readSourceBuffer' | 'writeSourceToFile'>;
   platform?: NodeJS.Platform;
 }
 
 /** What the page asks of the desktop itself: saving files, the clipboard and the microphone. */
 export function createDesktopHandlers({
-  dialog,
-  clipboard,
-  ClipboardItem,
-  systemPreferences,
+  shell,
   mediaSources,
   platform = process.platform,
 }: Dependencies): Handlers {
   return {
     'save-media-to-device': async ({ sourceUrl, defaultFilename }) => {
-      const { canceled, filePath } = await dialog.showSaveDialog({
+      const { canceled, filePath } = await shell.showSaveDialog({
         title: 'Save to Device',
         defaultPath: sanitizeSaveFilename(defaultFilename),
         buttonLabel: 'Save',
@@ -39,7 +42,7 @@ export function createDesktopHandlers({
     },
 
     'save-all-media-to-device': async ({ items }) => {
-      const { canceled, filePaths } = await dialog.showOpenDialog({
+      const { canceled, filePaths } = await shell.showOpenDialog({
         title: 'Save All to Device',
         buttonLabel: 'Save All',
         properties: ['openDirectory', 'createDirectory'],
@@ -57,45 +60,34 @@ export function createDesktopHandlers({
 
     'microphone-access': async () => {
       if (platform !== 'darwin') return { granted: true, status: 'granted' };
-      const status = systemPreferences.getMediaAccessStatus('microphone');
+      const { status } = await shell.microphoneAccess();
       if (status === 'granted') return { granted: true, status };
       if (status === 'denied' || status === 'restricted') {
         const message =
           'Enable microphone access for Morlavex in System Settings to use voice input.';
         return { granted: false, status, message };
       }
-      if (await systemPreferences.askForMediaAccess('microphone')) {
-        return { granted: true, status: 'granted' };
-      }
+      const { isAllowed } = await shell.askForMicrophone();
+      if (isAllowed) return { granted: true, status: 'granted' };
       return {
         granted: false,
-        status: systemPreferences.getMediaAccessStatus('microphone'),
+        ...(await shell.microphoneAccess()),
         message: 'Microphone access is required for voice input.',
       };
     },
 
     'read-clipboard': async () => {
-      const items = await clipboard.read();
-      const read = async (type: string) =>
-        (await items.find(({ types }) => types.includes(type))?.getType(type)) as Blob | undefined;
-      const image = await read('image/png');
-      return {
-        text: (await (await read('text/plain'))?.text()) ?? '',
-        html: (await (await read('text/html'))?.text()) ?? '',
-        imageDataUrl: image?.size ? `data:image/png;base64,${await base64Of(image)}` : '',
-      };
+      const { text = '', html = '', bytes } = await shell.readClipboard();
+      const imageDataUrl = bytes?.length
+        ? `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`
+        : '';
+      return { text, html, imageDataUrl };
     },
 
     'write-clipboard': async ({ text, html, imageDataUrl, imageSourceUrl }) => {
       const imageSource = imageDataUrl || imageSourceUrl;
       const image = imageSource && (await mediaSources.readSourceBuffer(imageSource));
-      await clipboard.write([
-        new ClipboardItem({
-          ...(text && { 'text/plain': text }),
-          ...(html && { 'text/html': html }),
-          ...(image && { 'image/png': await pngOf(image) }),
-        }),
-      ]);
+      await shell.writeClipboard({ text, html, bytes: image ? await pngOf(image) : undefined });
       return { success: true };
     },
   };
@@ -103,10 +95,10 @@ export function createDesktopHandlers({
 
 /** The files that the user chooses among those with one of the extensions. */
 export async function selectDocumentFiles(
-  dialog: Pick<Dialog, 'showOpenDialog'>,
+  shell: Pick<ShellServices, 'showOpenDialog'>,
   extensions: readonly string[],
 ) {
-  const { canceled, filePaths } = await dialog.showOpenDialog({
+  const { canceled, filePaths } = await shell.showOpenDialog({
     title: 'Attach files to Morly',
     buttonLabel: 'Attach Files',
     properties: ['openFile', 'multiSelections'],
@@ -120,15 +112,11 @@ export async function selectDocumentFiles(
   return canceled ? [] : filePaths;
 }
 
-const base64Of = async (blob: Blob) => Buffer.from(await blob.arrayBuffer()).toString('base64');
-
 /** Clipboards take pictures as PNG only. */
 async function pngOf(image: Buffer) {
-  // Loaded with the first copied picture, since it would hold up the start.
-  const { default: sharp } = await import('sharp');
   try {
-    const png = await sharp(image).autoOrient().png({ compressionLevel: 1 }).toBuffer();
-    return new Blob([new Uint8Array(png)], { type: 'image/png' });
+    const picture = await openPicture(image);
+    return await picture.autoOrient().png({ compressionLevel: 1 }).toBuffer();
   } catch {
     throw new Failure('The selected node did not contain a readable image.');
   }

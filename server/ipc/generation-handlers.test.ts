@@ -1,17 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { installManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
 import { createManagedGenerations } from './managed-generations.ts';
 
 let libraryDir: string;
 beforeEach(() => {
-  libraryDir = mkdtempSync(join(tmpdir(), 'generation-handlers-'));
+  libraryDir = temporaryFolder('generation-handlers');
 });
-afterEach(() => rmSync(libraryDir, { recursive: true }));
 
 async function setUp(respond: () => ServiceAnswer | undefined) {
   const backend = await startLocalService(respond);
@@ -26,19 +24,20 @@ async function setUp(respond: () => ServiceAnswer | undefined) {
 test('models of other providers run in the backend', async () => {
   await using backend = await setUp(() => ({ body: { resultUrl: '/library/images/a.png' } }));
   const generate = backend.handlers['image-generation'];
-  expect(await generate?.({ imageModel: 'gemini-pro', jobId: 'job' })).toEqual({
+  expect(await generate?.({ imageModel: 'gemini-pro', jobId: 'job', prompt: '' })).toEqual({
     resultUrl: '/library/images/a.png',
   });
   expect(backend.requests[0]).toMatchObject({
     path: '/api/generate-image',
-    body: '{"imageModel":"gemini-pro","jobId":"job"}',
+    body: '{"imageModel":"gemini-pro","jobId":"job","prompt":""}',
   });
 });
 
 test('managed models never reach the backend, and a job id belongs to one request', async () => {
+  installManagedProviderBootstrap({});
   await using backend = await setUp(() => ({ body: { status: 'none' } }));
   const { 'video-generation': generate, 'generation-status': status } = backend.handlers;
-  const request = { videoModel: 'morlavex-veo-3.1-lite', jobId: 'job', nodeId: 'node' };
+  const request = { videoModel: 'morlavex-veo-3.1-lite', jobId: 'job', nodeId: 'node', prompt: '' };
   const notSignedIn = 'Managed model credentials require Firebase reauthentication';
   await expect(generate?.(request)).rejects.toThrow(notSignedIn);
   expect(backend.requests).toEqual([]);
@@ -51,4 +50,7 @@ test('managed models never reach the backend, and a job id belongs to one reques
     provider: 'morlavex',
   });
   expect(await status?.({ nodeId: 'unknown' })).toEqual({ status: 'none' });
+  const nodes = [{ nodeId: 'unknown' }, { nodeId: 'node' }];
+  const both = [{ status: 'none' }, { status: 'error', provider: 'morlavex' }];
+  expect(await backend.handlers['generation-statuses']?.({ nodes })).toMatchObject(both);
 });

@@ -2,7 +2,9 @@ import {
   browserSafeErrorMetadata,
   sanitizeUntrustedErrorMessage,
 } from '../../shared/browser-safe-error.ts';
+import { fieldsOf } from '../../shared/fields.ts';
 import type { IpcErrorRecord } from '../../shared/page-bridge.ts';
+import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 
 /** Sentences of our own that tell the user more than the one for their status would. */
 const ownSentences = new Set(['Sign in to access projects', 'Sign in to improve prompts']);
@@ -25,7 +27,19 @@ export function normalizeIpcError(channel: string, thrown: unknown): IpcErrorRec
             fallback: 'The request could not be completed.',
             managed: managed !== false,
           }),
-    details: browserSafeErrorMetadata(thrown),
+    details: { ...browserSafeErrorMetadata(thrown), providerMessage: providerMessageOf(thrown) },
     timestamp: new Date().toISOString(),
   };
+}
+
+/**
+ * What a provider itself says of a refusal. The sentence for its status alone would tell somebody
+ * without credit to wait a moment.
+ */
+function providerMessageOf(thrown: unknown) {
+  const { error, providerError } = fieldsOf(fieldsOf(thrown).payload);
+  const said = extractProviderErrorMessage(providerError) ?? (providerError ? error : undefined);
+  return said
+    ? sanitizeUntrustedErrorMessage(said, { fallback: '', managed: false }) || undefined
+    : undefined;
 }

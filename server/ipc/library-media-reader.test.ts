@@ -1,7 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PNG } from '../testing/media-samples.ts';
+import { readDataUrl } from '../utils/data-url.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
 
 const library = mkdtempSync(join(tmpdir(), 'morlavex-media-'));
@@ -11,23 +13,24 @@ const folders = {
   audios: join(library, 'audios'),
 };
 const read = createLibraryMediaReader(library);
+const bytes = readDataUrl(PNG)!;
 
 beforeAll(() => {
   for (const folder of Object.values(folders)) mkdirSync(folder);
   writeFileSync(join(library, 'app.db'), 'secret');
-  writeFileSync(join(folders.images, 'a b.PNG'), 'picture');
-  writeFileSync(join(folders.audios, 'a.mp3'), 'sound');
+  for (const name of ['a b.JPG', '../assets/Style/1/a.png']) {
+    mkdirSync(dirname(join(folders.images, name)), { recursive: true });
+    writeFileSync(join(folders.images, name), bytes);
+  }
 });
 afterAll(() => rmSync(library, { recursive: true }));
 
-test('reads single files of the media folders', async () => {
-  const picture = { bytes: Buffer.from('picture'), mediaType: 'image/png' };
-  expect(await read('/library/images/a%20b.PNG?v=1/2#x')).toEqual(picture);
-  expect(await read('/library/audios/a.mp3')).toMatchObject({
-    mediaType: 'application/octet-stream',
-  });
+test('reads single files of the media folders, and tells their type by their bytes', async () => {
+  const picture = { bytes, mediaType: 'image/png' };
+  expect(await read('/library/images/a%20b.JPG?v=1/2#x')).toEqual(picture);
+  expect(await read('/library/assets/Style/1/a.png')).toEqual(picture);
   await expect(read('/library/images/missing.png')).rejects.toThrow(
-    'The library has no such media.',
+    "A connected picture can't be read",
   );
 });
 
@@ -45,5 +48,7 @@ test.each([
 
 test.skipIf(process.platform === 'win32')('a link does not lead out of its folder', async () => {
   symlinkSync(join(library, 'app.db'), join(folders.images, 'link.png'));
-  await expect(read('/library/images/link.png')).rejects.toThrow('The library has no such media.');
+  await expect(read('/library/images/link.png')).rejects.toThrow(
+    "A connected picture can't be read",
+  );
 });

@@ -1,17 +1,26 @@
-import { readFile } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { MODEL_INPUT_TYPES } from '../../shared/media-types.ts';
-import { requireLibraryMedia } from '../utils/library-media.ts';
+import { requireLibraryMedia } from '../services/library/library-media.ts';
+import { readForService, unreadableInput } from '../services/library/media-for-services.ts';
 
-const MEDIA_PATH = /^\/library\/(images|videos|audios)\/([^/?#]+)(?:[?#]|$)/;
+/** Reference assets have a folder each; all other media lie side by side. */
+const MEDIA_PATH =
+  /^\/library\/((?:images|videos|audios)\/[^/?#]+|assets(?:\/[^/?#]+){3})(?:[?#]|$)/;
+
+/** As people call what lies in the folders. */
+const KINDS: Record<string, string> = {
+  images: 'picture',
+  videos: 'video',
+  audios: 'sound',
+  assets: 'asset',
+};
 
 /** Reads the file behind a path such as `/library/images/a.png`; nothing for any other path. */
 export const createLibraryMediaReader = (libraryDir: string) => async (libraryPath: string) => {
-  const [, folder, encodedName = ''] = MEDIA_PATH.exec(libraryPath) ?? [];
-  const name = decodeURIComponent(encodedName);
-  if (!folder || /\.\.|[/\\]/.test(name)) return undefined;
-  return {
-    bytes: await readFile(await requireLibraryMedia(libraryDir, `${folder}/${name}`)),
-    mediaType: MODEL_INPUT_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream',
-  };
+  const [, path = ''] = MEDIA_PATH.exec(libraryPath) ?? [];
+  const names = path.split('/').map(decodeURIComponent);
+  if (!path || names.some((name) => /\.\.|[/\\]/.test(name))) return undefined;
+  try {
+    return await readForService(await requireLibraryMedia(libraryDir, names.join('/')));
+  } catch (cause) {
+    throw unreadableInput(`A connected ${KINDS[names[0]!]}`, cause);
+  }
 };

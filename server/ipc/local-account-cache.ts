@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import type { AccountUser } from '../../shared/account-session.ts';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
-import { normalizeAccount } from '../services/workflow-store.ts';
+import { normalizeAccount } from '../services/library/workflow-accounts.ts';
 import { readJson, writeJson } from '../utils/files.ts';
 
 const VALID_MS = 30 * 24 * 60 * 60 * 1000;

@@ -3,7 +3,7 @@ import { Agent } from 'undici';
 const DEFAULT_WAIT_MS = 25 * 60_000;
 const CONNECT_TIMEOUT_MS = 30_000;
 
-/** How long the shell waits for a generation of the backend. */
+/** How long this process waits for a generation of the backend. */
 export function generationWaitMs() {
   const { MORLAVEX_DESKTOP_GENERATION_WAIT_MS, MORLAVEX_REQUEST_TIMEOUT_MS } = process.env;
   const wait = Number(MORLAVEX_DESKTOP_GENERATION_WAIT_MS || MORLAVEX_REQUEST_TIMEOUT_MS);

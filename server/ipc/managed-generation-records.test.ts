@@ -1,21 +1,23 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { saveAssetHistoryItem } from '../services/library/media-history.ts';
+import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
+import { PNG } from '../testing/media-samples.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { openManagedGenerationRecords } from './managed-generation-records.ts';
 import { laterStatus, managedGenerationStatus } from './managed-generation-status.ts';
+import { findSavedPictures } from './saved-pictures.ts';
 
 let libraryDir: string;
 let records: ReturnType<typeof openManagedGenerationRecords>;
 
 beforeEach(() => {
-  libraryDir = mkdtempSync(join(tmpdir(), 'managed-generations-'));
+  libraryDir = temporaryFolder('managed-generations');
   records = openManagedGenerationRecords(libraryDir);
 });
 afterEach(() => {
   vi.useRealTimers();
   records.close();
-  rmSync(libraryDir, { recursive: true });
 });
 
 const begin = (jobId: string, fields: object = {}) =>
@@ -37,19 +39,15 @@ const result = (...resultUrls: string[]) => ({
 });
 const status = () => managedGenerationStatus(records.ofNode('node', 'workflow'));
 
-test('an account goes on with its own tasks: running ones always, failed ones for two days', () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  for (const jobId of ['running', 'timed out', 'refused', 'finished', 'of another']) begin(jobId);
-  for (const jobId of ['running', 'timed out', 'refused', 'finished']) {
+test('an account goes on with its own tasks that are still running', () => {
+  for (const jobId of ['running', 'refused', 'finished', 'of another']) begin(jobId);
+  for (const jobId of ['running', 'refused', 'finished']) {
     records.keepTask(jobId, 'ada', task);
   }
   records.keepTask('of another', 'bob', task);
-  records.fail('timed out', { message: '' }, { mayStillFinish: true });
-  records.fail('refused', { message: '' }, { mayStillFinish: false });
+  records.fail('refused', { message: '' });
   records.succeed('finished', result('a'));
   const open = () => records.openTasksOf('ada').map(({ jobId }) => jobId);
-  expect(open()).toEqual(['running', 'timed out']);
-  vi.setSystemTime(Date.now() + 49 * 3_600_000);
   expect(open()).toEqual(['running']);
 });
 
@@ -67,13 +65,28 @@ test('a start ends what was cut off before it had a task, and keeps the rest', (
   expect(begin('accepted')).toBe(false);
 });
 
+test('a picture that was saved right before a kill belongs to its order', async () => {
+  const folders = mediaFoldersOf(libraryDir);
+  const picture = { type: 'images', data: PNG, isPaid: true, prompt: 'a fox' } as const;
+  const { url } = await saveAssetHistoryItem({
+    ...{ ...folders, ...picture },
+    ...{ taskId: pictureOfOrder('job', 0), metadata: { providerId: 'morlavex' } },
+  });
+  begin('job');
+  records.close();
+  records = openManagedGenerationRecords(libraryDir, ({ jobId }) =>
+    findSavedPictures(folders.imagesDir, jobId),
+  );
+  expect(records.find('job')).toMatchObject({ status: 'succeeded', result: { resultUrl: url } });
+});
+
 test('the variations of a run count as one generation', () => {
   expect(status()).toBeUndefined();
   begin('older');
   records.succeed('older', result('old'));
   for (const number of [2, 1, 10]) begin(`job:variation:${number}`);
   records.succeed('job:variation:10', result('ten'));
-  records.fail('job:variation:2', { message: 'No.' }, { mayStillFinish: false });
+  records.fail('job:variation:2', { message: 'No.' });
   expect(status()).toMatchObject({ status: 'pending' });
   records.succeed('job:variation:1', result('one'));
   expect(status()).toMatchObject({
@@ -82,7 +95,7 @@ test('the variations of a run count as one generation', () => {
     resultUrls: ['one', 'ten'],
   });
   begin('newer');
-  records.fail('newer', { message: 'No.' }, { mayStillFinish: false });
+  records.fail('newer', { message: 'No.' });
   expect(status()).toMatchObject({ status: 'error', errorMessage: 'No.' });
 });
 

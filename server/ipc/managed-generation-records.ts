@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
-import type { NodeProviderGeneration } from '../../shared/workflow-node.ts';
+import type { ProviderGeneration } from '../../shared/workflow-node.ts';
 import { openWithRecovery } from '../db/database-file.ts';
-import { MAY_HAVE_COST } from '../services/paid-request.ts';
+import { MAY_HAVE_COST } from '../services/providers/paid-request.ts';
+import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
 
 export interface ManagedGeneration {
   jobId: string;
@@ -20,16 +21,16 @@ export interface ManagedGeneration {
   userId: string | null;
   providerTaskId: string | null;
   providerTaskKind: string | null;
-  /** Whether the task may still bring a clip. */
-  isOpen: boolean;
   result: ManagedResult | null;
   failure: ManagedFailure | null;
+  /** How it goes just now; kept nowhere. */
+  report?: Pick<ProviderStatusEvent, 'phase' | 'label' | 'detail'>;
 }
 
 export interface ManagedResult {
   resultUrl: string;
   resultUrls?: string[];
-  providerGeneration: NodeProviderGeneration;
+  providerGeneration: ProviderGeneration;
 }
 
 export interface ManagedFailure {
@@ -50,23 +51,25 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS managed_generations (
     jobId TEXT PRIMARY KEY, runId TEXT, workflowId TEXT, nodeId TEXT, type TEXT, model TEXT,
     prompt TEXT, startedAt TEXT, updatedAt TEXT, status TEXT, userId TEXT, providerTaskId TEXT,
-    providerTaskKind TEXT, isOpen INTEGER DEFAULT 0, result TEXT, failure TEXT
+    providerTaskKind TEXT, result TEXT, failure TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS managed_generations_node ON managed_generations (nodeId);
 `;
 
-const KEEP_ASKING_MS = 48 * 60 * 60_000;
-
 const INTERRUPTED: ManagedFailure = {
-  message: `Morlavex was closed before the model service answered. ${MAY_HAVE_COST}`,
+  message: `Morlavex stopped before the model service answered. ${MAY_HAVE_COST}`,
   code: 'GENERATION_INTERRUPTED',
 };
 
 /**
  * The generations with managed models, which the backend never sees. Each is on disk before its
- * request goes out. Opening the file ends those that an earlier run left without a task to follow.
+ * request goes out. Opening the file ends those that an earlier run left without a task to follow:
+ * `findResult` looks whether that run came as far as saving a result.
  */
-export function openManagedGenerationRecords(libraryDir: string) {
+export function openManagedGenerationRecords(
+  libraryDir: string,
+  findResult: (generation: ManagedGeneration) => ManagedResult | undefined = () => undefined,
+) {
   const backupsDir = join(libraryDir, 'backups');
   mkdirSync(backupsDir, { recursive: true });
   const db = openWithRecovery(join(libraryDir, 'managed-generations.db'), backupsDir);
@@ -83,7 +86,7 @@ export function openManagedGenerationRecords(libraryDir: string) {
   );
   const openTasks = select(
     // A key may have been missing just when the task began: then anybody's may be the right one.
-    "isOpen = 1 AND userId IN (?, '') AND (status = 'running' OR startedAt > ?) ORDER BY startedAt",
+    "status = 'running' AND providerTaskId <> '' AND userId IN (?, '') ORDER BY startedAt",
   );
   const insert = db.prepare(
     `INSERT OR IGNORE INTO managed_generations
@@ -92,22 +95,23 @@ export function openManagedGenerationRecords(libraryDir: string) {
   );
   const setTask = db.prepare(
     `UPDATE managed_generations
-      SET userId = ?, providerTaskId = ?, providerTaskKind = ?, isOpen = 1, updatedAt = ?
+      SET userId = ?, providerTaskId = ?, providerTaskKind = ?, updatedAt = ?
       WHERE jobId = ?`,
   );
   const setResult = db.prepare(
     `UPDATE managed_generations
-      SET status = 'succeeded', isOpen = 0, result = ?, failure = NULL, updatedAt = ?
+      SET status = 'succeeded', result = ?, failure = NULL, updatedAt = ?
       WHERE jobId = ?`,
   );
   const setFailure = db.prepare(
     `UPDATE managed_generations
-      SET status = 'failed', isOpen = isOpen AND ?, failure = ?, updatedAt = ? WHERE jobId = ?`,
+      SET status = 'failed', failure = ?, updatedAt = ? WHERE jobId = ?`,
   );
-  db.prepare(
-    `UPDATE managed_generations SET status = 'failed', failure = ?, updatedAt = ?
-      WHERE status = 'running' AND providerTaskId IS NULL`,
-  ).run(JSON.stringify(INTERRUPTED), now());
+  for (const generation of select("status = 'running' AND providerTaskId IS NULL")()) {
+    const result = findResult(generation);
+    if (result) setResult.run(JSON.stringify(result), now(), generation.jobId);
+    else setFailure.run(JSON.stringify(INTERRUPTED), now(), generation.jobId);
+  }
 
   return {
     /** False when the job is known already. */
@@ -126,23 +130,21 @@ export function openManagedGenerationRecords(libraryDir: string) {
     succeed(jobId: string, result: ManagedResult) {
       setResult.run(JSON.stringify(result), now(), jobId);
     },
-    fail(jobId: string, failure: ManagedFailure, { mayStillFinish }: { mayStillFinish: boolean }) {
-      setFailure.run(Number(mayStillFinish), JSON.stringify(failure), now(), jobId);
+    fail(jobId: string, failure: ManagedFailure) {
+      setFailure.run(JSON.stringify(failure), now(), jobId);
     },
     find: (jobId: string) => byJob(jobId)[0],
     /** Newest first. */
     ofNode: (nodeId: string, workflowId = '') => byNode(nodeId, workflowId),
-    /** The tasks that may still bring a clip, those among them that seemed to fail for two days. */
-    openTasksOf: (userId: string) =>
-      openTasks(userId, new Date(Date.now() - KEEP_ASKING_MS).toISOString()),
+    /** The tasks that may still bring a result. */
+    openTasksOf: (userId: string) => openTasks(userId),
     close: () => db.close(),
   };
 }
 
-function readRow({ isOpen, result, failure, ...row }: Record<string, unknown>) {
+function readRow({ result, failure, ...row }: Record<string, unknown>) {
   return {
     ...row,
-    isOpen: isOpen === 1,
     result: result ? JSON.parse(String(result)) : null,
     failure: failure ? JSON.parse(String(failure)) : null,
   } as ManagedGeneration;

@@ -1,9 +1,9 @@
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import { type GenerationStatus, startOf } from '../../shared/generation-answers.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { variationNumber } from '../../shared/variation-jobs.ts';
 import type { ManagedGeneration } from './managed-generation-records.ts';
 
-const variation = /:variation:(\d+)$/;
-const variationOf = ({ jobId }: ManagedGeneration) => Number(variation.exec(jobId)?.[1] ?? 0);
+const variationOf = ({ jobId }: ManagedGeneration) => variationNumber(jobId) ?? 0;
 
 /**
  * How a node's latest generation stands; nothing when it has none. The parallel variations of one
@@ -24,12 +24,15 @@ export function describeGenerations(
 ): GenerationStatus {
   const running = run.find(({ status }) => status === 'running');
   if (running) {
-    return { status: 'pending', ...common(running), phase: 'generating', label: 'Generating' };
+    const words = { phase: 'generating', label: 'Generating', ...running.report };
+    return { status: 'pending', ...common(running), ...words };
   }
   const finished = run.filter(({ result }) => result);
   const [first] = finished;
+  const [failed] = run.filter(({ result }) => !result);
   if (first?.result) {
     return {
+      missingResults: failed?.failure?.message,
       status: 'success',
       ...common(first),
       ...first.result,
@@ -37,11 +40,10 @@ export function describeGenerations(
       createdAt: first.updatedAt,
     };
   }
-  const [failed] = run;
   return {
     status: 'error',
-    ...common(failed),
-    errorMessage: failed.failure?.message ?? 'Generation failed',
+    ...common(run[0]),
+    errorMessage: run[0].failure?.message ?? 'Generation failed',
   };
 }
 
@@ -60,8 +62,5 @@ const common = (generation: ManagedGeneration) => ({
 });
 
 /** A node may have used managed models and others in turn: the later generation counts. */
-export function laterStatus(managed: GenerationStatus, other: GenerationStatus) {
-  const { generationStartedAt, createdAt, updatedAt } = other;
-  const otherTime = Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
-  return otherTime > Date.parse(managed.generationStartedAt ?? '') ? other : managed;
-}
+export const laterStatus = (managed: GenerationStatus, other: GenerationStatus) =>
+  startOf(other) > startOf(managed) ? other : managed;

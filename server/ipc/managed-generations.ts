@@ -1,17 +1,30 @@
 import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { ValidPayload } from '../../shared/ipc-contracts.ts';
+import { isOfOrder } from '../../shared/variation-jobs.ts';
+import { recordOrder } from '../db/record-order.ts';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { UNFINISHED } from '../services/library/library-sidecar.ts';
 import {
-  getManagedProviderCredential,
-  onManagedCredentials,
-  repairManagedProviderCredentials,
-} from '../services/managed-provider-credentials.ts';
-import { saveAssetHistoryItem } from '../services/media-history.ts';
+  saveAssetHistoryFromFile,
+  saveAssetHistoryItem,
+} from '../services/library/media-history.ts';
 import {
   createMorlavexManagedMediaClient,
   type ManagedMediaOptions,
 } from '../services/morlavex-managed-media.ts';
-import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { notWritten } from '../services/providers/fetch-result.ts';
+import { hasTaskEnded, LONGEST_TASK_MS } from '../services/providers/follow-task.ts';
+import {
+  getManagedProviderCredential,
+  onManagedCredentials,
+  repairManagedProviderCredentials,
+} from '../services/providers/managed-provider-credentials.ts';
+import type { OrderWatch } from '../services/providers/paid-request.ts';
+import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
 import { createSlots } from '../utils/slots.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
@@ -23,10 +36,17 @@ import {
   openManagedGenerationRecords,
 } from './managed-generation-records.ts';
 import { describeGenerations, managedGenerationStatus } from './managed-generation-status.ts';
-import { managedMediaRelay } from './managed-media-relay.ts';
+import { askService, managedMediaRelay } from './managed-media-relay.ts';
+import { findSavedPictures } from './saved-pictures.ts';
+import { createWaitingOrders } from './waiting-orders.ts';
 
-/** Each finished clip stands in memory until it is saved. */
+/** Each may be a whole clip to download. */
 const RESUMED_AT_ONCE = 4;
+
+const ASK_AGAIN_MS = 30_000;
+/** The whole clip has to come again. */
+const FULL_DISK_PAUSE_MS = 60_000;
+const ageOf = ({ startedAt }: ManagedGeneration) => Date.now() - Date.parse(startedAt);
 
 /** The kind of task that is nothing but the addresses of finished pictures. */
 const IMAGE_LINKS = 'image-links';
@@ -45,26 +65,39 @@ export function createManagedGenerations(
   libraryDir: string,
   pollOptions: Pick<ManagedMediaOptions, 'videoPollIntervalMs'> = {},
 ) {
+  const folders = mediaFoldersOf(libraryDir);
   const client = createMorlavexManagedMediaClient({
     ...managedMediaRelay,
     ...pollOptions,
     getCredential: () => getManagedProviderCredential('media'),
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
     readLibraryAsset: createLibraryMediaReader(libraryDir),
-    saveAsset: (asset) =>
-      saveAssetHistoryItem({
-        ...{ ...mediaFoldersOf(libraryDir), ...asset, isPaid: true },
-        taskId: asset.metadata.providerTaskId,
-      }),
+    receiveFile: (body) => receiveFile(folders.videosDir, body),
+    askGateway,
+    fetchLink,
+    saveAsset({ data, ...asset }) {
+      const item = {
+        ...folders,
+        ...asset,
+        isPaid: true,
+        taskId: asset.taskId ?? asset.metadata.providerTaskId,
+      };
+      if (typeof data === 'string') return saveAssetHistoryItem({ ...item, data });
+      const { path: filePath, mediaType: mimeType } = data;
+      return saveAssetHistoryFromFile({ ...item, filePath, mimeType, isTemporary: true });
+    },
   });
 
   let opened: ManagedGenerationRecords | undefined;
   const records = () => {
-    opened ??= openManagedGenerationRecords(libraryDir);
+    opened ??= openManagedGenerationRecords(libraryDir, ({ jobId }) =>
+      findSavedPictures(folders.imagesDir, jobId),
+    );
     return opened;
   };
-  const underWay = new Set<string>();
+  const underWay = new Map<string, { recall: AbortController; report?: ProviderStatusEvent }>();
   const resumeSlot = createSlots(RESUMED_AT_ONCE);
+  const waiting = createWaitingOrders();
 
   /** The answer of a new job comes with its result; a known job tells how it stands. */
   async function generate(
@@ -72,29 +105,49 @@ export function createManagedGenerations(
     payload: Record<string, unknown>,
   ): Promise<GenerationAnswer> {
     const job = readJob(type, payload);
-    if (!records().begin(job)) return answerAgain(records().find(job.jobId)!, job);
+    const isKnown = recordOrder(() => records().find(job.jobId)) !== undefined;
+    if (!isKnown) await waiting.awaitTurn(job);
+    const isNew = recordOrder(() => records().begin(job));
+    if (!isNew) return answerAgain(records().find(job.jobId)!, job);
     const keepTask = (providerTaskKind: string, providerTaskId: string) =>
       remember(() =>
         records().keepTask(job.jobId, signedInUser() ?? '', { providerTaskId, providerTaskKind }),
       );
-    return run(job.jobId, () =>
+    return run(job.jobId, (watch) =>
       type === 'image'
-        ? client.generateImage(payload, (links) => keepTask(IMAGE_LINKS, links.join(' ')))
-        : client.generateVideo(payload, ({ providerTaskId, providerTaskKind }) =>
-            keepTask(providerTaskKind, providerTaskId),
-          ),
+        ? client.generateImage(payload, {
+            ...watch,
+            orderId: job.jobId,
+            onLinks: (links) => keepTask(IMAGE_LINKS, links.join(' ')),
+          })
+        : client.generateVideo(payload, {
+            ...watch,
+            onTask: ({ providerTaskId, providerTaskKind }) =>
+              keepTask(providerTaskKind, providerTaskId),
+          }),
     );
   }
 
-  async function run(jobId: string, work: () => Promise<ManagedResult>) {
-    underWay.add(jobId);
+  /** The service's own last word ends a task, or a day without one; until then it is asked for. */
+  async function run(
+    jobId: string,
+    work: (watch: OrderWatch) => Promise<ManagedResult>,
+  ): Promise<GenerationAnswer> {
+    const recall = new AbortController();
+    const onStatus = (report: ProviderStatusEvent) => underWay.set(jobId, { recall, report });
+    underWay.set(jobId, { recall });
     try {
-      const result = await work();
+      const result = await work({ recall: recall.signal, onStatus });
       remember(() => records().succeed(jobId, result));
       return result;
     } catch (error) {
-      const isOver = (error as Failure).taskEnded === true;
-      remember(() => records().fail(jobId, failureOf(error), { mayStillFinish: !isOver }));
+      const known = records().find(jobId);
+      if (known?.providerTaskId && !hasTaskEnded(error) && ageOf(known) < LONGEST_TASK_MS) {
+        console.warn('[Generation] A managed task is asked for again:', messageOf(error));
+        setTimeout(() => remember(resumeTasks), ASK_AGAIN_MS).unref();
+        return describeGenerations([known]) as GenerationAnswer;
+      }
+      remember(() => records().fail(jobId, failureOf(error)));
       throw error;
     } finally {
       underWay.delete(jobId);
@@ -108,18 +161,21 @@ export function createManagedGenerations(
     for (const generation of records().openTasksOf(user)) {
       const { jobId } = generation;
       if (underWay.has(jobId)) continue;
-      underWay.add(jobId);
-      resumeSlot(() => run(jobId, () => resume(generation))).catch((error) => {
+      underWay.set(jobId, { recall: new AbortController() });
+      resumeSlot(() => run(jobId, (watch) => resume(generation, watch))).catch((error) => {
         console.error('[Generation] A resumed generation failed:', messageOf(error));
       });
     }
   }
 
-  function resume({ type, model, prompt, providerTaskId }: ManagedGeneration) {
+  function resume(
+    { type, model, prompt, providerTaskId }: ManagedGeneration,
+    { onStatus }: OrderWatch,
+  ) {
     const task = providerTaskId!;
     return type === 'image'
-      ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') })
-      : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task });
+      ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') }, { onStatus })
+      : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task }, { onStatus });
   }
 
   /** Only the account that ordered a clip can fetch it: nobody else should wait for it. */
@@ -128,19 +184,55 @@ export function createManagedGenerations(
     const isForeign = status === 'running' && userId && userId !== user && !underWay.has(jobId);
     return user && isForeign
       ? { ...generation, status: 'failed', failure: OTHER_ACCOUNT }
-      : generation;
+      : { report: underWay.get(jobId)?.report, ...generation };
   }
+
+  const ofNode = (nodeId: string, workflowId?: string) => [
+    ...waiting.ofNode(nodeId, workflowId),
+    ...records().ofNode(nodeId, workflowId),
+  ];
 
   onManagedCredentials(() => remember(resumeTasks));
 
   return {
     generate,
-    status({ nodeId, workflowId }: { nodeId: string; workflowId?: string }) {
+    /** Keeps an order from going out; what the service has comes into the media history. */
+    recall(orderId: string) {
+      waiting.recall(orderId);
+      for (const [jobId, { recall }] of underWay) if (isOfOrder(jobId, orderId)) recall.abort();
+    },
+    /** How many are under way that nobody could go on with after a restart. */
+    countWithoutTask: () =>
+      [...underWay.keys()].filter((jobId) => !records().find(jobId)?.providerTaskId).length,
+    /** Of the given order, else of the node's latest one. */
+    status({ nodeId, workflowId, jobId }: ValidPayload<'generation-status'>) {
       const user = signedInUser();
-      const generations = records().ofNode(nodeId, workflowId);
+      // A copied project waits for an order that the original has placed.
+      const generations = jobId
+        ? ofNode(nodeId).filter((one) => isOfOrder(one.jobId, jobId))
+        : ofNode(nodeId, workflowId);
       return managedGenerationStatus(generations.map((one) => asSeenBy(user, one)));
     },
   };
+}
+
+/** A gateway's files lie with it, or where everybody may fetch them. */
+const fetchLink = (url: string) =>
+  askService(getManagedProviderCredential('media').baseUrl.trim(), url);
+
+const askGateway = (url: string, request: RequestInit) => askService(url, url, request);
+
+/** Clips can be larger than any text or buffer. */
+async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {
+  const path = join(folder, UNFINISHED + randomUUID());
+  try {
+    await writeFile(path, body);
+    return path;
+  } catch (error) {
+    await rm(path, { force: true });
+    if (!(error as NodeJS.ErrnoException).syscall) throw error;
+    throw Object.assign(notWritten(error), { retryAfterMs: FULL_DISK_PAUSE_MS });
+  }
 }
 
 function readJob(type: 'image' | 'video', payload: Record<string, unknown>): NewGeneration {

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
-} from '../services/managed-provider-credentials.ts';
+} from '../services/providers/managed-provider-credentials.ts';
 import { startLocalService } from '../testing/local-service.ts';
 import { managedMediaRelay } from './managed-media-relay.ts';
 

@@ -1,4 +1,7 @@
-import { getManagedProviderPollingContext } from '../services/managed-provider-credentials.ts';
+import type { Failure } from '../../shared/failure.ts';
+import { taskEnded } from '../services/providers/follow-task.ts';
+import { getManagedProviderPollingContext } from '../services/providers/managed-provider-credentials.ts';
+import { fetchOfService } from '../utils/public-fetch.ts';
 import { buildAuthHeaders } from './auth-backend.ts';
 
 /**
@@ -16,9 +19,21 @@ export const managedMediaRelay = {
 
 async function post(route: string, body: object) {
   const { idToken, backendBaseUrl, timezone } = getManagedProviderPollingContext();
-  return fetch(`${backendBaseUrl}${route}`, {
+  const request = {
     method: 'POST',
     headers: buildAuthHeaders(idToken, { 'Content-Type': 'application/json' }, timezone),
     body: JSON.stringify(body),
-  });
+  };
+  return askService(backendBaseUrl, `${backendBaseUrl}${route}`, request);
+}
+
+/** An address that nobody may fetch, such as one of the local network, is the end of its task. */
+export async function askService(service: string, url: string, request?: RequestInit) {
+  try {
+    return (await fetchOfService(service, url, request as object)) as unknown as Response;
+  } catch (error) {
+    const { code } = ((error as Error).cause ?? {}) as Failure;
+    if (code !== 'ADDRESS_NOT_PUBLIC') throw error;
+    throw taskEnded('The model service named an address that nobody may fetch.', { cause: error });
+  }
 }

@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { PNG } from '../testing/media-samples.ts';
 import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
 import { createMessageRegistry } from './message-registry.ts';
 
@@ -19,7 +20,7 @@ const registry = createMessageRegistry({
 registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(library)));
 
 test('the page saves, lists and deletes media', async () => {
-  const media = { type: 'images', data: 'data:image/png;base64,AAAA', prompt: 'a cat' };
+  const media = { type: 'images', data: PNG, prompt: 'a cat' };
   const saved = await registry.request('save-media', media);
   const item = expect.objectContaining({ prompt: 'a cat', mimeType: 'image/png' });
   expect(await registry.request('list-media-history', { type: 'images' })).toEqual({
@@ -54,6 +55,11 @@ test.each([
       data: `data:image/png;base64,${'AAAA'.repeat((100 * 1024 * 1024) / 3 + 1)}`,
     },
     message: 'Assets must be no larger than 100 MB.',
+  },
+  {
+    name: 'import-image-url',
+    payload: { url: 'http://localhost/a.png' },
+    message: 'Local image URLs cannot be imported.',
   },
 ])('$name tells the user: $message', async ({ name, payload, message }) => {
   expect(await registry.request(name, payload)).toMatchObject({ ok: false, message });

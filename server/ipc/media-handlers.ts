@@ -3,13 +3,14 @@ import {
   answerDeletion,
   deleteLibraryAssetById,
   listLibraryAssets,
-} from '../services/library-assets.ts';
+} from '../services/library/library-assets.ts';
 import {
   deleteAssetHistoryItem,
   listAssetHistory,
   type MediaFolders,
   saveAssetHistoryItem,
-} from '../services/media-history.ts';
+} from '../services/library/media-history.ts';
+import { importRemoteImageAsset } from '../services/library/remote-pictures.ts';
 
 interface Dependencies extends MediaFolders {
   libraryAssetsDir: string;
@@ -26,6 +27,7 @@ export function createLibraryAssetIpcHandlers({
       answerDeletion(deleteLibraryAssetById({ libraryAssetsDir, assetId })),
     'list-media-history': (page) => listAssetHistory({ ...folders, ...page }),
     'save-media': (media) => saveAssetHistoryItem({ ...folders, ...media }),
+    'import-image-url': (picture) => importRemoteImageAsset({ ...folders, ...picture }),
     'delete-media': (item) => deleteAssetHistoryItem({ ...folders, ...item }),
   };
 }

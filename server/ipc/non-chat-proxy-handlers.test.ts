@@ -3,13 +3,31 @@ import { type ServiceAnswer, startLocalService } from '../testing/local-service.
 import { createManagedGenerations } from './managed-generations.ts';
 import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
 
+const handlersFor = (baseUrl: string) =>
+  createNonChatProxyIpcHandlers({
+    getBackendAddress: async () => ({ baseUrl, windowToken: '' }),
+    managedGenerations: createManagedGenerations('unused'),
+    imageTools: { handlers: {} },
+  });
+
+test('a picture is described by the managed models, and their refusals count as theirs', async () => {
+  let answer: ServiceAnswer = { body: { analysis: 'A boat', model: 'm' } };
+  await using backend = await startLocalService(() => answer);
+  const handlers = handlersFor(backend.url);
+  const describe = async () => handlers['analyze-image']?.({ imageUrl: '/library/images/a.png' });
+  expect(await describe()).toEqual({ analysis: 'A boat', model: 'm' });
+  expect(backend.requests[0]).toMatchObject({
+    ...{ method: 'POST', path: '/api/agent/analyze-image' },
+    body: '{"imageUrl":"/library/images/a.png"}',
+  });
+  answer = { status: 500, body: { error: 'Too dark' } };
+  await expect(describe()).rejects.toMatchObject({ message: 'Too dark', managed: true });
+});
+
 test('a public workflow is a document with nodes, never the page of an unknown path', async () => {
   let answer: ServiceAnswer = { body: { nodes: [], title: 'Shared' } };
   await using backend = await startLocalService(() => answer);
-  const handlers = createNonChatProxyIpcHandlers({
-    getBackendAddress: async () => ({ baseUrl: backend.url, windowToken: '' }),
-    managedGenerations: createManagedGenerations('unused'),
-  });
+  const handlers = handlersFor(backend.url);
   const open = async () => handlers['get-public-workflow']?.({ workflowId: 'a/b' });
 
   expect(await open()).toEqual({ nodes: [], title: 'Shared' });

@@ -1,8 +1,9 @@
 import { Failure } from '../../shared/failure.ts';
-import type { BackendAddress, Handlers } from '../../shared/ipc-contracts.ts';
-import type { FrozenFrame, StoredDocument, TrimmedVideo } from '../../shared/library-documents.ts';
+import type { BackendAddress, Handlers, SavedAsset } from '../../shared/ipc-contracts.ts';
+import type { FrozenFrame, StoredDocument, TrimmedMedia } from '../../shared/library-documents.ts';
 import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
+import type { ImageTools } from './image-tools/index.ts';
 import { createKeyHandlers } from './key-handlers.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
@@ -10,23 +11,38 @@ interface Dependencies {
   /** Starts the backend, or waits for a start under way. */
   getBackendAddress: () => Promise<BackendAddress>;
   managedGenerations: ManagedGenerations;
+  imageTools: Pick<ImageTools, 'handlers'>;
 }
 
-/** The requests that the backend answers. */
+/** The requests that the backend answers, or a managed service. */
 export function createNonChatProxyIpcHandlers({
   getBackendAddress,
   managedGenerations,
+  imageTools,
 }: Dependencies): Handlers {
   const backend = createBackendCalls(getBackendAddress);
-  const runTool = async <Result>(path: string, body: object) =>
-    (await backend.callBackend(path, { method: 'POST', body, longRunning: true })) as Result;
+  const runTool = async <Result>(path: string, body: object, managed = false) =>
+    (await backend.callBackend(path, {
+      ...{ method: 'POST', body, longRunning: true, managed },
+    })) as Result;
 
   return {
     'backend-address': () => getBackendAddress(),
     'get-public-workflow': ({ workflowId }) => publicWorkflow(backend.callBackend, workflowId),
     ...createGenerationHandlers(backend, managedGenerations),
-    'trim-video': (cut) => runTool<TrimmedVideo>('/api/trim-video', cut),
+    'trim-video': (cut) => runTool<TrimmedMedia>('/api/trim-video', cut),
+    'trim-audio': (cut) => runTool<TrimmedMedia>('/api/trim-audio', cut),
     'freeze-frame': (frame) => runTool<FrozenFrame>('/api/freeze-frame', frame),
+    'save-library-asset': (asset) => runTool<SavedAsset>('/api/library', asset),
+    'update-library-asset': async ({ assetId, ...changes }) =>
+      (await backend.callBackend(`/api/library/${encodeURIComponent(assetId)}`, {
+        ...{ method: 'PATCH', body: changes },
+      })) as SavedAsset,
+    'analyze-image': (picture) => runTool('/api/agent/analyze-image', picture, true),
+    'improve-prompt': (prompt) => runTool('/api/agent/improve-prompt', prompt, true),
+    'describe-image': (picture) => runTool('/api/gemini/describe-image', picture),
+    'optimize-prompt': (prompt) => runTool('/api/gemini/optimize-prompt', prompt),
+    ...imageTools.handlers,
     ...createKeyHandlers(backend),
   };
 }

@@ -13,8 +13,3 @@ export function audioDataUrlToBlob(dataUrl: string) {
   }
   return new Blob([Buffer.from(base64, 'base64')], { type });
 }
-
-export function voiceFileName({ type }: Blob) {
-  if (type.includes('ogg')) return 'voice.ogg';
-  return type.includes('mp4') ? 'voice.m4a' : 'voice.webm';
-}

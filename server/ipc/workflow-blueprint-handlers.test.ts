@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
-import { createDraftStore } from '../services/draft-store.ts';
-import { rememberWorkflowAccount } from '../services/workflow-store.ts';
-import { createLibraryFolders } from '../utils/library-dir.ts';
+import { createDraftStore } from '../services/library/draft-store.ts';
+import { createLibraryFolders } from '../services/library/library-dir.ts';
+import { rememberWorkflowAccount } from '../services/library/workflow-accounts.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createMessageRegistry } from './message-registry.ts';
 import { createMessageTelemetry } from './message-telemetry.ts';
 import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handlers.ts';
@@ -16,7 +16,7 @@ let active: ProjectAccount | undefined;
 let registry: ReturnType<typeof createMessageRegistry>;
 
 beforeEach(() => {
-  libraryDir = mkdtempSync(join(tmpdir(), 'morlavex-handlers-'));
+  libraryDir = temporaryFolder('morlavex-handlers');
   createLibraryFolders(libraryDir);
   active = anna;
   registry = createMessageRegistry({ telemetry: createMessageTelemetry(), onAuthRejected() {} });
@@ -33,7 +33,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
-  rmSync(libraryDir, { recursive: true, force: true });
 });
 
 async function ask(name: string, payload?: object) {
@@ -42,26 +41,55 @@ async function ask(name: string, payload?: object) {
 }
 
 test('what was typed after a save was sent outlives it', async () => {
-  await ask('append-draft', { version: 1, draft: { title: 'A' } });
-  await ask('append-draft', { version: 2, draft: { title: 'Ab' } });
-  await ask('save-workflow', { title: 'A', draftVersion: 1 });
-  const [project] = (await ask('recent-workflows')) as { id: string }[];
-  expect(await ask('read-draft', { workflowId: project?.id })).toEqual([{ title: 'Ab' }]);
-  expect(await ask('read-draft')).toEqual([]);
+  const keep = (version: number, title: string, start?: object) => {
+    const opening = { id: 'o', version };
+    return ask('append-draft', { workflowId: 'a', opening, draft: { title }, start });
+  };
+  await keep(1, 'A', { isWhole: true });
+  await keep(2, 'Ab');
+  expect(await ask('unsaved-canvases')).toMatchObject([{ workflowId: 'a' }]);
+  await ask('save-workflow', { id: 'a', title: 'A', opening: { id: 'o', version: 1 } });
+  expect(await ask('read-draft', { workflowId: 'a' })).toMatchObject({
+    changes: [{ version: 1 }, { version: 2, draft: { title: 'Ab' } }],
+  });
+  await ask('save-workflow', { id: 'a', title: 'Ab', opening: { id: 'o', version: 2 } });
+  expect(await ask('read-draft', { workflowId: 'a' })).toBeUndefined();
   active = undefined;
-  expect(await ask('read-draft')).toContain('AUTH_REQUIRED');
+  expect(await ask('unsaved-canvases')).toContain('AUTH_REQUIRED');
 });
 
 test('the queue of a project stays with it, for the account that asked for it', async () => {
   const { id } = (await ask('save-workflow', { title: 'A' })) as { id: string };
   await ask('keep-queue', { workflowId: id, queue: '{"queue":[]}' });
-  await ask('save-workflow', { id, title: 'A', expectedRevision: 1, draftVersion: 9 });
+  await ask('save-workflow', { id, title: 'A', expectedRevision: 1 });
   expect(await ask('read-queue', { workflowId: id })).toBe('{"queue":[]}');
+  const change = { workflowId: id, lineCount: 1, lines: [[0, '{"queue":[{}]}']] };
+  expect(await ask('change-queue', { ...change, firstLine: 'another' })).toContain('QUEUE_UNKNOWN');
+  await ask('change-queue', { ...change, firstLine: '{"queue":[]}' });
+  expect(await ask('read-queue', { workflowId: id })).toBe('{"queue":[{}]}');
   active = { ...anna, id: 'ben' };
   expect(await ask('read-queue', { workflowId: id })).toBeNull();
   active = anna;
   await ask('delete-workflow', { workflowId: id });
   expect(await ask('read-queue', { workflowId: id })).toBeNull();
+});
+
+test('it is known what waits until its project is open again', async () => {
+  const jobs = [
+    ...[{ status: 'queued' }, { status: 'queued', held: false }, { status: 'queued', held: true }],
+    ...[{ status: 'running' }, { status: 'done' }, null],
+  ];
+  const queues = { a: { queue: jobs }, b: { queue: jobs.slice(2) }, gone: { queue: jobs } };
+  for (const [workflowId, queue] of Object.entries(queues)) {
+    await ask('save-workflow', { id: workflowId, title: workflowId });
+    await ask('keep-queue', { workflowId, queue: JSON.stringify(queue) });
+  }
+  await ask('delete-workflow', { workflowId: 'gone' });
+  await ask('save-workflow', { id: 'odd' });
+  await ask('keep-queue', { workflowId: 'odd', queue: 'no queue' });
+  expect(await ask('waiting-queues')).toEqual([{ workflowId: 'a', title: 'a', count: 2 }]);
+  active = { ...anna, id: 'ben' };
+  expect(await ask('waiting-queues')).toEqual([]);
 });
 
 test('a project is saved, listed, shared with an account of this device and deleted', async () => {

@@ -2,26 +2,27 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
+import { isOpening } from '../../shared/opening.ts';
 import {
   createBlueprint,
   deleteBlueprintById,
   getBlueprintById,
   listBlueprints,
   updateBlueprintById,
-} from '../services/blueprint-store.ts';
-import type { DraftStore } from '../services/draft-store.ts';
-import { deleteWorkflowWorkspace } from '../services/workflow-docs.ts';
+} from '../services/library/blueprint-store.ts';
+import type { DraftStore } from '../services/library/draft-store.ts';
+import { hasWorkflowAccess } from '../services/library/workflow-access.ts';
+import { listWorkflowAccounts } from '../services/library/workflow-accounts.ts';
+import { deleteWorkflowWorkspace } from '../services/library/workflow-docs.ts';
+import { listRecentWorkflows, listWorkflows } from '../services/library/workflow-list.ts';
 import {
   deleteWorkflowById,
   getWorkflowById,
   grantWorkflowAccess,
-  hasWorkflowAccess,
-  listRecentWorkflows,
-  listWorkflowAccounts,
   type SanitizeNodes,
   saveWorkflow,
   updateWorkflowCover,
-} from '../services/workflow-store.ts';
+} from '../services/library/workflow-store.ts';
 
 interface Dependencies {
   libraryDir: string;
@@ -46,37 +47,49 @@ export function createWorkflowBlueprintIpcHandlers({
     throw new Failure('Sign in to access projects', { code: 'AUTH_REQUIRED', statusCode: 401 });
   }
 
+  const draftOf = (workflowId: string) => ({ accountId: activeAccount().id, workflowId });
+
   return {
-    'save-workflow'({ draftVersion, ...workflow }) {
-      const account = activeAccount();
-      const result = saveWorkflow(workflowsDir, workflow, sanitizeNodes, account);
-      if (typeof draftVersion === 'number') {
-        const workflowId = typeof workflow.id === 'string' ? workflow.id : undefined;
-        const savedAs = { accountId: account.id, workflowId: result.id };
-        drafts.settle({ accountId: account.id, workflowId }, savedAs, draftVersion);
-      }
+    'save-workflow'(workflow) {
+      const result = saveWorkflow(workflowsDir, workflow, sanitizeNodes, activeAccount());
+      const { opening } = workflow;
+      if (isOpening(opening)) drafts.settle(draftOf(result.id), opening, result.revision);
       return result;
     },
 
-    'append-draft'({ workflowId, version, draft }) {
-      drafts.append({ accountId: activeAccount().id, workflowId }, version, draft);
+    'append-draft'({ workflowId, ...change }) {
+      drafts.append(draftOf(workflowId), change);
       return { success: true };
     },
 
-    'read-draft': ({ workflowId }) => drafts.read({ accountId: activeAccount().id, workflowId }),
+    'read-draft': ({ workflowId }) => drafts.read(draftOf(workflowId)),
+
+    'unsaved-canvases': () => drafts.readUnsaved(activeAccount().id),
 
     'discard-draft'({ workflowId }) {
-      drafts.discard({ accountId: activeAccount().id, workflowId });
+      drafts.discard(draftOf(workflowId));
       return { success: true };
     },
 
     'keep-queue'({ workflowId, queue }) {
-      drafts.keepQueue({ accountId: activeAccount().id, workflowId }, queue);
+      drafts.keepQueue(draftOf(workflowId), queue);
       return { success: true };
     },
 
-    'read-queue': ({ workflowId }) =>
-      drafts.readQueue({ accountId: activeAccount().id, workflowId }),
+    'change-queue'({ workflowId, ...changes }) {
+      drafts.changeQueue(draftOf(workflowId), changes);
+      return { success: true };
+    },
+
+    'read-queue': ({ workflowId }) => drafts.readQueue(draftOf(workflowId)),
+
+    async 'waiting-queues'() {
+      const projects = await listWorkflows(workflowsDir, activeAccount());
+      return projects.flatMap(({ id: workflowId, title, isDamaged }) => {
+        const count = isDamaged ? 0 : drafts.countWaiting(draftOf(workflowId));
+        return count > 0 ? { workflowId, title, count } : [];
+      });
+    },
 
     'get-workflow': ({ workflowId }) =>
       getWorkflowById(workflowsDir, workflowId, activeAccount()) ?? notFound('Workflow'),
@@ -102,9 +115,8 @@ export function createWorkflowBlueprintIpcHandlers({
     async 'delete-workflow'({ workflowId }) {
       const { found } = deleteWorkflowById(workflowsDir, workflowId, activeAccount());
       if (!found) notFound('Workflow');
-      const key = { accountId: activeAccount().id, workflowId };
-      drafts.discard(key);
-      drafts.keepQueue(key, null);
+      drafts.discard(draftOf(workflowId));
+      drafts.keepQueue(draftOf(workflowId), null);
       await deleteWorkflowWorkspace(libraryDir, workflowId).catch((error) => {
         console.warn('[Library] Documents of a deleted project stay behind:', messageOf(error));
       });

@@ -1,8 +1,8 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
 import type { AppLocals } from '../app-locals.ts';
-import { createProviderKeys } from '../services/provider-keys.ts';
-import { GENERATION_PROVIDERS } from '../services/providers/index.ts';
+import { GENERATION_PROVIDERS } from '../services/generation/provider-table.ts';
+import { createProviderKeys } from '../services/providers/provider-keys.ts';
 import { isSection } from '../utils/secret-json.ts';
 import { loggingFailures } from './logged-failures.ts';
 

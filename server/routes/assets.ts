@@ -1,11 +1,15 @@
+import { finished } from 'node:stream/promises';
 import { Router } from 'express';
+import { Failure } from '../../shared/failure.ts';
 import type { MediaType } from '../../shared/library-documents.ts';
 import {
   deleteAssetHistoryItem,
   listAssetHistory,
   type MediaFolders,
   saveAssetHistoryItem,
-} from '../services/media-history.ts';
+  saveAssetStream,
+} from '../services/library/media-history.ts';
+import { importRemoteImageAsset } from '../services/library/remote-pictures.ts';
 import { loggingFailures } from './logged-failures.ts';
 import { wholeNumber } from './whole-number.ts';
 
@@ -18,12 +22,44 @@ interface ItemAddress {
 export function assetRoutes(folders: MediaFolders) {
   const routes = Router();
   routes.post(
+    '/images/import-url',
+    loggingFailures(
+      'Import remote image error:',
+      async ({ body: { url, prompt } = {} }, response) => {
+        const address = typeof url === 'string' ? url.trim() : '';
+        if (!address) throw new Failure('Image URL is required');
+        response.json(await importRemoteImageAsset({ ...folders, url: address, prompt }));
+      },
+      { status: 400 },
+    ),
+  );
+  routes.post(
     '/:type',
     loggingFailures<Pick<ItemAddress, 'type'>>(
       'Save asset error:',
       async ({ params: { type }, body = {} }, response) => {
         const { data, prompt, metadata } = body;
         response.json(await saveAssetHistoryItem({ ...folders, type, data, prompt, metadata }));
+      },
+      { ownStatus: true },
+    ),
+  );
+  // A film as text would stand in the page's memory several times over.
+  routes.post(
+    '/:type/file',
+    loggingFailures<Pick<ItemAddress, 'type'>>(
+      'Upload asset error:',
+      async (request, response) => {
+        const { type } = request.params;
+        const mimeType = request.get('content-type') ?? '';
+        const prompt = String(request.query.prompt ?? '');
+        const parts = request.iterator({ destroyOnReturn: false });
+        try {
+          response.json(await saveAssetStream({ ...folders, type, mimeType, prompt, parts }));
+        } finally {
+          // A browser hears of a refusal only once all has been taken from it.
+          await finished(request.resume()).catch(() => {});
+        }
       },
       { ownStatus: true },
     ),

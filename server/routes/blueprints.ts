@@ -5,8 +5,8 @@ import {
   getBlueprintById,
   listBlueprints,
   updateBlueprintById,
-} from '../services/blueprint-store.ts';
-import type { SanitizeNodes } from '../services/workflow-store.ts';
+} from '../services/library/blueprint-store.ts';
+import type { SanitizeNodes } from '../services/library/workflow-store.ts';
 import { loggingFailures, type OneDocument } from './logged-failures.ts';
 
 interface Dependencies {

@@ -6,8 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import express from 'express';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createLibraryFolders } from '../utils/library-dir.ts';
+import { createLibraryFolders } from '../services/library/library-dir.ts';
 import { blueprintRoutes } from './blueprints.ts';
+import { projectDocumentRoutes } from './project-documents.ts';
 import { workflowRoutes } from './workflows.ts';
 
 const library = mkdtempSync(join(tmpdir(), 'morlavex-documents-'));
@@ -19,6 +20,7 @@ beforeAll(async () => {
   createLibraryFolders(library);
   server = express()
     .use(express.json())
+    .use('/api/workflows', projectDocumentRoutes(library))
     .use('/api/workflows', workflowRoutes({ workflowsDir, sanitizeNodes }))
     .use('/api/blueprints', blueprintRoutes({ blueprintsDir, sanitizeNodes }))
     .listen(0, '127.0.0.1');
@@ -114,4 +116,32 @@ test('a browser creates, lists, changes and deletes a blueprint', async () => {
   for (const method of ['GET', 'PATCH', 'DELETE']) {
     expect(await ask(`${method} blueprints/a`)).toEqual([404, { error: 'Blueprint not found' }]);
   }
+});
+
+test('a browser attaches documents to a project of its account', async () => {
+  await ask('POST workflows', { id: 'film', title: 'Film', account });
+  const upload = async (name: string | undefined, query = asAnna, id = 'film') => {
+    const { port } = server.address() as AddressInfo;
+    const response = await fetch(
+      `http://127.0.0.1:${port}/api/workflows/${id}/documents?${query}`,
+      {
+        method: 'POST',
+        headers: {
+          'Content-Type': 'application/octet-stream',
+          ...(name && { 'X-Morlavex-Filename': name }),
+        },
+        body: '# Idée',
+      },
+    );
+    const { error, document } = (await response.json()) as Record<string, unknown>;
+    return [response.status, error ?? document];
+  };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const stored = { name: 'Idée.md', relativePath: 'docs/Idée.md' };
+  expect(await upload(encodeURIComponent('Idée.md'))).toEqual([200, stored]);
+  expect(await upload('a.md', '')).toEqual([401, 'Sign in to upload project documents']);
+  expect(await upload('a.md', 'accountId=bob')).toEqual([404, 'Workflow not found']);
+  expect(await upload('a.md', asAnna, 'x')).toEqual([404, 'Workflow not found']);
+  expect(await upload(undefined)).toEqual([400, 'Unsupported document type: unknown']);
+  expect(await upload('%E0%A4%A')).toEqual([400, 'Invalid document filename']);
 });

@@ -1,5 +1,5 @@
 import { Router } from 'express';
-import { extractVideoFrameToLibrary } from '../services/freeze-frame.ts';
+import { extractVideoFrameToLibrary } from '../services/library/freeze-frame.ts';
 import { loggingFailures } from './logged-failures.ts';
 
 export const freezeFrameRoutes = (folders: { imagesDir: string; videosDir: string }) =>

@@ -12,6 +12,9 @@ export function generationRoutes(service: GenerationService, settings: AppLocals
   routes.post('/generate-video', (request, response) =>
     generateVideoHandler(read(request), response),
   );
+  routes.post('/cancel-generation', (request, response) =>
+    service.cancelGenerationHandler(read(request), response),
+  );
   routes.get('/generation-status/:nodeId', (request, response) =>
     generationStatusHandler(read(request), response),
   );

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
-import type { Router } from 'express';
+import { Router } from 'express';
 import type { AppLocals } from '../app-locals.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
+import type { NewAgent } from '../new-agent/index.ts';
 import type { GenerationService } from '../services/generation/index.ts';
-import { createWorkflowNodeSanitizer } from '../services/workflow-node-sanitizer.ts';
-import { mediaFoldersOf } from '../utils/library-dir.ts';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { createWorkflowNodeSanitizer } from '../services/library/workflow-node-sanitizer.ts';
 import { apiKeysRoutes } from './api-keys.ts';
 import { assetRoutes } from './assets.ts';
 import { blueprintRoutes } from './blueprints.ts';
@@ -12,8 +13,11 @@ import { freezeFrameRoutes } from './freeze-frame.ts';
 import { generationRoutes } from './generation.ts';
 import { libraryAssetRoutes } from './library-assets.ts';
 import { libraryFileRoutes } from './library-files.ts';
+import { managedPromptRoutes } from './managed-prompts.ts';
 import { pageRoutes } from './page.ts';
-import { trimVideoRoutes } from './trim-video.ts';
+import { projectDocumentRoutes } from './project-documents.ts';
+import { promptRoutes } from './prompts.ts';
+import { trimRoutes } from './trim.ts';
 import { workflowRoutes } from './workflows.ts';
 import { xaiOAuthRoutes } from './xai-oauth.ts';
 
@@ -22,6 +26,7 @@ export interface RouteParts {
   generationJobs: GenerationJobs;
   generations: GenerationService;
   appLocals: AppLocals;
+  openNewAgent?: () => Promise<NewAgent>;
   /** Folder of the built page, when the backend serves it to a browser. */
   pageDir?: string;
 }
@@ -32,6 +37,7 @@ export function routeTable({
   pageDir,
   generations,
   appLocals,
+  openNewAgent,
 }: RouteParts): [path: string, routes: Router][] {
   const folders = mediaFoldersOf(libraryDir);
   const sanitizeNodes = createWorkflowNodeSanitizer(folders);
@@ -42,12 +48,32 @@ export function routeTable({
     ['/api', generationRoutes(generations, appLocals)],
     ['/api/keys', apiKeysRoutes(appLocals)],
     ['/api/xai/oauth', xaiOAuthRoutes(appLocals)],
-    ['/api/library', libraryAssetRoutes(folders)],
+    ['/api/library', libraryAssetRoutes(folders, appLocals)],
+    ['/api/workflows', projectDocumentRoutes(libraryDir)],
     ['/api/workflows', workflowRoutes({ workflowsDir, sanitizeNodes })],
     ['/api/blueprints', blueprintRoutes({ blueprintsDir, sanitizeNodes })],
     ['/api/assets', assetRoutes(folders)],
+    ['/api', promptRoutes()],
+    ['/api/agent', managedPromptRoutes()],
     ['/api/freeze-frame', freezeFrameRoutes(folders)],
-    ['/api/trim-video', trimVideoRoutes(folders)],
+    ['/api/trim-video', trimRoutes('video', folders.videosDir)],
+    ['/api/trim-audio', trimRoutes('audio', folders.audiosDir)],
+    ...(openNewAgent
+      ? [['/api/new-agent', lateRoutes(openNewAgent)] satisfies [string, Router]]
+      : []),
     ...(pageDir ? [['/', pageRoutes(pageDir)] satisfies [string, Router]] : []),
   ];
+}
+
+/** The assistant comes with its first request. */
+function lateRoutes(openNewAgent: () => Promise<NewAgent>) {
+  let loaded: Promise<Router> | undefined;
+  const load = async () => {
+    const { newAgentRoutes } = await import('./new-agent.ts');
+    return newAgentRoutes(await openNewAgent());
+  };
+  return Router().use(async (request, response, next) => {
+    loaded ??= load();
+    (await loaded)(request, response, next);
+  });
 }

@@ -1,12 +1,19 @@
 import { Router } from 'express';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
+import type { GenerationService } from '../services/generation/index.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
-} from '../services/managed-provider-credentials.ts';
+} from '../services/providers/managed-provider-credentials.ts';
 
 /** What only the shell may ask for. */
-export function internalRoutes({ generationJobs }: { generationJobs: GenerationJobs }) {
+export function internalRoutes({
+  generationJobs,
+  generations,
+}: {
+  generationJobs: GenerationJobs;
+  generations: Pick<GenerationService, 'countWithoutTask'>;
+}) {
   const routes = Router();
   routes
     .route('/managed-provider/bootstrap')
@@ -20,6 +27,9 @@ export function internalRoutes({ generationJobs }: { generationJobs: GenerationJ
     });
   routes.get('/generation-jobs/health', (_request, response) => {
     response.json(generationJobs.getGenerationJobHealthReport());
+  });
+  routes.get('/generation-jobs/without-task', (_request, response) => {
+    response.json({ count: generations.countWithoutTask() });
   });
   return routes;
 }

@@ -1,13 +1,43 @@
 import { Router } from 'express';
+import type { AppLocals } from '../app-locals.ts';
 import {
   answerDeletion,
   deleteLibraryAssetById,
   listLibraryAssets,
-} from '../services/library-assets.ts';
+} from '../services/library/library-assets.ts';
+import { resolveGeminiApiKey } from '../services/provider-key-resolver.ts';
+import { replaceAssetPicture } from '../services/reference-assets/replace-picture.ts';
+import { saveReferenceAsset } from '../services/reference-assets/save-asset.ts';
 import { loggingFailures } from './logged-failures.ts';
 
-export function libraryAssetRoutes({ libraryAssetsDir }: { libraryAssetsDir: string }) {
+export function libraryAssetRoutes(
+  { libraryAssetsDir }: { libraryAssetsDir: string },
+  appLocals: AppLocals,
+) {
   const routes = Router();
+  routes.post(
+    '/',
+    loggingFailures(
+      'Save to library error:',
+      async ({ body = {} }, response) => {
+        const key = resolveGeminiApiKey(appLocals);
+        const asset = await saveReferenceAsset(libraryAssetsDir, body, key);
+        response.json({ success: true, asset });
+      },
+      { ownStatus: true },
+    ),
+  );
+  routes.patch(
+    '/:id',
+    loggingFailures<{ id: string }>(
+      'Update library asset error:',
+      async ({ params, body = {} }, response) => {
+        const asset = await replaceAssetPicture(libraryAssetsDir, params.id, body);
+        response.json({ success: true, asset });
+      },
+      { ownStatus: true },
+    ),
+  );
   routes.get(
     '/',
     loggingFailures('List library error:', (_request, response) => {

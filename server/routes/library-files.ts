@@ -1,14 +1,15 @@
-import { basename, dirname } from 'node:path';
+import { basename, dirname, extname } from 'node:path';
 import { type RequestHandler, type Response, Router } from 'express';
 import {
   CANVAS_IMAGE_PREVIEW_PARAM,
   parseCanvasImagePreviewWidth,
 } from '../../shared/canvas-image-preview.ts';
+import { getAssetMimeTypeForExtension } from '../../shared/media-types.ts';
 import {
   getPreviewOrOriginal,
   resolveCanvasImagePreviewSource,
 } from '../services/canvas-image-preview.ts';
-import { findLibraryMedia } from '../utils/library-media.ts';
+import { findLibraryMedia } from '../services/library/library-media.ts';
 
 export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
   const answerPreview: RequestHandler = async (request, response, next) => {
@@ -43,9 +44,12 @@ export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
   return routes;
 }
 
-/** The folder goes as the root: a hidden one above the file would have it refused. */
-const sendFile = (response: Response, path: string) =>
+function sendFile(response: Response, path: string) {
+  const type = getAssetMimeTypeForExtension(extname(path));
+  if (type) response.type(type);
+  // The folder goes as the root: a hidden one above the file would have it refused.
   response.sendFile(basename(path), { root: dirname(path) });
+}
 
 function answerText(response: Response, status: number, text: string) {
   response.status(status).type('text').send(text);

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   mkdtempSync,
@@ -16,11 +15,15 @@ import { join } from 'node:path';
 import express from 'express';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createLibraryFolders, mediaFoldersOf } from '../utils/library-dir.ts';
+import type { MediaSaveResult } from '../../shared/library-documents.ts';
+import { createAppLocals } from '../app-locals.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../services/library/library-dir.ts';
+import { film, PNG, record, tone } from '../testing/media-samples.ts';
+import { readRecording } from '../utils/ffmpeg.ts';
 import { assetRoutes } from './assets.ts';
 import { freezeFrameRoutes } from './freeze-frame.ts';
 import { libraryAssetRoutes } from './library-assets.ts';
-import { trimVideoRoutes } from './trim-video.ts';
+import { trimRoutes } from './trim.ts';
 
 const library = mkdtempSync(join(tmpdir(), 'media-routes-'));
 const folders = mediaFoldersOf(library);
@@ -35,11 +38,17 @@ beforeAll(async () => {
   symlinkSync(join(library, 'secret.mp4'), join(folders.videosDir, 'link.mp4'));
   server = express()
     .use(express.json())
-    .use('/library', libraryAssetRoutes(folders))
+    .use(
+      '/library',
+      libraryAssetRoutes(folders, createAppLocals({ libraryDir: library, configDir: library }, {})),
+    )
     .use('/assets', assetRoutes(folders))
     .use('/freeze-frame', freezeFrameRoutes(folders))
-    .use('/trim-video', trimVideoRoutes(folders))
+    .use('/trim-video', trimRoutes('video', folders.videosDir))
+    .use('/trim-audio', trimRoutes('audio', folders.audiosDir))
     .listen(0, '127.0.0.1');
+  // FFmpeg holds this process up for longer than a connection is usually kept.
+  server.keepAliveTimeout = 120_000;
   await once(server, 'listening');
 });
 beforeEach(() => {
@@ -52,18 +61,14 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 afterAll(() => {
+  server.closeAllConnections();
   server.close();
   rmSync(library, { recursive: true });
 });
 
 /** One second of red, then two of blue. */
-function makeVideo(path: string) {
-  const color = (name: string, seconds: number) => [
-    ...['-f', 'lavfi', '-i', `color=${name}:size=64x64:rate=10:duration=${seconds}`],
-  ];
-  const inputs = [...color('red', 1), ...color('blue', 2), '-filter_complex', 'concat'];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...inputs, path]);
-}
+const makeVideo = (path: string) =>
+  record(...film('red', 1), ...film('blue', 2), '-filter_complex', 'concat', path);
 
 async function ask(
   route: string,
@@ -115,6 +120,37 @@ test('a trimmed video holds the part asked for and is in the history', async () 
   expect(readdirSync(folders.videosDir)).not.toContain(body.filename);
 });
 
+test('a trimmed sound holds the part asked for, and says how long that is', async () => {
+  record(...tone(4), join(folders.audiosDir, 'tone.flac'));
+  const audioUrl = '/library/audios/tone.flac';
+  const { body } = await ask('POST trim-audio', { audioUrl, startTime: 1, endTime: 3.5 });
+  expect(body).toMatchObject({ success: true, duration: 2.5 });
+  const { audio, duration } = await readRecording(join(folders.audiosDir, body.filename));
+  expect([audio?.codec_name, Math.round(duration * 10) / 10]).toEqual(['aac', 2.5]);
+  const after = { audioUrl, startTime: 5, endTime: 6 };
+  expect(await ask('POST trim-audio', after)).toEqual({
+    status: 400,
+    body: { error: 'The audio ends before the part to keep begins.' },
+  });
+});
+
+test.each([
+  ['video', 'half.mp4', ['-f', 'lavfi', '-i', 'testsrc=duration=8', '-movflags', 'faststart']],
+  ['audio', 'half.flac', tone(8)],
+] as const)('a %s file that breaks off gives no shorter cut', async (kind, name, source) => {
+  const folder = join(library, `${kind}s`);
+  const path = join(folder, name);
+  record(...source, path);
+  writeFileSync(path, readFileSync(path).subarray(0, statSync(path).size * 0.6));
+  const before = readdirSync(folder);
+  const range = { [`${kind}Url`]: `/library/${kind}s/${name}`, startTime: 1, endTime: 8 };
+  expect(await ask(`POST trim-${kind}`, range)).toEqual({
+    status: 400,
+    body: { error: `The ${kind} is damaged: it breaks off within the part to keep.` },
+  });
+  expect(readdirSync(folder)).toEqual(before);
+});
+
 test('a node keeps one freeze frame, readable with its description for the owner only', async () => {
   const videoUrl = 'app://library/videos/a%20b.mp4';
   expect(await colorAt(videoUrl, 0, ' n 1/2 ')).toBe('red');
@@ -132,6 +168,28 @@ test('a node keeps one freeze frame, readable with its description for the owner
   if (process.platform !== 'win32') expect(mode & 0o777).toBe(0o600);
 });
 
+test('at its very end a clip gives its last frame, and tells when that was', async () => {
+  // Its sound goes on when the film has ended.
+  record(...film('blue', 2), ...tone(3), join(folders.videosDir, 'end.mp4'));
+  const videoUrl = '/library/videos/end.mp4';
+  const { status, body } = await ask('POST freeze-frame', { videoUrl, timeSeconds: 3.02 });
+  expect([status, body.sourceTimeSeconds]).toEqual([200, 1.9]);
+  expect(await colorAt(videoUrl, 2)).toBe('blue');
+  const rest = { videoUrl, startTime: 2.5, endTime: 3 };
+  expect(await ask('POST trim-video', rest)).toMatchObject({ status: 400, body: tooLate });
+});
+
+test('a frame without anything on it is no picture', async () => {
+  const nothing = ['-f', 'lavfi', '-i', 'color=red@0:size=64x64:duration=1,format=argb'];
+  record(...nothing, '-c:v', 'qtrle', join(folders.videosDir, 'glass.mov'));
+  const request = { videoUrl: '/library/videos/glass.mov', timeSeconds: 0 };
+  expect(await ask('POST freeze-frame', request)).toEqual({
+    status: 500,
+    body: { error: 'FFmpeg produced an empty frame image' },
+  });
+});
+
+const tooLate = { error: 'The video ends before the part to keep begins.' };
 const trim = { videoUrl: '/library/videos/a b.mp4', startTime: 0, endTime: 1 };
 const freeze = { videoUrl: '/library/videos/a%20b.mp4', timeSeconds: 0 };
 const trimNeedsAll = 'videoUrl, startTime, and endTime are required';
@@ -156,6 +214,12 @@ test.each([
     body: { ...trim, endTime: 0 },
     status: 500,
     error: 'Invalid trim range: end time must be greater than start time',
+  },
+  {
+    route: 'trim-video',
+    body: { ...trim, startTime: 7, endTime: 9 },
+    status: 400,
+    ...tooLate,
   },
   ...[
     { videoUrl: '/library/videos/../secret.mp4', status: 400, error: 'Invalid video URL format' },
@@ -231,14 +295,14 @@ test.each([
 });
 
 test('a browser saves media, and hears why something was refused', async () => {
-  const audio = { data: 'data:audio/mpeg;base64,AAAA' };
-  expect(await ask('POST assets/audios', audio)).toMatchObject({
+  const picture = { data: PNG };
+  expect(await ask('POST assets/images', picture)).toMatchObject({
     status: 200,
     body: { success: true },
   });
-  expect(await ask('POST assets/images', audio)).toMatchObject({
+  expect(await ask('POST assets/audios', picture)).toMatchObject({
     status: 500,
-    body: { error: 'Unsupported image type.' },
+    body: { error: 'Unsupported audio type.' },
   });
   for (const route of ['POST assets/x', 'GET assets/x', 'DELETE assets/x/1']) {
     expect(await ask(route, route.startsWith('GET') ? undefined : {})).toMatchObject({
@@ -251,4 +315,37 @@ test('a browser saves media, and hears why something was refused', async () => {
     status: 404,
     body: { error: 'Library not found' },
   });
+});
+
+test.each([
+  [{ url: ' ' }, 'Image URL is required'],
+  [undefined, 'Image URL is required'],
+  [{ url: 'http://10.1.2.3/a.png' }, 'Private network image URLs cannot be imported.'],
+])('a picture from %o is refused', async (body, error) => {
+  const answer = await ask('POST assets/images/import-url', body);
+  expect(answer).toEqual({ status: 400, body: { error } });
+});
+
+test('a file comes as it is, and is refused while it comes', async () => {
+  const { port } = server.address() as AddressInfo;
+  const upload = async (type: string, body: Uint8Array<ArrayBuffer>) => {
+    const response = await fetch(`http://127.0.0.1:${port}/assets/images/file?prompt=A%20lake`, {
+      ...{ method: 'POST', headers: { 'Content-Type': type }, body },
+    });
+    return (await response.json()) as Partial<MediaSaveResult>;
+  };
+  const picture = new Uint8Array(Buffer.from(PNG.split(',')[1]!, 'base64'));
+  const saved = await upload('image/jpeg', picture);
+  expect(saved).toMatchObject({ success: true, url: expect.stringMatching(/\.png$/) });
+  const { body } = await ask('GET assets/images');
+  expect(body).toContainEqual(expect.objectContaining({ id: saved.id, prompt: 'A lake' }));
+  const files = readdirSync(folders.imagesDir);
+  for (const [type, size, error] of [
+    ['image/png', 100 * 1024 * 1024 + 1, 'Assets must be no larger than 100 MB.'],
+    ['image/png', 0, 'Assets must not be empty.'],
+    ['video/mp4', 10, 'Unsupported image type.'],
+  ] as const) {
+    expect(await upload(type, new Uint8Array(size))).toEqual({ error });
+  }
+  expect(readdirSync(folders.imagesDir)).toEqual(files);
 });

@@ -1,15 +1,14 @@
 import { type RequestHandler, type Response, Router } from 'express';
+import { normalizeAccount } from '../services/library/workflow-accounts.ts';
+import { listRecentWorkflows, listWorkflows } from '../services/library/workflow-list.ts';
 import {
   deleteWorkflowById,
   getWorkflowById,
   grantWorkflowAccess,
-  listRecentWorkflows,
-  listWorkflows,
-  normalizeAccount,
   type SanitizeNodes,
   saveWorkflow,
   updateWorkflowCover,
-} from '../services/workflow-store.ts';
+} from '../services/library/workflow-store.ts';
 import { loggingFailures, type OneDocument } from './logged-failures.ts';
 import { wholeNumber } from './whole-number.ts';
 

@@ -38,9 +38,14 @@ async function describeAccount(): Promise<XaiSignInStatus> {
     const usage = await getXaiOAuthUsage(await getXaiOAuthCredential());
     return { ...getXaiOAuthStatus(), usage };
   } catch (error) {
+    // Whoever can't be reached, or stumbles, says nothing about the account.
+    if (!isRefusal(error as Failure)) return status;
     return { ...status, connected: false, loginStatus: 'error', error: messageOf(error) };
   }
 }
+
+const isRefusal = ({ statusCode = 0 }: Failure) =>
+  statusCode >= 400 && statusCode < 500 && statusCode !== 429;
 
 function readMode(mode: unknown, { XAI_API_KEY }: AppLocals): XaiCredentialMode {
   const refuse = (message: string) => new Failure(message, { statusCode: 400 });

@@ -4,8 +4,9 @@ import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { isInside } from '../utils/file-inside.ts';
-import { findLibraryMedia } from '../utils/library-media.ts';
+import { openPicture } from '../utils/pictures.ts';
 import { createSlots } from '../utils/slots.ts';
+import { findLibraryMedia } from './library/library-media.ts';
 
 const CACHE_FOLDER = '.canvas-previews';
 const MOST_FILES = 2000;
@@ -77,12 +78,8 @@ const isFilled = (path: string) =>
   );
 
 async function makePreview(source: string, preview: string, width: number) {
-  // Loaded with the first preview: most starts find all of theirs in the cache.
-  const { default: sharp } = await import('sharp');
-  // Its cache knows files by their names, and goes on answering for a picture that was replaced.
-  sharp.cache(false);
   // A damaged picture is shown as far as it goes, as browsers do.
-  const picture = sharp(source, { failOn: 'none' });
+  const picture = await openPicture(source, { failOn: 'none' });
   const header = await picture.metadata().catch(() => undefined);
   if (
     !header ||

@@ -1,10 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AppDatabase, openDatabase } from '../db/database.ts';
 import { createGenerationJobs, type GenerationJobs } from '../db/generation-jobs.ts';
 import { startLocalService } from '../testing/local-service.ts';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createGenerationTracker, FINAL_STATUS_TTL_MS } from './generationTracker.ts';
 
 let library: string;
@@ -13,7 +11,7 @@ let jobs: GenerationJobs;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  library = mkdtempSync(join(tmpdir(), 'tracker-'));
+  library = temporaryFolder('tracker');
   database = openDatabase(library);
   jobs = createGenerationJobs(database);
 });
@@ -22,7 +20,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   database.getDb().close();
-  rmSync(library, { recursive: true });
 });
 
 const run = (generationJobId: string) => ({ workflowId: 'w', generationJobId });
@@ -92,7 +89,7 @@ test('the analytics service hears of each run, but not of prompts and keys', asy
     ...{ ...run('a'), errorMessage: 'No such key: sk-12345678', code: 'REFUSED', statusCode: 402 },
   });
   tracker.completeGeneration('n', run('a'));
-  await vi.waitFor(() => expect(analytics.requests).toHaveLength(3));
+  await expect.poll(() => analytics.requests).toHaveLength(3);
 
   const sent = analytics.requests.map(({ body }) => JSON.parse(body).batch[0]);
   const told = Object.fromEntries(sent.map(({ event, properties }) => [event, properties]));

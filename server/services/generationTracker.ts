@@ -1,7 +1,9 @@
 import { messageOf } from '../../shared/failure.ts';
+import { withoutAbsent } from '../../shared/fields.ts';
 import { classifyGenerationError, trackGeneration } from '../../shared/product-analytics.ts';
+import type { ProviderGeneration } from '../../shared/workflow-node.ts';
 import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
-import type { GenerationPhase, ProviderGeneration } from './provider-adapter.ts';
+import type { GenerationPhase } from './providers/provider-adapter.ts';
 
 /** The state of a node's newest generation. */
 export interface LiveGenerationEntry {
@@ -39,6 +41,13 @@ export interface FailureReport extends GenerationReport {
   statusCode?: number;
 }
 
+export interface GenerationListeners {
+  /** Hears of every change of a job, right after it is on disk. */
+  onJobSaved?: (job: GenerationJob) => void;
+  /** Hears of results that their node shows, not of those of an older attempt. */
+  onCompleted?: (generation: LiveGenerationEntry) => void;
+}
+
 export type GenerationTracker = ReturnType<typeof createGenerationTracker>;
 
 export const FINAL_STATUS_TTL_MS = 15 * 60 * 1000;
@@ -56,10 +65,8 @@ const generationKey = (nodeId: string, workflowId?: string) =>
 export function createGenerationTracker({
   jobs,
   onJobSaved,
-}: {
-  jobs: GenerationJobs;
-  onJobSaved?: (job: GenerationJob) => void;
-}) {
+  onCompleted,
+}: GenerationListeners & { jobs: GenerationJobs }) {
   const generationStates = new Map<string, LiveGenerationEntry>();
 
   function findEntry(nodeId: string, workflowId?: string) {
@@ -114,7 +121,7 @@ export function createGenerationTracker({
       detail: 'Starting generation',
       startedAt: now,
       updatedAt: now,
-      ...withoutGaps(report),
+      ...withoutAbsent(report),
       nodeId,
     };
     persist(entry, 'create');
@@ -133,7 +140,7 @@ export function createGenerationTracker({
       live.entry ??
       entryOf(workflowId && findJob(() => jobs.findLatestGenerationJob(nodeId, { workflowId }))) ??
       startGeneration(nodeId, report)!;
-    const entry = { ...base, ...withoutGaps(report), nodeId, updatedAt: nowIso() };
+    const entry = { ...base, ...withoutAbsent(report), nodeId, updatedAt: nowIso() };
     persist(entry, 'update');
     const key = live.entry ? live.key : generationKey(nodeId, entry.workflowId);
     if (isNewestAttempt(entry)) generationStates.set(key, entry);
@@ -142,7 +149,11 @@ export function createGenerationTracker({
 
   function endGeneration(nodeId: string, report: GenerationReport) {
     const entry = updateGeneration(nodeId, { ...report, completedAt: nowIso() });
-    if (entry && isNewestAttempt(entry)) scheduleCleanup(entry);
+    if (!entry || !isNewestAttempt(entry)) return entry;
+    scheduleCleanup(entry);
+    if (entry.status === 'success') {
+      attempt('Failed to persist automatic take review:', () => onCompleted?.(entry));
+    }
     return entry;
   }
 
@@ -157,7 +168,7 @@ export function createGenerationTracker({
         label: 'Generation complete',
         detail: 'Result saved',
         providerState: 'success',
-        ...withoutGaps(report),
+        ...withoutAbsent(report),
       });
       if (entry) recordProductGeneration('succeeded', entry);
       return entry;
@@ -169,7 +180,7 @@ export function createGenerationTracker({
         phase: 'failed',
         label: 'Task failed',
         detail: report.errorMessage || 'Generation failed',
-        ...withoutGaps(report),
+        ...withoutAbsent(report),
       });
       if (!entry) return undefined;
       const { errorMessage, detail } = entry;
@@ -216,9 +227,6 @@ function attempt<Result>(complaint: string, work: () => Result) {
   }
 }
 
-const withoutGaps = <Fields extends object>(fields: Fields) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
-
 const DURABLE_STATUS = { success: 'succeeded', error: 'failed' } as const;
 
 function toDurableRecord({
@@ -230,7 +238,7 @@ function toDurableRecord({
   const runningStatus = entry.phase === 'queued' ? 'queued' : 'running';
   const durableStatus = status === 'pending' ? runningStatus : DURABLE_STATUS[status];
   return {
-    ...withoutGaps(entry),
+    ...withoutAbsent(entry),
     ...(generationJobId && { jobId: generationJobId }),
     status: durableStatus,
     errorMessage: status === 'error' ? entry.errorMessage : null,

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { videoGenerationRequest } from '../../shared/contracts/generation.ts';
 import { Failure } from '../../shared/failure.ts';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import { imageObjectToDataUrl } from './managed-media/images.ts';
-import { readManagedMediaRequest } from './managed-media/request.ts';
+import type { ManagedAsset } from './managed-media/options.ts';
 import { veoBody } from './managed-media/veo.ts';
 import {
   createMorlavexManagedMediaClient,
@@ -31,7 +32,9 @@ async function setUp(
       (answers && answers.length > 1 ? answers.shift() : answers?.[0]) ?? { status: 404, body: '' }
     );
   });
-  const saveAsset = vi.fn(async ({ data }: { data: string }) => ({ url: `saved ${data}` }));
+  const saveAsset = vi.fn(async ({ data }: Pick<ManagedAsset, 'data'>) => ({
+    url: `saved ${typeof data === 'string' ? data : data.path}`,
+  }));
   const credential = { baseUrl: ` ${gateway.url}// `, userId: 'u', usageRequestId: 'trace' };
   const repairCredential = vi.fn(async () => ({ ...credential, apiKey: 'new' }));
   const client = createMorlavexManagedMediaClient({
@@ -138,7 +141,7 @@ test('a key refused at the start or while the clip is made is replaced, and the 
     'GET /v1/videos/a%2Fb/content': [{ body: { data: [{ url: 'data:video/mp4;base64,AAAA' }] } }],
   });
   const onTask = vi.fn();
-  const { resultUrl, providerGeneration } = await gateway.client.generateVideo(VEO, onTask);
+  const { resultUrl, providerGeneration } = await gateway.client.generateVideo(VEO, { onTask });
   expect(resultUrl).toBe('saved data:video/mp4;base64,AAAA');
   expect(providerGeneration).toMatchObject({ providerTaskId: 'a/b', providerTaskKind: 'videos' });
   expect(onTask).toHaveBeenCalledWith({ providerTaskId: 'a/b', providerTaskKind: 'videos' });
@@ -150,6 +153,30 @@ test('a key refused at the start or while the clip is made is replaced, and the 
     'GET',
     'GET',
   ]);
+});
+
+test('a clip is written down while it comes, as soon as the disk takes it', async () => {
+  const onStatus = vi.fn();
+  await using gateway = await setUp(
+    {
+      'POST /v1/videos': [{ body: { id: 'a', status: 'completed' } }],
+      'GET /v1/videos/a': [{ body: { status: 'completed' } }],
+      'GET /v1/videos/a/content': [{ type: 'video/webm', body: 'film' }],
+    },
+    {
+      async receiveFile(body) {
+        const film = await new Response(body).text();
+        if (onStatus.mock.calls.length > 0) return `/disk/${film}`;
+        throw new Failure('The disk is full', { code: 'NOT_WRITTEN' });
+      },
+    },
+  );
+  expect(await gateway.client.generateVideo(VEO, { onStatus })).toMatchObject({
+    resultUrl: 'saved /disk/film',
+  });
+  expect(onStatus.mock.calls).toMatchObject([[{ label: 'Waiting for the disk' }]]);
+  const data = { path: '/disk/film', mediaType: 'video/webm' };
+  expect(gateway.saveAsset).toHaveBeenCalledWith(expect.objectContaining({ data }));
 });
 
 test('interactions go through the account service, or straight to the gateway when it has none', async () => {
@@ -245,6 +272,78 @@ test.each([
   expect(service.requests).toHaveLength(1);
 });
 
+test('an order that is given up while the gateway is busy stays here', async () => {
+  const busy = new Response('', { status: 429, headers: { 'Retry-After': '60' } });
+  const askGateway = vi.fn(async () => busy);
+  await using gateway = await setUp({}, { askGateway });
+  const recall = new AbortController();
+  const onStatus = vi.fn(() => recall.abort());
+  const { signal } = recall;
+  const order = gateway.client.generateImage(IMAGE, { onStatus, recall: signal });
+  await expect(order).rejects.toThrow('Generation cancelled');
+  expect(onStatus).toHaveBeenCalledWith(
+    expect.objectContaining({ label: 'the model service is busy', detail: 'Trying again in 60 s' }),
+  );
+  expect(askGateway).toHaveBeenCalledOnce();
+});
+
+test('an order that is given up while its key is renewed stays here', async () => {
+  const recall = new AbortController();
+  const askGateway = vi.fn(async () => new Response('', { status: 401 }));
+  await using gateway = await setUp({}, { askGateway });
+  gateway.repairCredential.mockImplementation(async () => {
+    recall.abort();
+    return { baseUrl: gateway.url, userId: 'u', usageRequestId: '', apiKey: 'new' };
+  });
+  for (const order of [
+    gateway.client.generateImage(IMAGE, { recall: recall.signal }),
+    gateway.client.generateVideo(OMNI, { recall: recall.signal }),
+  ]) {
+    await expect(order).rejects.toThrow('Generation cancelled');
+  }
+});
+
+test('a busy Video Omni is asked three times in all', async () => {
+  const headers = { 'Retry-After': '10' };
+  const askGateway = vi.fn(async () => new Response('', { status: 429, headers }));
+  await using gateway = await setUp({}, { askGateway });
+  await expect(gateway.client.generateVideo(OMNI)).rejects.toMatchObject({ statusCode: 429 });
+  expect(askGateway).toHaveBeenCalledTimes(3);
+});
+
+test('an answer without end ends the order, not the process', async () => {
+  const part = new TextEncoder().encode('A'.repeat(16 * 1024 ** 2));
+  const body = new ReadableStream({ pull: (stream) => stream.enqueue(part) });
+  const headers = { 'Content-Type': 'application/json' };
+  await using gateway = await setUp(
+    {},
+    { askGateway: async () => new Response(body, { headers }) },
+  );
+  await expect(gateway.client.generateImage(IMAGE)).rejects.toMatchObject({
+    code: 'ANSWER_TOO_LARGE',
+  });
+});
+
+test('a paid picture waits for the disk, and says why when that stays full', async () => {
+  const body = { data: [{ b64_json: 'AA' }] };
+  const full = new Error('There is no space left on the disk.');
+  const saveAsset = vi.fn().mockRejectedValueOnce(full).mockResolvedValue({ url: 'saved' });
+  await using gateway = await setUp({ 'POST /v1/images/generations': [{ body }] }, { saveAsset });
+  const onStatus = vi.fn();
+  expect(await gateway.client.generateImage(IMAGE, { onStatus })).toMatchObject({
+    resultUrl: 'saved',
+  });
+  expect(onStatus).toHaveBeenCalledWith({
+    ...{ phase: 'saving', label: 'Waiting for the disk', detail: full.message },
+  });
+  saveAsset.mockRejectedValue(full);
+  await using late = await setUp(
+    { 'POST /v1/images/generations': [{ body }] },
+    { saveAsset, videoTimeoutMs: 0 },
+  );
+  await expect(late.client.generateImage(IMAGE)).rejects.toThrow(full.message);
+});
+
 test('a machine without network learns that nothing was sent', async () => {
   const { url, ...service } = await startLocalService(() => undefined);
   await service[Symbol.asyncDispose]();
@@ -291,7 +390,7 @@ test.each([
   [{ resolution: '4K', aspectRatio: '16:9' }, '1280x720'],
   [{ aspectRatio: '4:3' }, undefined],
 ])('%o makes a clip of %s', (request, size) => {
-  expect(veoBody('m', readManagedMediaRequest(request)).size).toBe(size);
+  expect(veoBody('m', videoGenerationRequest.parse(request)).size).toBe(size);
 });
 
 const task = (model: string) =>
@@ -314,7 +413,7 @@ test('the analytics service hears how a generation went, and nothing of its cont
   await gateway.client.generateImage(IMAGE);
   await expect(gateway.client.generateImage(IMAGE)).rejects.toThrow();
   await expect(gateway.client.generateImage({ imageModel: 'other' })).rejects.toThrow();
-  await vi.waitFor(() => expect(analytics.requests).toHaveLength(4));
+  await expect.poll(() => analytics.requests).toHaveLength(4);
 
   const events = analytics.requests.map(({ body }) => JSON.parse(body).batch[0]);
   const about = { kind: 'image', model: IMAGE.imageModel, provider: 'morlavex', managed: true };

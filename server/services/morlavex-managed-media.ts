@@ -1,3 +1,9 @@
+import {
+  type ImageGenerationRequest,
+  imageGenerationRequest,
+  videoGenerationRequest,
+} from '../../shared/contracts/generation.ts';
+import { messageOf } from '../../shared/failure.ts';
 import type { Fields } from '../../shared/fields.ts';
 import {
   getMorlavexManagedMediaModel,
@@ -5,15 +11,16 @@ import {
   type ManagedMediaModel,
   MORLAVEX_PROVIDER_ID,
 } from '../../shared/morlavex-managed-models.ts';
+import { pause } from '../../shared/pause.ts';
 import { createInputReader } from './managed-media/data-urls.ts';
 import { createGateway } from './managed-media/gateway.ts';
-import { imageObjectToDataUrl, linksOf, requestImages } from './managed-media/images.ts';
+import { imageObjectToDataUrl, linkOf, requestImages } from './managed-media/images.ts';
 import { createOmniTasks } from './managed-media/omni.ts';
-import type { ManagedMediaOptions } from './managed-media/options.ts';
-import { createPatience, pause } from './managed-media/polling.ts';
+import type { ManagedAsset, ManagedMediaOptions } from './managed-media/options.ts';
+import { insist } from './managed-media/polling.ts';
 import { reported } from './managed-media/reported.ts';
-import { type ManagedMediaRequest, readManagedMediaRequest } from './managed-media/request.ts';
 import { createVeoTasks } from './managed-media/veo.ts';
+import type { OrderWatch } from './providers/paid-request.ts';
 
 export type { ManagedMediaOptions } from './managed-media/options.ts';
 export { nextManagedVideoPollDelay } from './managed-media/polling.ts';
@@ -22,6 +29,17 @@ export { pinLiteLLMVideoTaskId } from './managed-media/task-id.ts';
 export interface ManagedVideoTask {
   providerTaskId: string;
   providerTaskKind: 'videos' | 'interactions';
+}
+
+export interface ManagedImageWatch extends OrderWatch {
+  /** Names the pictures that come with the answer, so that they are found after a kill. */
+  orderId?: string;
+  /** Hears where paid pictures lie that did not come with the answer. */
+  onLinks?(links: string[]): void;
+}
+export interface ManagedVideoWatch extends OrderWatch {
+  /** Hears of the paid task before the first wait. */
+  onTask?(task: ManagedVideoTask): void;
 }
 
 /**
@@ -36,96 +54,127 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const omniTasks = createOmniTasks(gateway, options, readInput, sleep);
   const tasksOf = ({ id }: ManagedMediaModel) => (isMorlavexOmniModel(id) ? omniTasks : veoTasks);
 
-  /** `onLinks` hears where paid pictures lie that did not come with the answer. */
-  async function generateImage(payload: object, onLinks?: (links: string[]) => void) {
-    const request = readManagedMediaRequest(payload);
+  async function generateImage(payload: object, watch: ManagedImageWatch = {}) {
+    const request = imageGenerationRequest.parse(payload);
     const model = requireModel('image', request.imageModel);
     return reported({ kind: 'image', model: model.id }, options, () =>
-      makeImages(model, request, onLinks),
+      makeImages(model, request, watch),
     );
   }
 
   async function makeImages(
     model: ManagedMediaModel,
-    request: ManagedMediaRequest,
-    onLinks?: (links: string[]) => void,
+    request: ImageGenerationRequest,
+    { onLinks, ...watch }: ManagedImageWatch,
   ) {
-    const inputs = await Promise.all(request.imageBase64.map(readInput));
-    const items = await requestImages(gateway, model, request, inputs);
-    const links = linksOf(items);
+    const inputs = await Promise.all((request.imageBase64 ?? []).map(readInput));
+    const items = await requestImages(gateway, model, request, inputs, watch);
+    const links = items.flatMap((item) => linkOf(item) ?? []);
     if (links.length > 0) onLinks?.(links);
-    return finishImages(model, request.prompt, items);
+    return finishImages(model, request.prompt, items, watch);
   }
 
   /** Fetches the pictures of a request that an earlier run of the application has sent. */
-  const resumeImage = (image: { imageModel: string; prompt: string; links: string[] }) =>
+  const resumeImage = (
+    image: { imageModel: string; prompt: string; links: string[] },
+    watch?: OrderWatch,
+  ) =>
     finishImages(
       requireModel('image', image.imageModel),
       image.prompt,
       image.links.map((url) => ({ url })),
+      watch,
     );
 
-  async function finishImages(model: ManagedMediaModel, prompt: string, items: Fields[]) {
-    const patience = createPatience(options, 'Failed to download generated image.');
-    const pictures: string[] = [];
-    for (const item of items) {
-      pictures.push(await patience.insist(() => imageObjectToDataUrl(item)));
-    }
+  /** Each picture by itself: one that can't be had takes no other with it. */
+  async function finishImages(
+    model: ManagedMediaModel,
+    prompt: string,
+    items: Fields[],
+    { orderId, ...watch }: ManagedImageWatch = {},
+  ) {
     const metadata = describe(model);
     const resultUrls: string[] = [];
-    for (const data of pictures) {
-      const { url } = await options.saveAsset({ type: 'images', data, prompt, metadata });
-      resultUrls.push(url);
+    const losses: unknown[] = [];
+    for (const [index, item] of items.entries()) {
+      try {
+        const data = await insist(options, 'Failed to download generated image.', () =>
+          imageObjectToDataUrl(item, options),
+        );
+        const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
+        const asset = { type: 'images', data, prompt, metadata, taskId } as const;
+        resultUrls.push(await save(asset, watch));
+      } catch (error) {
+        losses.push(error);
+      }
     }
+    const [resultUrl] = resultUrls;
+    if (!resultUrl) throw losses[0];
     return {
-      resultUrl: resultUrls[0] as string,
-      resultUrls,
+      ...{ resultUrl, resultUrls },
       providerGeneration: { ...metadata, statefulEditable: false },
+      ...(losses.length > 0 && { missingResults: messageOf(losses[0]) }),
     };
   }
 
-  /** `onTask` hears of the paid task before the first wait. */
-  async function generateVideo(payload: object, onTask?: (task: ManagedVideoTask) => void) {
-    const request = readManagedMediaRequest(payload);
+  /** What was paid for waits until the disk takes it. */
+  async function save(asset: ManagedAsset, watch: OrderWatch) {
+    const { url } = await insist(options, undefined, async () => {
+      try {
+        return await options.saveAsset(asset);
+      } catch (error) {
+        tellOfDisk(error, watch);
+        throw error;
+      }
+    });
+    return url;
+  }
+
+  async function generateVideo(payload: object, { onTask, ...watch }: ManagedVideoWatch = {}) {
+    const request = videoGenerationRequest.parse(payload);
     const model = requireModel('video', request.videoModel);
     const generation = { kind: 'video', model: model.id, mode: request.videoMode } as const;
     return reported(generation, options, async () => {
       const tasks = tasksOf(model);
-      const { taskId, state } = await tasks.create(model, request);
+      const { taskId, state } = await tasks.create(model, request, watch);
       onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
-      return finishVideo(model, request.prompt, taskId, state);
+      return finishVideo(model, request.prompt, taskId, { created: state, ...watch });
     });
   }
 
   /** Follows a task that an earlier run of the application has started. */
-  const resumeVideo = (task: { videoModel: string; prompt: string; providerTaskId: string }) =>
-    finishVideo(requireModel('video', task.videoModel), task.prompt, task.providerTaskId);
+  const resumeVideo = (
+    task: { videoModel: string; prompt: string; providerTaskId: string },
+    watch?: OrderWatch,
+  ) => finishVideo(requireModel('video', task.videoModel), task.prompt, task.providerTaskId, watch);
 
   async function finishVideo(
     model: ManagedMediaModel,
     prompt: string,
     taskId: string,
-    created?: Fields,
+    { created, ...watch }: OrderWatch & { created?: Fields } = {},
   ) {
     const tasks = tasksOf(model);
-    const patience = createPatience(options, tasks.timeoutMessage);
-    const readState = () => patience.insist(() => tasks.readState(taskId, model));
-
-    let state = created ?? (await readState());
-    while (!tasks.isFinished(state)) {
-      await patience.wait();
-      state = await readState();
-    }
-    const data = await patience.insist(() => tasks.readClip(taskId, state));
+    let known = created;
+    const data = await insist(options, tasks.timeoutMessage, async () => {
+      const state = known ?? (await tasks.readState(taskId, model));
+      known = undefined;
+      if (!tasks.isFinished(state)) return undefined;
+      // A clip is written while it comes.
+      return tasks.readClip(taskId, state).catch((error) => {
+        if (error.code === 'NOT_WRITTEN') tellOfDisk(error, watch);
+        throw error;
+      });
+    });
 
     const metadata = {
       ...describe(model),
       providerTaskId: taskId,
       providerTaskKind: tasks.kind,
     };
-    const { url } = await options.saveAsset({ type: 'videos', data, prompt, metadata });
+    const asset = { type: 'videos', data, prompt, metadata } as const;
     return {
-      resultUrl: url,
+      resultUrl: await save(asset, watch),
       providerGeneration: {
         ...metadata,
         ...(tasks.kind === 'interactions'
@@ -142,7 +191,12 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   return { generateImage, resumeImage, generateVideo, resumeVideo };
 }
 
-function requireModel(kind: 'image' | 'video', id: string) {
+export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
+
+const tellOfDisk = (reason: unknown, { onStatus }: OrderWatch) =>
+  onStatus?.({ phase: 'saving', label: 'Waiting for the disk', detail: messageOf(reason) });
+
+function requireModel(kind: 'image' | 'video', id = '') {
   const model = getMorlavexManagedMediaModel(id);
   if (model?.kind === kind) return model;
   throw new Error(`Unsupported Morlavex ${kind} model: ${id}`);

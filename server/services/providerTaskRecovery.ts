@@ -1,8 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
 import type { GenerationJob } from '../db/generation-jobs.ts';
-import { normalizeModelId } from './generation/model-provider.ts';
-import type { ProviderTaskRecord } from './provider-adapter.ts';
+import { normalizeModelId } from './providers/model-provider.ts';
 import type { GenerationProvider, GenerationSettings } from './providers/provider.ts';
+import type { ProviderTaskRecord } from './providers/provider-adapter.ts';
 
 /** What became of a provider's task, in the words that the node shows. */
 export interface RecoveryOutcome extends ProviderTaskRecord {
@@ -37,6 +37,14 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
     /** Whether a request for the job that broke off may leave it to recovery. */
     resumesBrokenRequest: (job: GenerationJob) =>
       readerOf(job)?.reader.resumes.includes(job.type === 'image' ? 'image' : 'video') === true,
+
+    /** False when the provider has no way to stop a task. */
+    async cancelProviderTask(job: GenerationJob, settings: GenerationSettings) {
+      const { reader, provider } = readerOf(job) ?? {};
+      if (!reader?.cancel || !provider) return false;
+      await reader.cancel(job, await provider.credential(withCredentialMode(settings, job)));
+      return true;
+    },
 
     async recoverProviderTask(
       job: GenerationJob,

@@ -1,41 +1,47 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { openDatabase } from '../db/database.ts';
 import { createGenerationJobs } from '../db/generation-jobs.ts';
 import { requireFalKey } from '../services/fal/index.ts';
-import type { GenerationRequest, GenerationResponse } from '../services/generation/handler.ts';
 import { createGenerationService } from '../services/generation/index.ts';
-import type { ProviderTaskRecord } from '../services/provider-adapter.ts';
+import type { HandlerRequest, HandlerResponse } from '../services/generation/parts.ts';
+import { createLibraryFolders } from '../services/library/library-dir.ts';
 import type {
   GeneratedResult,
   GenerationProvider,
   GenerationSettings,
-  ImageRequest,
-  VideoRequest,
 } from '../services/providers/provider.ts';
-import { createLibraryFolders } from '../utils/library-dir.ts';
+import type {
+  ImageAdapterRequest,
+  ProviderTaskRecord,
+  VideoAdapterRequest,
+} from '../services/providers/provider-adapter.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 export const FAL_KEY = 'fal-secret-0123456789';
 
 /** A library with a database, and the generation service on it with a provider that tests play. */
 export function createGenerationBench() {
-  const libraryDir = mkdtempSync(join(tmpdir(), 'generation-'));
+  const libraryDir = temporaryFolder('generation');
   createLibraryFolders(libraryDir);
   vi.stubEnv('LIBRARY_DIR', libraryDir);
   const database = openDatabase(libraryDir);
   onTestFinished(() => {
     database.getDb().close();
-    rmSync(libraryDir, { recursive: true, maxRetries: 5 });
     vi.unstubAllEnvs();
   });
 
-  const images = vi.fn(async (_request: ImageRequest): Promise<GeneratedResult> => picture('one'));
-  const videos = vi.fn(async (_request: VideoRequest): Promise<GeneratedResult> => clip('one'));
+  const images = vi.fn(
+    async (_request: ImageAdapterRequest): Promise<GeneratedResult> => picture('one'),
+  );
+  const videos = vi.fn(
+    async (_request: VideoAdapterRequest): Promise<GeneratedResult> => clip('one'),
+  );
   const readTask = vi.fn(
     async (_taskId: string): Promise<ProviderTaskRecord> => ({ status: 'pending' }),
   );
+  const cancelTask = vi.fn(async (_taskId: string): Promise<void> => {});
   const serves = (modelId: string) => modelId.startsWith('fal-known');
   const provider: GenerationProvider = {
     ...{ id: 'fal', label: 'Fal', keys: ['FAL_API_KEY'] },
@@ -49,6 +55,7 @@ export function createGenerationBench() {
         resumes: ['image', 'video'],
         reads: ({ providerId }) => providerId === 'fal',
         recover: (job) => readTask(job.providerTaskId!),
+        cancel: (job) => cancelTask(job.providerTaskId!),
       },
     ],
   };
@@ -64,17 +71,17 @@ export function createGenerationBench() {
     readdirSync(join(libraryDir, folder)).filter((name) => !name.startsWith('.'));
 
   return {
-    ...{ libraryDir, jobs, settings, images, videos, readTask, files },
+    ...{ libraryDir, jobs, settings, images, videos, readTask, cancelTask, files },
     /** The service as it stands after the backend has started. */
     start: () => createGenerationService({ jobs, providers: [provider] }),
     sidecar: (id: string, folder = 'images') =>
       JSON.parse(readFileSync(join(libraryDir, folder, `${id}.json`), 'utf8')),
     async call(
-      handler: (request: GenerationRequest, response: GenerationResponse) => Promise<unknown>,
-      request: Omit<GenerationRequest, 'settings'>,
+      handler: (request: HandlerRequest, response: HandlerResponse) => Promise<unknown>,
+      request: Omit<HandlerRequest, 'settings'>,
     ) {
       const answer = { status: 200, body: {} as Record<string, unknown> };
-      const response: GenerationResponse = {
+      const response: HandlerResponse = {
         status(code) {
           answer.status = code;
           return response;

@@ -1,15 +1,14 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { DamagedFile, readJson, writeFileAtomic, writeJson } from './files.ts';
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'morlavex-files-'));
+  folder = temporaryFolder('morlavex-files');
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 test('a document is written whole and read back; missing and damaged ones differ', () => {
   const path = join(folder, 'deep', 'a.json');

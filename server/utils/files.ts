@@ -28,19 +28,26 @@ export function writeFileAtomic(
   mkdirSync(dirname(path), { recursive: true });
   const temporary = `${path}.${process.pid}-${++written}.tmp`;
   try {
-    const file = openSync(temporary, 'wx', secret ? OWNER_ONLY : undefined);
-    try {
-      writeFileSync(file, content);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    moveOver(temporary, path);
-    flushFolder(dirname(path));
+    writeFileSync(temporary, content, { flag: 'wx', mode: secret ? OWNER_ONLY : undefined });
+    moveFile(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
-    throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
+    throw new Failure('The disk is full.', { code: 'ENOSPC', statusCode: 507, cause: error });
   }
+}
+
+/** Gives a finished file the name under which it is looked for, safe from a power cut. */
+export function moveFile(from: string, to: string) {
+  // Windows flushes only what may be written.
+  const file = openSync(from, 'r+');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+  moveOver(from, to);
+  flushFolder(dirname(to));
 }
 
 /** Windows refuses to replace a file while a virus scanner or another reader has it open. */
@@ -71,7 +78,9 @@ function flushFolder(folder: string) {
 export const writeJson = (path: string, value: unknown, options?: { secret?: boolean }) =>
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 
-export class DamagedFile extends Error {}
+export class DamagedFile extends Error {
+  code = 'DAMAGED_FILE';
+}
 
 /**
  * The parsed document, or nothing when there is no such file. A file that does not parse throws
@@ -122,12 +131,14 @@ const SQLITE_BUSY = 5;
 const held = new Set<string>();
 
 /**
- * Runs a change of the folder's shared documents while no other process runs one. Shell and backend
- * work on the same library, so whatever reads a document, tests it and writes it back belongs in here.
+ * Runs a change of the folder's shared documents while no other process runs one. The backend and
+ * the process of the messages work on the same library, so whatever reads a document, tests it and
+ * writes it back belongs in here.
  *
  * The lock is SQLite's own, on an empty database: it waits, and the system releases it when its
- * process is killed. A lock file of our own would have to be taken over then, and two processes that
- * take it over at once both believe that they hold it.
+ * process is killed. With its journal in memory it writes nothing, and so works on a full disk too. A
+ * lock file of our own would have to be taken over from a dead process, and two processes that take it
+ * over at once both believe that they hold it.
  */
 export function withFolderLock<Result>(folder: string, change: () => Result): Result {
   const path = resolve(folder);
@@ -147,7 +158,7 @@ export function withFolderLock<Result>(folder: string, change: () => Result): Re
 
 function begin(lock: DatabaseSync) {
   try {
-    lock.exec('BEGIN IMMEDIATE');
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN IMMEDIATE');
   } catch (error) {
     if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
     throw new Failure('The library is busy. Try again.', {

@@ -1,3 +1,5 @@
+import { POLICY_SENTENCE, REVE_ERROR_CODES } from '../../shared/reve-errors.ts';
+
 interface AnswerBody {
   headers: { get(name: string): string | null };
   json(): Promise<unknown>;
@@ -10,9 +12,15 @@ export const parseJsonOrText = (response: AnswerBody): Promise<unknown> =>
     ? response.json()
     : response.text();
 
+/** How long the answer asks to wait, in milliseconds; 0 when it doesn't. */
+export function retryAfterOf({ headers }: Pick<AnswerBody, 'headers'>) {
+  const asked = headers.get('retry-after') ?? '';
+  const seconds = Number(asked || Number.NaN);
+  const ms = Number.isNaN(seconds) ? Date.parse(asked) - Date.now() : seconds * 1000;
+  return Number.isNaN(ms) ? 0 : Math.max(ms, 0);
+}
+
 const policyPhrase = /content violation detected|violated provider policy/i;
-const POLICY_SENTENCE =
-  'The image provider rejected this image or prompt because it may violate provider policy. Try a different image or prompt.';
 
 /** What a failed answer says about its reason. */
 export function responseErrorMessage(body: unknown, fallback: string) {
@@ -26,7 +34,7 @@ export function responseErrorMessage(body: unknown, fallback: string) {
 export function responseErrorCode(body: unknown) {
   const code = fieldOf(body, 'code');
   if (typeof code === 'string' && code.trim()) return code.trim();
-  return policyPhrase.test(errorText(body)) ? 'REVE_POLICY_REJECTED' : undefined;
+  return policyPhrase.test(errorText(body)) ? REVE_ERROR_CODES.POLICY_REJECTED : undefined;
 }
 
 function errorText(body: unknown) {

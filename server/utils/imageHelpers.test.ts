@@ -1,19 +1,19 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createLibraryFolders } from '../services/library/library-dir.ts';
+import { film, PNG, record, tone } from '../testing/media-samples.ts';
 import {
   extractRawBase64,
   imageInputToBuffer,
   isAutoAspectRatio,
   isValidImageDataUrl,
-  type MediaKind,
   resolveImageToBase64,
   resolveMediaToBase64,
   saveBase64ToFile,
 } from './imageHelpers.ts';
-import { createLibraryFolders } from './library-dir.ts';
 
 let library: string;
 const bytes = Buffer.from('media');
@@ -25,9 +25,8 @@ beforeAll(() => {
   vi.stubEnv('LIBRARY_DIR', library);
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'log').mockReturnValue();
-  for (const file of ['images/a.PNG', 'videos/m.mov', 'videos/m.mp4', 'audios/m.aac']) {
-    writeFileSync(join(library, file), bytes);
-  }
+  writeFileSync(join(library, 'images/a.PNG'), bytes);
+  writeFileSync(join(library, 'images/photo.webp'), pixel, 'base64');
 });
 afterAll(() => {
   vi.restoreAllMocks();
@@ -35,31 +34,46 @@ afterAll(() => {
   rmSync(library, { recursive: true, force: true });
 });
 
+const pixel = PNG.slice('data:image/png;base64,'.length);
+/** What follows the end of a picture does no harm, and a shorter text could be anything. */
+const longer = Buffer.concat([Buffer.from(pixel, 'base64'), Buffer.alloc(20)]).toString('base64');
+const clip = () => readFileSync(join(library, 'videos/clip.mp4'), 'base64');
+
 test.each([
   ['', null],
-  ['data:text/plain,as it is', 'data:text/plain,as it is'],
-  ['A'.repeat(100), null],
-  ['A'.repeat(101), data('image/png', 'A'.repeat(101))],
-  [`${'A'.repeat(101)}===`, null],
-  [' /library/images/a.PNG?t=1 ', data('image/png')],
-  ['/library/videos/m.mov', data('image/png')],
+  [PNG, PNG],
+  ['data:image/jpeg,as it is', null],
+  [data('IMAGE/JPEG', pixel), PNG],
+  [longer, data('image/png', longer)],
+  [pixel, null],
+  [' /library/images/photo.webp?t=1 ', PNG],
+  ['/library/images/a.PNG', null],
+  [
+    'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7',
+    expect.stringMatching(/^data:image\/png;/),
+  ],
   ['/library/images/none.png', null],
-])('the image input %s becomes %s', (input, dataUrl) => {
-  expect(resolveImageToBase64(input)).toBe(dataUrl);
+])('the image input %s becomes %s', async (input, dataUrl) => {
+  expect(await resolveImageToBase64(input)).toEqual(dataUrl);
 });
 
-test.each<[string, MediaKind, string | null]>([
-  ['/library/videos/m.mov', 'video', data('video/quicktime')],
-  ['/library/videos/m.mov', 'image', null],
-  ['/library/videos/m.mp4', 'audio', data('audio/mp4')],
-  ['/library/audios/m.aac', 'audio', null],
-  [data('image/png'), 'image', data('image/png')],
-  [data('image/PNG'), 'image', null],
-  [data('image/png', 'AA A'), 'image', null],
-  [data('image/png'), 'toString' as MediaKind, null],
-  ['A'.repeat(101), 'image', null],
-])('the input %s as %s becomes %s', (input, kind, dataUrl) => {
-  expect(resolveMediaToBase64(input, kind)).toBe(dataUrl);
+test('a medium is given as its kind, in a type that services take', async () => {
+  record(...film('red'), ...tone(), '-pix_fmt', 'yuv420p', join(library, 'videos/clip.mp4'));
+  record(...tone(), join(library, 'audios/old.aac'));
+  const resolve = resolveMediaToBase64;
+  expect(await resolve('/library/videos/clip.mp4', 'video')).toBe(data('video/mp4', clip()));
+  expect(await resolveImageToBase64('/library/videos/clip.mp4')).toBe(data('video/mp4', clip()));
+  for (const sound of ['/library/videos/clip.mp4', '/library/audios/old.aac']) {
+    expect(await resolve(sound, 'audio')).toMatch(/^data:audio\/mp4;base64,/);
+  }
+  for (const [input, kind] of [
+    ['/library/videos/clip.mp4', 'image'],
+    ['/library/audios/old.aac', 'video'],
+    [PNG, 'audio'],
+    [pixel, 'image'],
+  ] as const) {
+    expect(await resolve(input, kind)).toBeNull();
+  }
 });
 
 test('a picture counts as valid when the decoder reads it', async () => {

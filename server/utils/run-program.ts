@@ -1,29 +1,74 @@
+import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'cross-spawn';
 
 const LAST_WORDS = 500;
 
-interface Wording {
+interface Options {
   /** What the program is doing, for the message of a failure. */
   label: string;
   notStarted?: string;
+  /** Words the end of a program that did not succeed, from its last words and how it ended. */
+  wordFailure?(said: string, code: number | string | null): string;
+  /** The program is ended after this time. */
+  timeoutMs?: number;
+  /** Ends the program. The run fails with the signal's reason once nothing of it is left. */
+  signal?: AbortSignal;
 }
 
-/** Runs a program to its end, without a command shell. A failure tells what the program said last. */
+/**
+ * Runs a program to its end, or to that of this process, without a command shell, and tells what it
+ * printed. A failure tells what the program said last.
+ */
 export function runProgram(
   program: string,
   args: string[],
-  { label, notStarted = `${label} failed to start` }: Wording,
+  {
+    label,
+    notStarted = `${label} failed to start`,
+    wordFailure = (said, code) => `${label} failed with code ${code}${said && `: ${said}`}`,
+    timeoutMs: timeout,
+    signal: stop,
+  }: Options,
 ) {
-  return new Promise<void>((succeed, fail) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true });
+  return new Promise<string>((succeed, fail) => {
+    stop?.throwIfAborted();
+    const child = spawn(program, args, {
+      ...{ stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout, killSignal: 'SIGKILL' },
+    });
+    endWithProcess(child);
+    const end = () => child.kill('SIGKILL');
+    stop?.addEventListener('abort', end);
+    let printed = '';
     let said = '';
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      printed += text;
+    });
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       said = (said + text).slice(-LAST_WORDS);
     });
-    child.once('error', (error) => fail(new Error(`${notStarted}: ${error.message}`)));
+    child.once('error', (cause) => fail(new Error(`${notStarted}: ${cause.message}`, { cause })));
     child.once('close', (code, signal) => {
-      if (code === 0) succeed();
-      else fail(new Error(`${label} failed with code ${code ?? signal}${said && `: ${said}`}`));
+      stop?.removeEventListener('abort', end);
+      if (stop?.aborted) fail(stop.reason);
+      else if (code === 0) succeed(printed);
+      else fail(new Error(wordFailure(said, code ?? signal)));
     });
   });
 }
+
+const running = new Set<ChildProcess>();
+let isWatching = false;
+
+function endWithProcess(child: ChildProcess) {
+  running.add(child);
+  child.once('close', () => running.delete(child));
+  if (isWatching) return;
+  isWatching = true;
+  process.once('exit', () => {
+    for (const program of running) program.kill('SIGKILL');
+  });
+  // By itself, this signal ends a process without a word to its listeners.
+  process.once('SIGTERM', () => process.exit(TERMINATED));
+}
+
+const TERMINATED = 143;

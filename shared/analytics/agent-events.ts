@@ -1,5 +1,6 @@
+import { uuidv7 } from '../uuidv7.ts';
 import { captureAiEvent, capturePosthogEvent, type EventContext } from './capture.ts';
-import { toId, uuidv7 } from './identity.ts';
+import { toId } from './identity.ts';
 import { redactSensitiveText, toText } from './redact.ts';
 import { sanitizeAiContent } from './sanitize.ts';
 

@@ -1,4 +1,5 @@
-import { distinctIdOf, uuidv7 } from './identity.ts';
+import { uuidv7 } from '../uuidv7.ts';
+import { distinctIdOf } from './identity.ts';
 import { toText } from './redact.ts';
 import { sanitizeProperties } from './sanitize.ts';
 import { posthogHost, posthogKey } from './settings.ts';

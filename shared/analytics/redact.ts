@@ -4,6 +4,8 @@ const SIGNATURE = /X-Goog-Signature|X-Amz-Signature|sig=|token=/i;
 // "{8}…*" and not "{8,}": that one runs out of stack on a text of many megabytes.
 const BEARER_TOKEN = /Bearer\s+[a-z\d._~+/=-]{8}[a-z\d._~+/=-]*/gi;
 const SECRET_KEY = /\bsk-[a-z\d._-]{8}[a-z\d._-]*/gi;
+/** A home folder is named after its owner. */
+const HOME_PATH = /(?:file:\/\/)?(?:\/(?:Users|home)\/|[a-z]:\\Users\\)[^\s"'`,;)]+/gi;
 /** The domain is optional so that a long word without one is read once, not once for each letter. */
 const MAIL_ADDRESS = /[a-z\d._%+-]+(@[a-z\d.-]+\.[a-z]{2,})?/gi;
 
@@ -13,7 +15,8 @@ export function redactSensitiveText(value: unknown) {
     .replace(DATA_URL, '[image]')
     .replace(WEB_ADDRESS, (address) => (isSigned(address) ? '[signed-url]' : address))
     .replace(BEARER_TOKEN, 'Bearer [redacted]')
-    .replace(SECRET_KEY, '[redacted]');
+    .replace(SECRET_KEY, '[redacted]')
+    .replace(HOME_PATH, '[path]');
   if (!text.includes('@')) return text;
   return text.replace(MAIL_ADDRESS, (word, domain) => (domain ? '[redacted]' : word));
 }

@@ -12,6 +12,9 @@ test.each([
   ['key sk-12345678 and risk-12345678', 'key [redacted] and risk-12345678'],
   ['a.b@x.example_c@y.example', '[redacted][redacted]'],
   ['me@localhost', 'me@localhost'],
+  ["ENOENT: '/home/ada/library/a.png', open", "ENOENT: '[path]', open"],
+  ['at file:///Users/ada/dist/a.js:1 and C:\\Users\\ada\\b.png', 'at [path] and [path]'],
+  ['https://x.example/home', 'https://x.example/home'],
   [Object.create(null), ''],
   [undefined, ''],
 ])('%j is told as %j', (text, told) => {

@@ -264,7 +264,7 @@ export const VIDEO_MODELS: VideoModelEntry[] = [
       id: 'gemini-omni',
       name: 'Gemini Omni 1.1',
       takes: ['text', 'image', 'frames'],
-      references: { images: 10, videos: 3 },
+      references: { images: 6, videos: 3 },
       offers: ['extend', 'edit'],
       durations: seconds(3, 10),
       resolutions: ['360p', '720p', '1080p', '4K'],

@@ -1,8 +1,93 @@
+import { z } from 'zod';
+import type { ProviderGeneration } from '../workflow-node.ts';
 import { anyObject, fields, filledText } from './kinds.ts';
+
+/** A field that is absent, empty or of another kind asks for nothing. */
+const text = z.string().min(1).optional().catch(undefined);
+const flag = z.boolean().optional().catch(undefined);
+const amount = z.coerce.number().positive().optional().catch(undefined);
+const media = z.preprocess(
+  (value) => [value].flat().filter((one) => typeof one === 'string' && one),
+  z.array(z.string()).optional(),
+);
+
+const request = {
+  prompt: z.string().catch(''),
+  nodeId: text,
+  workflowId: text,
+  /** The queue's run that the job belongs to. */
+  runId: text,
+  /** Names one order for good: whoever asks with it again hears what became of that order. */
+  jobId: text,
+  aspectRatio: text,
+  resolution: text,
+  webSearch: flag,
+};
+
+/** What a picture is ordered with, from the window to the service. Media are addresses or data. */
+export const imageGenerationRequest = z.object({
+  ...request,
+  imageModel: text,
+  imageBase64: media,
+  variations: z.coerce
+    .number()
+    .pipe(z.literal([1, 2, 4]))
+    .optional()
+    .catch(undefined),
+  imageQuality: text,
+  transparentBackground: flag,
+  imageSearch: flag,
+  thinkingLevel: text,
+  previousInteractionId: text,
+  klingReferenceMode: text,
+  klingFaceIntensity: amount,
+  klingSubjectIntensity: amount,
+});
+export type ImageGenerationRequest = z.output<typeof imageGenerationRequest>;
+
+/** What a clip is ordered with. */
+export const videoGenerationRequest = z.object({
+  ...request,
+  videoModel: text,
+  videoMode: z
+    .enum([
+      ...['standard', 'frame-to-frame', 'extend', 'reference'],
+      ...['motion-control', 'draft-enhance', 'video-edit'],
+    ] as const)
+    .optional()
+    .catch(undefined),
+  /** The frames that the clip starts and ends with. */
+  imageBase64: text,
+  lastFrameBase64: text,
+  referenceImages: media,
+  referenceVideos: media,
+  referenceAudios: media,
+  /** The clip that is edited, extended, enhanced or gives its motion, and how it came about. */
+  motionReferenceUrl: text,
+  motionReferenceProviderGeneration: z.custom<ProviderGeneration>().optional(),
+  /** In seconds. */
+  duration: amount,
+  generateAudio: flag,
+  grokImagineMode: text,
+  autoCrop: flag,
+  callBackUrl: text,
+});
+export type VideoGenerationRequest = z.output<typeof videoGenerationRequest>;
+
+/** Read where it is served: until then it travels as it was sent. */
+const unread = <Request>() => anyObject as unknown as z.ZodType<Request, Request>;
+
+const askedNode = fields({
+  nodeId: filledText,
+  workflowId: filledText.optional(),
+  jobId: filledText.optional(),
+});
 
 export const generationContracts = {
   'backend-address': anyObject,
-  'image-generation': anyObject,
-  'video-generation': anyObject,
-  'generation-status': fields({ nodeId: filledText, workflowId: filledText.optional() }),
+  'image-generation': unread<ImageGenerationRequest>(),
+  'video-generation': unread<VideoGenerationRequest>(),
+  'cancel-generation': fields({ nodeId: filledText, workflowId: filledText, jobId: filledText }),
+  'generation-status': askedNode,
+  'generation-statuses': fields({ nodes: z.array(askedNode) }),
 };

@@ -7,6 +7,13 @@ const wholeNumber = z.int().min(0);
 export const libraryContracts = {
   'list-library-assets': anyObject,
   'save-library-asset': anyObject,
+  'update-library-asset': fields({
+    assetId: filledText,
+    sourceImageUrl: filledText,
+    faceIndex: wholeNumber,
+    prompt: text.optional(),
+    specifics: text.optional(),
+  }),
   'delete-library-asset': fields({ assetId: filledText }),
   'list-media-history': fields({
     type: mediaType,

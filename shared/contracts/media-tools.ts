@@ -2,14 +2,11 @@ import { z } from 'zod';
 import { fields, filledText, text, textUpTo, trimmedText } from './kinds.ts';
 
 const seconds = z.number().min(0);
+const cut = { startTime: seconds, endTime: seconds, nodeId: text.optional() };
 
 export const mediaToolContracts = {
-  'trim-video': fields({
-    videoUrl: filledText,
-    startTime: seconds,
-    endTime: seconds,
-    nodeId: text.optional(),
-  }),
+  'trim-video': fields({ videoUrl: filledText, ...cut }),
+  'trim-audio': fields({ audioUrl: filledText, ...cut }),
   'freeze-frame': fields({ videoUrl: filledText, timeSeconds: seconds, nodeId: text.optional() }),
   'analyze-image': fields({
     imageUrl: filledText,

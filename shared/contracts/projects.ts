@@ -3,14 +3,27 @@ import { anyObject, fields, filledText, text } from './kinds.ts';
 
 const oneWorkflow = fields({ workflowId: filledText });
 
-const ownCanvas = { workflowId: filledText.optional() };
+const savedState = fields({ revision: z.int(), openingId: text.optional() });
 
 export const projectContracts = {
-  'append-draft': fields({ ...ownCanvas, version: z.int(), draft: anyObject }),
-  'read-draft': fields(ownCanvas),
-  'discard-draft': fields(ownCanvas),
+  'append-draft': fields({
+    workflowId: filledText,
+    opening: fields({ id: filledText, version: z.int() }),
+    draft: anyObject,
+    start: fields({ base: savedState.optional(), isWhole: z.boolean() }).optional(),
+  }),
+  'read-draft': oneWorkflow,
+  'unsaved-canvases': fields({}),
+  'discard-draft': fields({ workflowId: text }),
   'keep-queue': fields({ workflowId: filledText, queue: text.nullable() }),
+  'change-queue': fields({
+    workflowId: filledText,
+    firstLine: text,
+    lineCount: z.int().min(1).max(1_000_000),
+    lines: z.array(z.tuple([z.int().min(0), text])),
+  }),
   'read-queue': oneWorkflow,
+  'waiting-queues': fields({}),
   'save-workflow': anyObject,
   'get-workflow': oneWorkflow,
   'get-public-workflow': oneWorkflow,

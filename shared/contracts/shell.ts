@@ -4,6 +4,7 @@ import { anyObject, fields, filledText, text } from './kinds.ts';
 const savedMedia = fields({ sourceUrl: filledText, defaultFilename: filledText.optional() });
 
 export const shellContracts = {
+  'development-account': anyObject,
   'telemetry-snapshot': anyObject,
   'updater-state': anyObject,
   'check-for-updates': anyObject,

@@ -18,16 +18,37 @@ const OPTIONS: Partial<PostHogConfig> = {
   opt_out_useragent_filter: true,
   // Asking for flags nobody reads would send the e-mail address along.
   advanced_disable_feature_flags: true,
+  // The requests of the window name what people keep in their library.
+  capture_performance: false,
+  // Recordings are packed already when they come by here.
+  before_send: (event) =>
+    event?.event === '$snapshot' ? event : JSON.parse(withoutOwnPath(JSON.stringify(event))),
   disable_session_recording: false,
   enable_recording_console_log: false,
   session_recording: {
+    // What people write and name stands all over the window, so no word of it is recorded.
     maskAllInputs: true,
-    maskTextSelector: '[data-ph-mask], textarea, input, [contenteditable]',
+    maskTextSelector: '*',
+    maskAttributeFn: (name, value) => (WORDED_ATTRIBUTE.test(name) ? '' : withoutOwnPath(value)),
+    maskCapturedNetworkRequestFn: (request) => ({
+      ...request,
+      name: withoutOwnPath(request.name ?? ''),
+    }),
     blockSelector: '[data-ph-no-capture], video, canvas, img',
     captureCanvas: { recordCanvas: false },
     recordCrossOriginIframes: false,
   },
 };
+
+const WORDED_ATTRIBUTE =
+  /^(?:title|alt|placeholder|value|label|content|download|href|src|srcset|poster|aria-.+|data-(?!testid).+)$/i;
+
+/** The page's own address names the home folder of the person, and many events carry it. */
+function withoutOwnPath(text: string) {
+  if (location.protocol !== 'file:') return text;
+  const { href, pathname } = new URL('.', location.href);
+  return text.replaceAll(href, 'app:///').replaceAll(pathname, '/');
+}
 
 /** Starts the SDK once in the life of the page. Product events find it there and go through it. */
 export function startBrowserSdk({ token, apiUrl, uiHost }: AnalyticsSettings) {

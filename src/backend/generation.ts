@@ -1,14 +1,64 @@
+import type {
+  ImageGenerationRequest,
+  VideoGenerationRequest,
+} from '../../shared/contracts/generation.ts';
+import { Failure } from '../../shared/failure.ts';
 import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import type { Payload } from '../../shared/ipc-contracts.ts';
+import { logIpcCall } from './call-log/index.ts';
 import { callShell } from './shell.ts';
 
 /** Sends one paid request. A pending answer's result comes with the node's status. */
-export const generateImage = (request: Record<string, unknown>): Promise<GenerationAnswer> =>
-  callShell('image-generation', request);
+export const generateImage = (request: ImageGenerationRequest): Promise<GenerationAnswer> =>
+  logged('Image Generation', 'image-generation', request);
 
-export const generateVideo = (request: Record<string, unknown>): Promise<GenerationAnswer> =>
-  callShell('video-generation', request);
+export const generateVideo = (request: VideoGenerationRequest): Promise<GenerationAnswer> =>
+  logged('Video Generation', 'video-generation', request);
 
+const logged = <Name extends 'image-generation' | 'video-generation'>(
+  operation: 'Image Generation' | 'Video Generation',
+  name: Name,
+  request: Payload<Name>,
+) => logIpcCall(operation, name, request, () => callShell(name, request));
+
+interface StatusQuestion {
+  node: Payload<'generation-status'>;
+  answer(status: GenerationStatus): void;
+  fail(error: unknown): void;
+}
+
+let questions: StatusQuestion[] = [];
+
+/**
+ * Of the given order, else of the node's latest one. What is asked at the same moment goes out as one
+ * request: a project that opens asks for each of its nodes.
+ */
 export const getGenerationStatus = (
   nodeId: string,
   workflowId: string | undefined,
-): Promise<GenerationStatus> => callShell('generation-status', { nodeId, workflowId });
+  jobId?: string,
+) =>
+  new Promise<GenerationStatus>((answer, fail) => {
+    if (questions.length === 0) queueMicrotask(askForStatuses);
+    questions.push({ node: { nodeId, workflowId, jobId }, answer, fail });
+  });
+
+async function askForStatuses() {
+  const asked = questions;
+  questions = [];
+  try {
+    const nodes = asked.map(({ node }) => node);
+    const statuses = await callShell('generation-statuses', { nodes });
+    for (const [i, { answer, fail }] of asked.entries()) {
+      const status = statuses[i];
+      if (status) answer(status);
+      else fail(new Failure('The status of the generation could not be read.'));
+    }
+  } catch (error) {
+    for (const { fail } of asked) fail(error);
+  }
+}
+
+/** Lets the provider stop an order that nobody waits for any more. */
+export const cancelGeneration = (order: { nodeId: string; workflowId: string; jobId: string }) =>
+  callShell('cancel-generation', order);

@@ -1,6 +1,8 @@
 import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
+import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
 import type { PageSettings } from '../../shared/page-bridge.ts';
 import { readSignInSettings } from '../../shared/sign-in-settings.ts';
+import { callShell } from './shell.ts';
 
 /** What the page has to know of its surroundings: from the shell, or built in for the browser. */
 export const pageSettings = readPageSettings(
@@ -28,10 +30,16 @@ function settingsOfTheBuild(): PageSettings {
     websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
     returnScheme: 'morlavex',
     analytics: readAnalyticsSettings(env),
-    // Built pages are not given these.
-    developmentAccount:
-      import.meta.env.DEV && env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD
-        ? { email: env.APP_DEVELOPMENT_EMAIL, password: env.APP_DEVELOPMENT_PASSWORD }
-        : undefined,
+    hasDevelopmentAccount: Boolean(env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD),
+  };
+}
+
+/** Asked for apart from the settings: those stand among the arguments of the page's process. */
+export async function readDevelopmentAccount(): Promise<DevelopmentAccount> {
+  if (window.morlavex) return callShell('development-account');
+  // Built pages are not given these.
+  return {
+    email: import.meta.env.APP_DEVELOPMENT_EMAIL ?? '',
+    password: import.meta.env.APP_DEVELOPMENT_PASSWORD ?? '',
   };
 }

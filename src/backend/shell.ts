@@ -1,6 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import type { Answer, Payload, RequestName } from '../../shared/ipc-contracts.ts';
-import type { PageBridge } from '../../shared/page-bridge.ts';
+import type { Envelope, PageBridge } from '../../shared/page-bridge.ts';
+import { mayRepeat } from '../../shared/repeatable-requests.ts';
 
 declare global {
   interface Window {
@@ -18,7 +19,8 @@ export async function callShell<Name extends RequestName>(
   if (!bridge) {
     throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
   }
-  const envelope = await bridge.invoke(name, payload);
+  const answer = await bridge.invoke(name, JSON.stringify(payload ?? {}), mayRepeat(name, payload));
+  const envelope: Envelope<Answer<Name>> = JSON.parse(answer);
   if (envelope.ok) return envelope.value;
   const { message, code, statusCode, details } = envelope;
   throw new Failure(message, { code, statusCode, details });

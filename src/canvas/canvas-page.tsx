@@ -1,10 +1,10 @@
 import '../ui/theme.css';
 import { createRoot } from 'react-dom/client';
 import { type CanvasName, canvases } from '../../tests/fixtures/canvases.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { canvas } from '../document/store.ts';
 import { Alerts } from '../ui/alerts.tsx';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
-import { EMPTY_DOCUMENT } from './model/document.ts';
-import { canvas } from './store.ts';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
 import { AwayNotice } from './view/AwayNotice.tsx';
 
@@ -18,7 +18,12 @@ const [x = 80, y = 80, zoom = 0.6] = (query.get('view') ?? '')
 canvas.open({ ...EMPTY_DOCUMENT, nodes: make(), viewport: { x, y, zoom } });
 
 // Tests read what the canvas holds and put it into states that take long to reach by hand.
-Object.assign(window, { canvas });
+Object.assign(window, {
+  canvas,
+  loadAgents: () => import('../agents/index.ts'),
+  loadComposer: () => import('../ui/prompt-input/sample-page.tsx'),
+  loadVideoFrames: () => import('../generation/video-frames.ts'),
+});
 createRoot(document.getElementById('root') as HTMLElement).render(
   <>
     <CanvasSurface />

@@ -1,16 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/make-node.ts';
 import { createRandom, type Random } from '../../tests/random.ts';
+import { expectSound } from '../../tests/sound-canvas.ts';
+import { connectNodes, disconnectNodes } from '../document/connecting.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { centreNodesOn, remapPastedNodes } from '../document/pasted-nodes.ts';
+import { canvas } from '../document/store.ts';
 import { duplicate, duplicateWithResults } from './actions/duplicate.ts';
 import { alignNodes, groupNodes, renameGroup, ungroupNodes } from './actions/group.ts';
 import { combine, split } from './actions/image-stack.ts';
 import { showResult } from './actions/show-result.ts';
-import { connectNodes, disconnectNodes } from './model/connecting.ts';
-import { wouldCreateCycle } from './model/connections.ts';
-import { EMPTY_DOCUMENT } from './model/document.ts';
-import { centreNodesOn, remapPastedNodes } from './model/pasted-nodes.ts';
-import { canvas } from './store.ts';
-import { makeNode } from './testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };
 
@@ -100,31 +100,6 @@ const edits: Record<string, (random: Random) => void> = {
   },
 };
 
-/** What holds for every canvas, whatever was done to it. */
-function expectSound() {
-  const { groups } = canvas.getState();
-  const living = new Set(ids());
-  expect(living.size, 'ids are unique').toBe(nodes().length);
-  const codes = nodes().map(({ calloutCode }) => calloutCode);
-  expect(new Set(codes).size, `codes are unique: ${codes}`).toBe(codes.length);
-  for (const { id, parentIds, frameInputs = [], groupId } of nodes()) {
-    const named = [...parentIds, ...frameInputs.map(({ nodeId }) => nodeId)];
-    expect(
-      named.filter((other) => !living.has(other) || other === id),
-      `inputs of ${id}`,
-    ).toEqual([]);
-    const feedsItself = parentIds.some((parent) => wouldCreateCycle(parent, id, nodes()));
-    expect(feedsItself, `${id} feeds itself`).toBe(false);
-    expect(new Set(parentIds).size, `inputs of ${id} are distinct`).toBe(parentIds.length);
-    if (groupId) expect(groups.map((group) => group.id)).toContain(groupId);
-  }
-  for (const { id, nodeIds } of groups) {
-    const members = nodes().filter(({ groupId }) => groupId === id);
-    expect(members.length, 'groups have members').toBeGreaterThan(1);
-    expect([...nodeIds].sort(), 'and know them').toEqual(members.map((node) => node.id).sort());
-  }
-}
-
 test.each(seeds)(
   'undo brings back every canvas before it, and redo every one after (%i)',
   (seed) => {
@@ -140,7 +115,7 @@ test.each(seeds)(
       names.push(name);
       edits[name]?.(random);
       canvas.endStep();
-      expectSound();
+      expectSound(canvas.getDocument());
       if (canvas.getState().history.past.length < documents.length) continue;
       documents.push(canvas.getDocument());
     }

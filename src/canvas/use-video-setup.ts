@@ -1,14 +1,15 @@
 import { useRef } from 'react';
-import { indexNodes } from './model/node-index.ts';
-import { getVideoSetup, type VideoSetup } from './model/video-setup.ts';
-import { useScene } from './store.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { useNodes } from '../document/store.ts';
+import { getVideoSetup } from '../document/video-setup.ts';
+import type { VideoSetup } from '../models/video-mode.ts';
 
 const NONE: VideoSetup = { mode: 'text-to-video', inputs: [] };
 
 /** How a clip will be made; the same object for as long as that stays the same. */
 export function useVideoSetup(id: string) {
   const last = useRef(NONE);
-  return useScene(({ nodes }) => {
+  return useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     const next = node ? getVideoSetup(node, index) : NONE;
@@ -20,4 +21,7 @@ export function useVideoSetup(id: string) {
 const isSame = (a: VideoSetup, b: VideoSetup) =>
   a.mode === b.mode &&
   a.inputs.length === b.inputs.length &&
-  a.inputs.every((input, i) => input.id === b.inputs[i]?.id);
+  a.inputs.every(({ id, sourceId }, i) => {
+    const other = b.inputs[i];
+    return id === other?.id && sourceId === other.sourceId;
+  });

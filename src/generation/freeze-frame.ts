@@ -1,27 +1,28 @@
 import { Failure } from '../../shared/failure.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { freshMediaUrl } from './media-url.ts';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import { freshMediaUrl } from '../document/media-key.ts';
+import { stateWithoutRun } from '../document/state-without-run.ts';
+import { getMomentSource, showsVideoFrame } from '../document/video-moment.ts';
 import type { Maker } from './runner.ts';
 
-/** An image that stands for a moment of a video is taken from it, and nobody is asked to make it. */
-export const showsVideoFrame = (node: WorkflowNode) =>
-  node.type === 'Image' &&
-  node.selectedVideoFrameTime !== undefined &&
-  Boolean(node.selectedVideoFrameSourceNodeId);
-
 export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) => {
-  const { id, selectedVideoFrameTime: sourceTimeSeconds = 0, ...node } = run.node;
-  const parentNodeId = node.selectedVideoFrameSourceNodeId ?? '';
-  const source = run.nodes.get(parentNodeId);
-  const sourceUrl = source?.resultUrl ?? node.selectedVideoFrameUrl;
-  if (!sourceUrl) throw new Failure('Cannot create freeze frame: source video has no result.');
+  const { id: nodeId, selectedVideoFrameTime: timeSeconds = 0 } = run.node;
+  const source = getMomentSource(run.node, run.nodes);
+  if (!source) throw new Failure('Cannot create freeze frame: source video has no result.');
 
-  const frame = { videoUrl: sourceUrl, timeSeconds: sourceTimeSeconds, nodeId: id };
-  const { resultUrl } = await freezeFrame(frame);
+  const { id: parentNodeId, type: parentNodeType, resultUrl: sourceUrl } = source;
+  // A copy of the project has the same nodes, and undo shows the moment before: both keep their frames.
+  const clip = sourceUrl.replace(/^.*\/|\.[^./]*$/g, '');
+  const moment = `${nodeId}_${clip}_${Math.round(timeSeconds * 1000)}`;
+  const frame = { videoUrl: sourceUrl, timeSeconds, nodeId: moment };
+  const { resultUrl, sourceTimeSeconds } = await freezeFrame(frame);
   if (!resultUrl) throw new Failure('No freeze-frame image returned from server');
-  run.change({
-    status: 'success',
-    resultUrl: freshMediaUrl(resultUrl),
+  const url = freshMediaUrl(resultUrl);
+  const taken: NodePatch = {
+    resultUrl: url,
+    // The one that was taken before, perhaps of an earlier clip, would go on covering it.
+    selectedVideoFrameUrl: url,
+    selectedVideoFrameTime: sourceTimeSeconds,
     resultUrls: undefined,
     carouselIndex: 0,
     imageVariations: undefined,
@@ -29,12 +30,16 @@ export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) =
     generationInputs: [
       {
         parentNodeId,
-        parentNodeType: source?.type ?? 'Video',
+        parentNodeType,
         role: 'video-source',
         sourceKind: 'selected-video-frame',
         sourceUrl,
         sourceTimeSeconds,
       },
     ],
-  });
+  };
+  // Undo may remember the node from when it was no moment of a clip.
+  run.change((latest) =>
+    showsVideoFrame(latest) ? { ...taken, status: 'success' } : stateWithoutRun(latest),
+  );
 };

@@ -1,19 +1,25 @@
+import { clampIndex } from '../../shared/clamp.ts';
+import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import { withoutAbsent } from '../../shared/fields.ts';
+import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
-import type { ImageVariation, NodePatch } from '../../shared/workflow-node.ts';
-import { clampIndex } from '../canvas/model/clamp.ts';
+import { variationJobId } from '../../shared/variation-jobs.ts';
+import type { ImageVariation, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { type NodeUpdate, patchOf } from '../document/document.ts';
+import { addImageResults, imageSettingsOf, resultUrlsOf } from '../document/image-results.ts';
+import { freshMediaUrl } from '../document/media-key.ts';
+import { addGenerations } from '../document/result-generations.ts';
+import { withoutVariations } from '../document/shown-picture.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
-import { addImageResults, hasResult, imageSettingsOf, resultUrlsOf } from './image-results.ts';
-import { freshMediaUrl } from './media-url.ts';
 import { describeFailure } from './node-failure.ts';
-import { waitFor, withoutAbsent } from './requests.ts';
+import { isAnswerLost, isCancelled, waitFor } from './requests.ts';
 import type { Maker, Run } from './runner.ts';
 
-type Ask = (extra: Record<string, unknown>) => Promise<GenerationAnswer>;
+type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationAnswer>;
 
-/** Makes the pictures of an image node: all in one request, or each in its own. */
+/** Makes the pictures of a node: all in one request, or each in its own. */
 export const generateImages: Maker = async (run, workflowId, { generateImage }) => {
   const { node, nodes, prompt } = run;
   const generationInputs = getImageInputs(node, nodes);
@@ -28,32 +34,41 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
     throw new Failure('No image data returned from server');
   };
 
+  run.change(withoutVariations);
   const isOneEach = getImageGenerationAttemptCount(request.imageModel, count) > 1;
-  const patch = isOneEach ? await makeApart(run, count, ask) : await makeTogether(run, count, ask);
-  run.change({ errorMessage: undefined, ...patch, ...(patch.resultUrl && { generationInputs }) });
+  const made = isOneEach ? await makeApart(run, count, ask) : await makeTogether(run, count, ask);
+  run.change((latest) => {
+    const patch = patchOf(made, latest);
+    const tellsInputs = patch.resultUrl && node.type === 'Image';
+    return { errorMessage: undefined, ...patch, ...(tellsInputs && { generationInputs }) };
+  });
 };
 
-async function makeTogether(run: Run, variations: number, ask: Ask): Promise<NodePatch> {
+async function makeTogether(run: Run, variations: 1 | 2 | 4, ask: Ask): Promise<NodeUpdate> {
   const { runId, jobId } = run;
-  run.change({ imageVariations: undefined });
   const answer = await ask({ variations, runId, jobId });
   if (answer.status === 'pending') return waitFor([answer]);
-  return {
+  const urls = resultUrlsOf(answer).map(freshMediaUrl);
+  return (latest) => ({
     status: 'success',
-    ...newResults(run, resultUrlsOf(answer).map(freshMediaUrl)),
-    providerGeneration: answer.providerGeneration,
-  };
+    ...addResults(run, latest, urls, [answer]),
+    ...(answer.missingResults && describeLosses({ errorMessage: answer.missingResults })),
+  });
 }
 
-const newResults = (run: Run, urls: readonly string[]): NodePatch => ({
-  ...addImageResults(run.latest(), urls, imageSettingsOf(run.node)),
+const addResults = (
+  run: Run,
+  latest: WorkflowNode,
+  urls: readonly string[],
+  answers: readonly GenerationAnswer[],
+): NodePatch => ({
+  ...addImageResults(latest, urls, imageSettingsOf(run.node)),
+  ...addGenerations(latest, answers),
   isUploadedAsset: false,
 });
 
-async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> {
-  const { runId, jobId, token, node } = run;
-  // Earlier pictures stay in sight until the new ones are there.
-  const showsSlots = !hasResult(node);
+async function makeApart(run: Run, count: 1 | 2 | 4, ask: Ask): Promise<NodeUpdate> {
+  const { runId, jobId, node } = run;
   const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
   const made: GenerationAnswer[] = [];
   const pending: GenerationAnswer[] = [];
@@ -65,24 +80,30 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
       (slot, index): ImageVariation =>
         isStopped(index) ? { status: 'failed', cancelled: true } : slot,
     );
-  const show = () => {
-    if (!showsSlots) return;
-    const urls = slots.flatMap(({ url }) => url ?? []);
-    run.change({
-      imageVariations: shownSlots(),
-      carouselIndex: clampIndex(run.latest().carouselIndex, slots.length),
-      resultUrl: urls[0],
-      resultUrls: urls.length > 1 ? urls : undefined,
-    });
+  const urlsOf = (list: readonly ImageVariation[]) => list.flatMap(({ url }) => url ?? []);
+  // Earlier pictures stay in sight until the new ones are there.
+  const showsSlots = (latest: WorkflowNode) => {
+    const urls = urlsOf(slots);
+    return resultUrlsOf(latest).every((url) => urls.includes(url));
   };
+  const addMade = (latest: WorkflowNode): NodePatch => {
+    const urls = urlsOf(shownSlots());
+    return urls.length > 0 ? addResults(run, latest, urls, Object.values(made)) : {};
+  };
+  const show = () =>
+    run.change((latest) => ({
+      ...addMade(latest),
+      ...(showsSlots(latest) && { imageVariations: shownSlots() }),
+      carouselIndex: latest.carouselIndex ?? 0,
+    }));
 
   async function makeOne(index: number) {
     if (!run.isCurrent() || isStopped(index)) return;
     try {
       const answer = await ask({
         variations: 1,
-        runId: runId ?? jobId ?? token,
-        jobId: `${jobId ?? token}:variation:${index + 1}`,
+        runId: runId ?? jobId,
+        jobId: variationJobId(jobId, index + 1),
       });
       if (isStopped(index)) return;
       if (answer.status === 'pending') {
@@ -92,9 +113,17 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
       slots[index] = { status: 'success', url: freshMediaUrl(answer.resultUrl ?? '') };
       made[index] = answer;
     } catch (error) {
+      if (isCancelled(error)) {
+        slots[index] = { status: 'failed', cancelled: true };
+        return show();
+      }
       console.error('[Generation] A variation failed:', messageOf(error));
+      if (isAnswerLost(error)) {
+        pending.push({ status: 'pending' });
+        return;
+      }
       slots[index] = { status: 'failed' };
-      failures.push(describeFailure(node, error, { instanceId: token, runId, jobId }));
+      failures.push(describeFailure(node, error, { instanceId: jobId, runId, jobId }));
     }
     show();
   }
@@ -104,12 +133,15 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
 
   const settled = shownSlots();
   const isPending = settled.some(({ status }) => status === 'generating');
-  const urls = settled.flatMap(({ url }) => url ?? []);
-  const results: NodePatch = urls.length > 0 ? newResults(run, urls) : {};
-  if (urls.length > 0) results.providerGeneration = made.find(Boolean)?.providerGeneration;
+  const urls = urlsOf(settled);
   if (isPending) {
-    return { ...results, ...waitFor(pending), ...(showsSlots && { imageVariations: settled }) };
+    return (latest) => ({
+      ...addMade(latest),
+      ...waitFor(pending),
+      ...(showsSlots(latest) && { imageVariations: settled }),
+    });
   }
+  if (settled.every(({ cancelled }) => cancelled)) throw new Failure(GENERATION_CANCELLED);
   if (urls.length === 0) {
     return {
       status: 'error',
@@ -118,18 +150,23 @@ async function makeApart(run: Run, count: number, ask: Ask): Promise<NodePatch> 
       ...failures[0],
     };
   }
-  const keepsSlots = showsSlots && run.stoppedVariations.size > 0;
-  return {
-    ...results,
-    status: 'success',
-    imageVariations: keepsSlots ? settled : undefined,
-    ...(keepsSlots && { carouselIndex: clampIndex(run.latest().carouselIndex, count) }),
-    ...(urls.length < count && describeLosses(failures[0])),
+  return (latest) => {
+    const keepsSlots = showsSlots(latest) && settled.some(({ cancelled }) => cancelled);
+    return {
+      ...addMade(latest),
+      status: 'success',
+      imageVariations: keepsSlots ? settled : undefined,
+      ...(keepsSlots && { carouselIndex: clampIndex(latest.carouselIndex, count) }),
+      ...(urls.length < count && describeLosses(failures[0])),
+    };
   };
 }
 
 /** The pictures are there; why the others are not stands in the details. */
-const describeLosses = ({ errorMessage, generationErrorDetails }: NodePatch = {}): NodePatch => ({
+export const describeLosses = ({
+  errorMessage,
+  generationErrorDetails,
+}: NodePatch = {}): NodePatch => ({
   errorMessage: 'Some variations failed',
   generationErrorDetails: errorMessage
     ? { ...generationErrorDetails, providerMessage: errorMessage }

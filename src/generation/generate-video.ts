@@ -1,18 +1,20 @@
 import { Failure } from '../../shared/failure.ts';
+import { withoutAbsent } from '../../shared/fields.ts';
 import {
   isMorlavexManagedMediaModel,
   isMorlavexOmniModel,
 } from '../../shared/morlavex-managed-models.ts';
 import { findVideoModel } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { slashRatio } from './image-results.ts';
-import { describeSource } from './input-sources.ts';
-import { freshMediaUrl } from './media-url.ts';
-import { getRequestedModelId } from './model-settings.ts';
-import { waitFor, withoutAbsent } from './requests.ts';
+import { slashRatio } from '../document/image-results.ts';
+import { describeSource } from '../document/input-sources.ts';
+import { freshMediaUrl } from '../document/media-key.ts';
+import { addGenerations } from '../document/result-generations.ts';
+import { addVideoResults, videoSettingsOf } from '../document/video-results.ts';
+import { getNodeModelId, getRequestedModelId } from '../models/model-settings.ts';
+import { waitFor } from './requests.ts';
 import type { Maker, Run } from './runner.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
-import { addVideoResults, videoSettingsOf } from './video-results.ts';
 
 type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
 
@@ -20,7 +22,7 @@ type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
 export const generateVideo: Maker = async (run, workflowId, { generateVideo, takeLastFrame }) => {
   const { node, runId, jobId } = run;
   const inputs = await readInputs(run, takeLastFrame);
-  refuseToLeaveOut(inputs, node.videoModel || node.model);
+  refuseToLeaveOut(inputs, getNodeModelId(node));
   // Taking the frame may have lasted: nothing is paid for a run that was cancelled meanwhile.
   if (!run.isCurrent()) return;
   const { generationInputs, orientation, extendsNatively, ...media } = inputs;
@@ -45,17 +47,17 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
     return;
   }
   if (!answer.resultUrl) throw new Failure('No video data returned from server');
-  run.change({
+  const resultUrl = freshMediaUrl(answer.resultUrl);
+  run.change((latest) => ({
     status: 'success',
-    ...addVideoResults(run.latest(), [freshMediaUrl(answer.resultUrl)]),
+    ...addVideoResults(latest, [resultUrl], videoSettingsOf(node)),
+    ...addGenerations(latest, [answer]),
     aspectRatio,
     resultAspectRatio: slashRatio(aspectRatio),
-    lastVideoGenerationSettings: videoSettingsOf(node),
     generationInputs,
-    providerGeneration: answer.providerGeneration,
     isUploadedAsset: false,
     errorMessage: undefined,
-  });
+  }));
 };
 
 /** These know only words and a first picture: the rest would be left out, and the clip charged. */

@@ -28,6 +28,18 @@ test.each([
     },
   },
   {
+    what: 'a full disk, of which no provider knows',
+    given: {
+      message: 'The disk is full. Nothing was ordered.',
+      ...{ providerId: 'fal', modelName: 'Lite', statusCode: 507, code: 'ENOSPC' },
+    },
+    shown: {
+      message: 'The disk is full. Nothing was ordered.',
+      badge: 'The disk is full.',
+      detail: undefined,
+    },
+  },
+  {
     what: 'a provider without a reason',
     given: { message: 'The generation service is temporarily unavailable', providerId: 'fal' },
     shown: {
@@ -52,6 +64,14 @@ test.each([
       providerError: { error: { message: 'This model is not in your plan.', code: 'Plan' } },
     },
     shown: { message: 'This model is not in your plan.', providerMessage: undefined, code: 'plan' },
+  },
+  {
+    what: 'an account without credit, which no waiting helps',
+    given: {
+      ...{ message: 'Too many requests', providerId: 'openai', statusCode: 429 },
+      providerError: { message: 'You exceeded your current quota. Check your billing details.' },
+    },
+    shown: { message: 'You exceeded your current quota. Check your billing details.' },
   },
   {
     what: 'a busy provider, which is not the managed service',

@@ -1,5 +1,5 @@
 import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
-import { fieldsOf } from '../../shared/fields.ts';
+import { fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 
 const PROVIDER_LABELS: Record<string, string> = {
@@ -49,6 +49,7 @@ const ACTIONS: Record<string, string> = {
 const unavailable =
   /managed model service is temporarily unavailable|managed model request failed|the generation service is temporarily unavailable/i;
 const refusedKey = /(?:managed model|provider) authorization failed/i;
+const requestLimit = /^Provider request limit reached/;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo = /try again|retry|re-attach|switch to|check the|add credit|provider settings/i;
@@ -104,6 +105,10 @@ export function presentGenerationError({
       providerMessage ??
       `${label} rejected this request. Check your ${label} account access for this model.`;
   }
+  // Somebody without credit would wait for nothing.
+  if (providerMessage && provider !== MORLAVEX_PROVIDER_ID && requestLimit.test(message)) {
+    message = providerMessage;
+  }
   const codeAction = code && ACTIONS[code];
   if (codeAction && wasUnavailable) {
     message = label ? `${label} rejected this request (${code}).` : `Generation failed (${code}).`;
@@ -150,6 +155,9 @@ function refusedImageSentence(modelId: string) {
   return model && `${model} Try Auto, or retry with a simpler JPEG/PNG.`;
 }
 
+/** No provider had a part in it, and a number explains nothing. */
+const DISK_FULL = 'enospc';
+
 /** Who failed, with what, in one line. */
 export const formatGenerationErrorContext = ({
   providerId,
@@ -157,6 +165,7 @@ export const formatGenerationErrorContext = ({
   statusCode,
   code,
 }: Pick<GenerationErrorSource, 'providerId' | 'modelName' | 'statusCode'> & { code?: string }) => {
+  if (code?.toLowerCase() === DISK_FULL) return undefined;
   const provider = normalizeProviderId(providerId);
   const parts = [provider && labelOf(provider), modelName, statusCode, code];
   return parts.filter(Boolean).join(' · ') || undefined;
@@ -174,23 +183,20 @@ function normalizeProviderId(text: string | undefined) {
 
 const labelOf = (provider: string) => PROVIDER_LABELS[provider] ?? provider;
 
-const textOf = (value: unknown) =>
-  typeof value === 'string' && value.trim() ? value.trim() : undefined;
-
 function readCode(source: unknown) {
   const outer = fieldsOf(source);
   const inner = outer.providerError === undefined ? outer : fieldsOf(outer.providerError);
   const code =
-    textOf(source) ??
-    textOf(outer.code) ??
-    textOf(fieldsOf(inner.error).code) ??
-    textOf(inner.code);
+    filledTextOf(source) ??
+    filledTextOf(outer.code) ??
+    filledTextOf(fieldsOf(inner.error).code) ??
+    filledTextOf(inner.code);
   return code?.toLowerCase();
 }
 
 function readProviderMessage(providerError: unknown) {
   const outer = fieldsOf(providerError);
-  const said = textOf(fieldsOf(outer.error).message) ?? textOf(outer.message);
+  const said = filledTextOf(fieldsOf(outer.error).message) ?? filledTextOf(outer.message);
   if (!said) return undefined;
   const safe = sanitizeUntrustedErrorMessage(said, { fallback: '' });
   return safe && !unavailable.test(safe) ? safe : undefined;

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { indexNodes } from '../canvas/model/node-index.ts';
-import { makeNode } from '../canvas/testing.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { getNodeFeed } from '../document/mend-nodes.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { getVideoInputs } from './video-inputs.ts';
+
+const SEEDANCE = 'kie-seedance-2-5';
 
 const picture = (id: string, fields: Partial<WorkflowNode> = {}) =>
   makeNode(id, 'Image', { resultUrl: `/${id}.png`, ...fields });
@@ -62,6 +65,53 @@ test.each([
   expect(inputs.map(({ sourceUrl }) => sourceUrl)).toEqual(given);
 });
 
+const eight = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'].map((id) => picture(id));
+
+test.each<{ what: string; model: string; parents: WorkflowNode[]; sent: string[] }>([
+  {
+    what: 'a picture that comes through an empty one, before another',
+    model: 'morlavex-nano-banana-2-lite',
+    parents: [makeNode('empty', 'Image', { parentIds: ['far'] }), picture('a')],
+    sent: ['/far.png', '/a.png'],
+  },
+  {
+    what: 'nothing of what an image is made from that is still to be made',
+    model: 'morlavex-nano-banana-2-lite',
+    parents: [makeNode('planned', 'Image', { parentIds: ['far'], prompt: 'In red' }), picture('a')],
+    sent: ['/a.png'],
+  },
+  {
+    what: 'a picture that comes in two ways',
+    model: 'morlavex-nano-banana-2-lite',
+    parents: [makeNode('empty', 'Image', { parentIds: ['a'] }), picture('a')],
+    sent: ['/a.png'],
+  },
+  {
+    what: 'more pictures than the model takes',
+    model: 'grok-imagine-image-2.0',
+    parents: eight,
+    sent: ['/a.png', '/b.png', '/c.png'],
+  },
+  {
+    what: 'an empty node before eight pictures',
+    model: SEEDANCE,
+    parents: [makeNode('empty'), ...eight],
+    sent: eight.map(({ resultUrl = '' }) => resultUrl),
+  },
+])('a person sees what is sent: $what', ({ model, parents, sent }) => {
+  const isVideo = model === SEEDANCE;
+  const node = makeNode('child', isVideo ? 'Video' : 'Image', {
+    ...(isVideo ? { videoModel: model } : { imageModel: model }),
+    parentIds: parents.map(({ id }) => id),
+  });
+  const nodes = indexNodes([picture('far'), ...parents, node]);
+  const request = isVideo
+    ? getVideoInputs(node, nodes).referenceImages
+    : getImageInputs(node, nodes).map(({ sourceUrl }) => sourceUrl);
+  const seen = getNodeFeed(node, nodes).inputs.map(({ sourceId = '' }) => nodes.get(sourceId));
+  expect([request, seen.map((source) => source?.resultUrl)]).toEqual([sent, sent]);
+});
+
 function inputsOf(parents: readonly WorkflowNode[], fields: Partial<WorkflowNode> = {}) {
   const node = makeNode('child', 'Video', {
     videoModel: 'veo-3.1',
@@ -71,8 +121,6 @@ function inputsOf(parents: readonly WorkflowNode[], fields: Partial<WorkflowNode
   const { generationInputs, ...request } = getVideoInputs(node, indexNodes([...parents, node]));
   return { ...request, roles: generationInputs.map(({ role }) => role) };
 }
-
-const SEEDANCE = 'kie-seedance-2-5';
 
 test.each([
   { what: 'words alone', parents: [text('t')], sent: { videoMode: 'standard', roles: [] } },

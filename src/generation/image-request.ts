@@ -1,9 +1,11 @@
+import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
 import { findImageModel } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { parentsOf } from '../canvas/model/connections.ts';
-import type { NodeIndex } from '../canvas/model/node-index.ts';
-import { getModelExtraCapabilities } from './model-capabilities.ts';
-import { getRequestedModelId } from './model-settings.ts';
+import { getConnectedInputs } from '../document/connected-inputs.ts';
+import type { NodeIndex } from '../document/node-index.ts';
+import { shownGeneration } from '../document/result-generations.ts';
+import { getModelExtraCapabilities } from '../models/model-capabilities.ts';
+import { getRequestedModelId } from '../models/model-settings.ts';
 
 const OPENAI_SIZES: Record<string, Record<string, string>> = {
   'gpt-image-2': {
@@ -24,7 +26,7 @@ export function toImageSizeParameter(aspectRatio: string | undefined, modelId = 
 }
 
 /** How many pictures one press of Generate makes. */
-export function countVariations(node: WorkflowNode, inputCount: number) {
+export function countVariations(node: WorkflowNode, inputCount: number): 1 | 2 | 4 {
   const editsOneAtATime = findImageModel(node.imageModel)?.id === 'grok-imagine-image-2.0';
   if (editsOneAtATime && inputCount > 0) return 1;
   return node.variationCount === 2 || node.variationCount === 4 ? node.variationCount : 1;
@@ -34,8 +36,8 @@ export function countVariations(node: WorkflowNode, inputCount: number) {
 export function buildImageRequest(
   node: WorkflowNode,
   nodes: NodeIndex,
-  { prompt, images }: { prompt: string; images: readonly string[] },
-) {
+  { prompt, images }: { prompt: string; images: string[] },
+): ImageGenerationRequest {
   const imageModel = getRequestedModelId(node);
   return {
     nodeId: node.id,
@@ -58,10 +60,10 @@ export function buildImageRequest(
 /** A model that remembers what it made goes on from the parent's picture. */
 function findPreviousInteraction(node: WorkflowNode, nodes: NodeIndex) {
   const modelId = normalize(getRequestedModelId(node));
-  if (!getModelExtraCapabilities(modelId).statefulInteraction) return undefined;
-  return parentsOf(node, nodes)
-    .filter(({ type }) => type === 'Image')
-    .map(({ providerGeneration }) => providerGeneration)
+  const goesOn = node.type === 'Image' && getModelExtraCapabilities(modelId).statefulInteraction;
+  if (!goesOn) return undefined;
+  return getConnectedInputs(node, nodes)
+    .map(({ source }) => shownGeneration(source))
     .find(
       (made) =>
         made?.providerId === 'google' &&

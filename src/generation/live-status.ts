@@ -6,8 +6,9 @@ const useStatuses = create<Record<string, GenerationStatus | undefined>>(() => (
 
 export const useLiveStatus = (nodeId: string) => useStatuses((statuses) => statuses[nodeId]);
 
-export const setLiveStatus = (nodeId: string, status: GenerationStatus | undefined) =>
-  useStatuses.setState({ [nodeId]: status });
+export function setLiveStatus(nodeId: string, status: GenerationStatus | undefined) {
+  if (useStatuses.getState()[nodeId] !== status) useStatuses.setState({ [nodeId]: status });
+}
 
 /** Forgets the nodes that wait for nothing any more. */
 export function keepLiveStatuses(nodeIds: ReadonlySet<string>) {

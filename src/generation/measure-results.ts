@@ -1,8 +1,9 @@
+import { clampIndex } from '../../shared/clamp.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
-import { nearestAspectLabel } from '../canvas/model/aspect-ratio.ts';
-import { clampIndex } from '../canvas/model/clamp.ts';
-import type { Canvas } from '../canvas/store.ts';
-import { resultUrlsOf } from './image-results.ts';
+import { resultUrlsOf } from '../document/image-results.ts';
+import { shownResultIndex } from '../document/shown-picture.ts';
+import type { Canvas } from '../document/store.ts';
+import { nearestAspectLabel } from '../models/aspect-ratio.ts';
 import { measureVideo } from './video-frames.ts';
 
 type Measure = (url: string) => Promise<string | undefined>;
@@ -11,23 +12,23 @@ type Measure = (url: string) => Promise<string | undefined>;
 export const createResultMeasurement =
   (canvas: Canvas, measure: Measure = measurePicture) =>
   async (nodeId: string) => {
-    const resultsNow = () => {
-      const node = canvas.getNode(nodeId);
-      return node ? resultUrlsOf(node) : [];
-    };
-    const urls = resultsNow();
-    const measured = await Promise.all(urls.map(measure));
-    const node = canvas.getNode(nodeId);
-    if (!node || resultsNow().join('|') !== urls.join('|')) return;
-    const ratios = measured.map(
-      (ratio, index) => ratio ?? node.resultAspectRatios?.[index] ?? '16/9',
-    );
+    const measured = new Map<string, string | undefined>();
+    const measureOne = async (url: string) => measured.set(url, await measure(url));
+    const before = canvas.getNode(nodeId);
+    await Promise.all(before ? resultUrlsOf(before).map(measureOne) : []);
     canvas.amend({
       kind: 'patch',
       id: nodeId,
-      patch: {
-        resultAspectRatios: ratios,
-        resultAspectRatio: ratios[clampIndex(node.carouselIndex, ratios.length)],
+      patch(node) {
+        const urls = resultUrlsOf(node);
+        if (!urls.some((url) => measured.get(url))) return {};
+        const ratios = urls.map(
+          (url, index) => measured.get(url) ?? node.resultAspectRatios?.[index] ?? '16/9',
+        );
+        return {
+          resultAspectRatios: ratios,
+          resultAspectRatio: ratios[clampIndex(shownResultIndex(node), ratios.length)],
+        };
       },
     });
   };
@@ -38,9 +39,9 @@ export const createVideoMeasurement =
   async (nodeId: string) => {
     const url = canvas.getNode(nodeId)?.resultUrl;
     const resultAspectRatio = url && (await measure(url));
-    if (!resultAspectRatio || canvas.getNode(nodeId)?.resultUrl !== url) return;
+    if (!resultAspectRatio) return;
     const patch = { resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) };
-    canvas.amend({ kind: 'patch', id: nodeId, patch });
+    canvas.amend({ kind: 'patch', id: nodeId, patch, where: { resultUrl: url } });
   };
 
 /** The picture's own ratio; nothing when it doesn't load. */

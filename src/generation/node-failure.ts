@@ -1,7 +1,9 @@
 import type { Failure } from '../../shared/failure.ts';
 import { messageOf } from '../../shared/failure.ts';
+import { fieldsOf } from '../../shared/fields.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { getNodeModelId } from '../models/model-settings.ts';
 import { presentGenerationError } from './generation-error.ts';
 
 interface FailedRun {
@@ -15,16 +17,29 @@ interface FailedRun {
   model?: string;
 }
 
+/**
+ * How a node shows what went wrong here, before any service had a part in it. A stored project keeps
+ * the details alone.
+ */
+export const explainFailure = (
+  message: string,
+  { action, failedAt = new Date().toISOString() }: { action?: string; failedAt?: string } = {},
+): NodePatch => ({
+  status: 'error',
+  errorMessage: message,
+  generationErrorDetails: { message, action, failedAt },
+});
+
 /** How a node shows that its generation failed. */
 export function describeFailure(
   node: WorkflowNode,
   thrown: unknown,
   { provider, model, failedAt, ...run }: FailedRun,
 ): NodePatch {
-  const modelId =
-    (node.type === 'Video' ? node.videoModel : node.imageModel) || node.model || model;
+  const modelId = getNodeModelId(node) || model;
   const entry = node.type === 'Video' ? findVideoModel(modelId) : findImageModel(modelId);
-  const { statusCode, code, providerError, payload } = (thrown ?? {}) as Failure;
+  const { statusCode, code, details } = (thrown ?? {}) as Failure;
+  const { providerMessage: said } = fieldsOf(details);
   const providerId = entry?.provider ?? provider;
   const presented = presentGenerationError({
     message: innermostMessage(messageOf(thrown)) || 'Generation failed',
@@ -33,13 +48,14 @@ export function describeFailure(
     providerId,
     modelId,
     modelName: entry?.name,
-    providerError: providerError ?? (payload as Failure | undefined)?.providerError,
+    providerError: said ? { message: said } : undefined,
   });
   const { message, action, providerMessage } = presented;
   return {
     status: 'error',
     errorMessage: message,
     generationErrorDetails: {
+      message,
       failedAt: failedAt ?? new Date().toISOString(),
       ...run,
       providerId,

@@ -1,51 +1,82 @@
 import { Failure } from '../../shared/failure.ts';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import {
+  GENERATION_CANCELLED,
+  type GenerationStatus,
+  startOf,
+} from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
-import { addImageResults, imageSettingsOf, resultUrlsOf } from './image-results.ts';
-import { dedupeMediaUrls, freshMediaUrl, mediaUrlKey } from './media-url.ts';
+import { addImageResults, imageSettingsOf, resultUrlsOf } from '../document/image-results.ts';
+import { dedupeMediaUrls, freshMediaUrl, mediaUrlKey } from '../document/media-key.ts';
+import { addGenerations } from '../document/result-generations.ts';
+import { withoutVariations } from '../document/shown-picture.ts';
+import { stateWithoutRun } from '../document/state-without-run.ts';
+import { trimKindOf } from '../document/trim-source.ts';
+import { addVideoResults, videoSettingsOf } from '../document/video-results.ts';
+import { describeLosses } from './generate-images.ts';
 import { describeFailure } from './node-failure.ts';
-import { stateWithoutRun } from './state-without-run.ts';
-import { addVideoResults, videoSettingsOf } from './video-results.ts';
+
+/** Each order is noted before it is sent. */
+const NOT_ORDERED = new Failure(
+  'Morlavex was interrupted before it sent this order, so nothing was charged. Generate it again.',
+);
+
+/** The order whose end the node has not seen, or has seen fail: its own result would still be news. */
+export function awaitedJobOf({ status, generationJobId, generationErrorDetails }: WorkflowNode) {
+  const failedJobId = status === 'error' ? generationErrorDetails?.jobId : undefined;
+  return generationJobId ?? (typeof failedJobId === 'string' ? failedJobId : undefined);
+}
 
 /**
  * What the backend's word on a node's generation changes in a node that no run of this window looks
- * after. Word of a run that had ended before is no news: a node that was edited, cancelled or made
- * anew since keeps what it shows.
+ * after. Asked for the node's own order, the backend speaks of nothing else. Without one it tells of
+ * the latest, and word of a run that had ended before is no news: a node that was edited, cancelled or
+ * made anew since keeps what it shows.
  */
 export function recoverGeneration(
   node: WorkflowNode,
   answer: GenerationStatus,
+  awaitedJobId?: string,
 ): NodePatch | undefined {
   const isLoading = node.status === 'loading';
   if (!isLoading && (node.isEditedAsset || node.isUploadedAsset)) return undefined;
   const since = isLoading ? (node.generationStartTime ?? 0) : settledAt(node);
-  if (answer.status === 'none' || !(startOf(answer) >= since)) {
-    return isLoading ? stateWithoutRun(node) : undefined;
+  const isOrder = trimKindOf(node) === undefined;
+  if (isLoading && isOrder && awaitedJobId !== undefined && answer.status === 'none') {
+    return {
+      ...stateWithoutRun(node),
+      ...describeFailure(node, NOT_ORDERED, { instanceId: node.id }),
+    };
   }
+  const isNews = awaitedJobId !== undefined || startOf(answer) >= since;
+  if (answer.status === 'none' || !isNews) return isLoading ? stateWithoutRun(node) : undefined;
   switch (answer.status) {
     case 'pending':
       return isLoading
         ? undefined
-        : { status: 'loading', generationCancelable: false, generationStartTime: startOf(answer) };
+        : {
+            ...{ status: 'loading', generationCancelable: false, generationJobId: awaitedJobId },
+            generationStartTime: startOf(answer) || node.generationStartTime,
+          };
     case 'error':
+      // It says so already.
+      if (node.status === 'error' && awaitedJobId !== undefined) return undefined;
+      if (answer.errorMessage === GENERATION_CANCELLED) return stateWithoutRun(node);
       return {
         generationCancelable: undefined,
         generationStartTime: undefined,
-        imageVariations: undefined,
+        ...withoutVariations(node),
         ...describeFailure(node, new Failure(answer.errorMessage || answer.detail || ''), {
           instanceId: node.id,
+          jobId: awaitedJobId,
           failedAt: answer.updatedAt,
           provider: answer.provider,
           model: answer.model,
         }),
       };
     case 'success':
-      return addRecovered(node, answer, since);
+      return addRecovered(node, answer, awaitedJobId === undefined ? since : 0);
   }
 }
-
-export const startOf = ({ generationStartedAt, createdAt, updatedAt }: GenerationStatus) =>
-  Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
 
 const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
   generationSettledAt ?? (Date.parse(providerGeneration?.generatedAt ?? '') || 0);
@@ -62,17 +93,40 @@ function addRecovered(node: WorkflowNode, answer: GenerationStatus, since: numbe
   );
   return {
     ...stateWithoutRun(node),
-    status: 'success',
-    imageVariations: undefined,
+    ...{ status: 'success', generationErrorDetails: undefined },
+    ...(answer.missingResults && describeLosses({ errorMessage: answer.missingResults })),
     ...(found.length > 0 && {
       ...addResults(node, found.map(freshMediaUrl)),
-      providerGeneration: answer.providerGeneration,
+      ...addGenerations(node, [answer]),
       generationRecoveryLabel: 'Recovered result',
     }),
   };
 }
 
+/** What came of an order after it was given up, beside what the node has; made from its own words. */
+export const addLateResult = (
+  node: WorkflowNode,
+  answer: GenerationStatus,
+  prompt: string,
+): NodePatch => ({
+  ...addRecovered({ ...node, prompt }, { ...answer, missingResults: undefined }, 0),
+  isUploadedAsset: false,
+});
+
 const addResults = (node: WorkflowNode, urls: readonly string[]): NodePatch =>
   node.type === 'Video'
-    ? { ...addVideoResults(node, urls), lastVideoGenerationSettings: videoSettingsOf(node) }
+    ? addVideoResults(node, urls, videoSettingsOf(node))
     : addImageResults(node, urls, imageSettingsOf(node));
+
+/** A stored project holds no failure, only its details: the card says again why there is no result. */
+export const restoreFailure = ({
+  status,
+  errorMessage,
+  generationErrorDetails,
+}: WorkflowNode): NodePatch | undefined => {
+  const message = generationErrorDetails?.message;
+  const isMissing = status === 'idle' || (status === 'success' && !errorMessage);
+  return isMissing && typeof message === 'string'
+    ? { status: 'error', errorMessage: message }
+    : undefined;
+};

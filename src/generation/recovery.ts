@@ -1,20 +1,22 @@
 import { messageOf } from '../../shared/failure.ts';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
-import { canGenerateNode, type WorkflowNode } from '../../shared/workflow-node.ts';
-import type { Canvas } from '../canvas/store.ts';
+import { type GenerationStatus, startOf } from '../../shared/generation-answers.ts';
+import { canRunNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import type { Canvas } from '../document/store.ts';
 import type { ChangeNode } from './node-changes.ts';
-import { recoverGeneration, startOf } from './recovered-result.ts';
+import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
 
 const ASK_EVERY = 10_000;
-/** A large project asks for all of its nodes when it opens. */
-const ASK_AT_ONCE = 6;
+/** What keeps an order from going out is told, and gone, within moments. */
+const ASK_SOON = 1000;
+/** A large project asks for all of its nodes when it opens. These go out as one request. */
+const ASK_AT_ONCE = 100;
 
 interface RecoveryDependencies {
   canvas: Canvas;
   changeNode: ChangeNode;
   /** Whether a run of this window looks after the node. */
   isActive(nodeId: string): boolean;
-  getStatus(nodeId: string, workflowId: string): Promise<GenerationStatus>;
+  getStatus(nodeId: string, workflowId: string, jobId?: string): Promise<GenerationStatus>;
   setLiveStatus(nodeId: string, status: GenerationStatus | undefined): void;
   keepLiveStatuses(nodeIds: ReadonlySet<string>): void;
   onResults(nodeId: string): void;
@@ -24,47 +26,75 @@ interface RecoveryDependencies {
 export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   const { canvas, changeNode, isActive, getStatus, setLiveStatus } = dependencies;
   const askedAtOpening = new Set<string>();
+  const askedSoon = new Set<string>();
   let isWatching = false;
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
 
+  /** False when nobody could say how the node's generation stands. */
   async function check(nodeId: string) {
-    const { workflowId, generation } = canvas.getState();
-    const wasLoading = canvas.getNode(nodeId)?.status === 'loading';
+    const { workflowId, openings } = canvas.getState();
+    const asked = canvas.getNode(nodeId);
+    const wasLoading = asked?.status === 'loading';
+    const jobId = asked && awaitedJobOf(asked);
     // What was asked during a run may be answered after it, and not know of it yet.
     const wasActive = isActive(nodeId);
-    if (!workflowId) return;
+    if (!workflowId) return true;
     let answer: GenerationStatus;
     try {
-      answer = await getStatus(nodeId, workflowId);
+      answer = await getStatus(nodeId, workflowId, jobId);
     } catch (error) {
       console.warn('[Recovery] Error checking status for node', nodeId, messageOf(error));
-      return;
+      return false;
     }
     const node = canvas.getNode(nodeId);
-    if (!node || canvas.getState().generation !== generation) return;
+    if (!node || canvas.getState().openings !== openings) return true;
     const isLoading = node.status === 'loading';
-    if (wasLoading && !isLoading) return;
+    if ((wasLoading && !isLoading) || awaitedJobOf(node) !== jobId) return true;
     if (!wasActive && !isActive(nodeId)) {
-      const patch = recoverGeneration(node, answer);
-      if (patch) changeNode(nodeId, patch);
+      const patch = recoverGeneration(node, answer, jobId);
+      // One that is asked for anew takes what came of the last time, and goes on waiting.
+      const isQueued = node.status === 'queued';
+      if (patch && (!isQueued || patch.resultUrl)) {
+        changeNode(nodeId, (state) => ({
+          ...recoverGeneration(state, answer, jobId),
+          ...(isQueued && { status: state.status }),
+        }));
+      }
       if (patch?.resultUrl) dependencies.onResults(nodeId);
     }
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     setLiveStatus(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
+    const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
+    if (isWaiting && !isOut) checkSoon(nodeId);
+    return true;
   }
 
+  function checkSoon(nodeId: string) {
+    if (askedSoon.has(nodeId)) return;
+    askedSoon.add(nodeId);
+    setTimeout(() => {
+      askedSoon.delete(nodeId);
+      if (canvas.getNode(nodeId)?.status === 'loading') check(nodeId);
+    }, ASK_SOON);
+  }
+
+  /** Answers with the nodes that have to be asked for again. */
   async function checkAll(nodeIds: string[]) {
+    const unanswered: string[] = [];
     const next = async () => {
-      for (let id = nodeIds.shift(); id; id = nodeIds.shift()) await check(id);
+      for (let id = nodeIds.shift(); id; id = nodeIds.shift()) {
+        if (!(await check(id))) unanswered.push(id);
+      }
     };
     await Promise.all(Array.from({ length: ASK_AT_ONCE }, next));
+    return unanswered;
   }
 
   const loadingNodeIds = () =>
     canvas
       .getState()
-      .nodes.filter((node) => node.status === 'loading' && canGenerateNode(node))
+      .nodes.filter((node) => node.status === 'loading' && canRunNode(node))
       .map(({ id }) => id);
 
   function follow() {
@@ -93,13 +123,16 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
      * Leaves a queued node to the request that an earlier session may have sent for it. False when
      * the backend knows of none, so that it still has to be sent.
      */
-    async takeUp(nodeId: string, askedAt: number) {
-      const { workflowId, generation } = canvas.getState();
-      const answer = workflowId && (await getStatus(nodeId, workflowId).catch(() => undefined));
-      if (canvas.getState().generation !== generation) return true;
-      if (canvas.getNode(nodeId)?.status !== 'queued') return true;
-      if (!answer || !(startOf(answer) >= askedAt)) return false;
-      changeNode(nodeId, { status: 'loading', generationStartTime: askedAt });
+    async takeUp(nodeId: string, { jobId, isWanted }: { jobId: string; isWanted(): boolean }) {
+      const { workflowId } = canvas.getState();
+      const answer =
+        workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
+      if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
+      if (!answer || answer.status === 'none') return false;
+      changeNode(nodeId, {
+        ...{ status: 'loading', generationJobId: jobId },
+        generationStartTime: startOf(answer) || Date.now(),
+      });
       return true;
     },
 
@@ -107,14 +140,27 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     async resume() {
       watch();
       follow();
-      const { workflowId, nodes } = canvas.getState();
+      const { workflowId, nodes, openings } = canvas.getState();
       if (!workflowId) return;
+      canvas.mend(
+        nodes.flatMap((node) => {
+          const patch = restoreFailure(node);
+          return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
+        }),
+      );
       const keyOf = ({ id }: WorkflowNode) => `${workflowId}:${id}`;
       const unknown = nodes.filter(
-        (node) => canGenerateNode(node) && !askedAtOpening.has(keyOf(node)),
+        (node) => canRunNode(node) && (awaitedJobOf(node) || !askedAtOpening.has(keyOf(node))),
       );
+      let left = unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id);
+      for (;;) {
+        left = await checkAll(left);
+        // What was answered meanwhile has changed nothing: it has to be asked for again.
+        if (canvas.getState().openings !== openings) return;
+        if (left.length === 0) break;
+        await new Promise((done) => setTimeout(done, ASK_EVERY));
+      }
       for (const node of unknown) askedAtOpening.add(keyOf(node));
-      await checkAll(unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id));
     },
   };
 }

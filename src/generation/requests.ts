@@ -1,9 +1,15 @@
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import { type Failure, messageOf } from '../../shared/failure.ts';
+import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 
-/** A request without the fields that nobody has set. */
-export const withoutAbsent = (fields: Record<string, unknown>) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+/** Whether the order may well go on, so that only its status tells what becomes of it. */
+export const isAnswerLost = (error: unknown) =>
+  ['DESKTOP_GENERATION_WAIT_TIMEOUT', 'INTERRUPTED'].includes(
+    (error as Failure | undefined)?.code ?? '',
+  );
+
+/** Whether the order was stopped before it cost anything, and nobody waits for it. */
+export const isCancelled = (error: unknown) => messageOf(error) === GENERATION_CANCELLED;
 
 /**
  * How a node waits for answers that come with its status. A job that was taken up again started

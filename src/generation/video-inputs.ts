@@ -10,27 +10,28 @@ import {
   type GenerationInput,
   isAudioNodeType,
   isVideoNode,
-  type NodeProviderGeneration,
+  type ProviderGeneration,
   type VideoMode,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
-import { getResultAspectRatio, parseAspectRatio } from '../canvas/model/aspect-ratio.ts';
-import { getInputUrl } from '../canvas/model/connected-inputs.ts';
-import { parentsOf } from '../canvas/model/connections.ts';
-import type { NodeIndex } from '../canvas/model/node-index.ts';
-import { getNodeDisplayUrl } from '../canvas/model/node-media.ts';
+import { getConnectedInputs } from '../document/connected-inputs.ts';
 import {
   describeSource,
   getParentInputSource,
   getVideoResultSource,
   type InputSource,
-} from './input-sources.ts';
+} from '../document/input-sources.ts';
+import type { NodeIndex } from '../document/node-index.ts';
+import { shownGeneration } from '../document/result-generations.ts';
+import { getResultAspectRatio, shownPicture } from '../document/shown-picture.ts';
+import { parseAspectRatio } from '../models/aspect-ratio.ts';
+import { getNodeModelId } from '../models/model-settings.ts';
 import {
   isMotionControlModel,
   orderFrames,
   type ResolvedVideoMode,
   resolveVideoMode,
-} from './video-mode.ts';
+} from '../models/video-mode.ts';
 
 /** What the inputs of a video node put into its request. */
 export interface VideoInputs {
@@ -41,7 +42,7 @@ export interface VideoInputs {
   referenceVideos?: string[];
   referenceAudios?: string[];
   motionReferenceUrl?: string;
-  motionReferenceProviderGeneration?: NodeProviderGeneration;
+  motionReferenceProviderGeneration?: ProviderGeneration;
   /** Of the clip that is extended; otherwise the node's own setting holds. */
   orientation?: '16:9' | '9:16';
   /** A model that extends by itself takes the shape of the clip. */
@@ -51,15 +52,9 @@ export interface VideoInputs {
   generationInputs: GenerationInput[];
 }
 
-const LEAST_CANDIDATES = 8;
-
 export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInputs {
-  const modelId = node.videoModel || node.model;
-  const most = Math.max(LEAST_CANDIDATES, getVideoReferenceTotalLimit(modelId));
-  const usable = parentsOf(node, nodes)
-    .filter(({ type }) => type !== 'Text')
-    .slice(0, most)
-    .filter((parent) => hasOutput(parent, node));
+  const modelId = getNodeModelId(node);
+  const usable = getConnectedInputs(node, nodes).map(({ source }) => source);
   const mode = resolveVideoMode({ connectedNodes: usable, videoMode: node.videoMode });
   const extendsNatively =
     mode === 'extend' && findVideoModel(modelId)?.supportsVideoExtend === true;
@@ -94,11 +89,6 @@ export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInput
 }
 
 type Contribution = Partial<VideoInputs> & Pick<VideoInputs, 'generationInputs'>;
-
-const hasOutput = (parent: WorkflowNode, child: WorkflowNode) =>
-  isVideoNode(parent) || isAudioNodeType(parent.type)
-    ? Boolean(getInputUrl(parent))
-    : Boolean(getParentInputSource(parent, child)?.sourceUrl);
 
 function sentMode(mode: ResolvedVideoMode, controlsMotion: boolean, extendsNatively: boolean) {
   if (controlsMotion) return 'motion-control';
@@ -151,7 +141,7 @@ const urlsOf = (sources: readonly InputSource[]) =>
 
 /** Motion control moves the first picture as the clip does. */
 function getCharacter(usable: readonly WorkflowNode[]): Contribution {
-  const character = usable.find((node) => !isVideoNode(node) && getNodeDisplayUrl(node));
+  const character = usable.find((node) => !isVideoNode(node) && shownPicture(node));
   const source = getParentInputSource(character);
   return { imageBase64: source?.sourceUrl, generationInputs: withRole('image', source) };
 }
@@ -209,7 +199,7 @@ function getMotionReference(
   if (!clip || !worksOnClip) return { generationInputs: [] };
   return {
     motionReferenceUrl: clip.resultUrl,
-    motionReferenceProviderGeneration: clip.providerGeneration,
+    motionReferenceProviderGeneration: shownGeneration(clip),
     generationInputs: withRole(
       controlsMotion ? 'motion-reference' : 'video-source',
       getVideoResultSource(clip),

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { EMPTY_DOCUMENT } from '../canvas/model/document.ts';
-import { createCanvas } from '../canvas/store.ts';
-import { makeNode } from '../canvas/testing.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { createCanvas } from '../document/store.ts';
 import { createVideoStills } from './video-stills.ts';
 
 beforeEach(() => {
@@ -11,6 +11,9 @@ beforeEach(() => {
   }
 });
 afterEach(() => vi.restoreAllMocks());
+
+/** Of every clip, in seconds. */
+const LENGTH = 5;
 
 const settle = () => new Promise((done) => setTimeout(done));
 
@@ -26,7 +29,10 @@ function openCanvas(...clips: [id: string, resultUrl: string][]) {
     keepFrame(url, seconds) {
       asked.push(Number.isFinite(seconds) ? `${url} at ${seconds}` : url);
       return new Promise((keep, fail) => {
-        answers.push((frame) => (frame instanceof Error ? fail(frame) : keep(frame)));
+        const taken = Math.min(seconds, LENGTH);
+        answers.push((frame) =>
+          frame instanceof Error ? fail(frame) : keep({ url: frame, seconds: taken }),
+        );
       });
     },
   });
@@ -83,9 +89,49 @@ test('whoever needs a frame at once shares the one that is being taken', async (
 test('an image that is fed by a clip shows the chosen moment as soon as the clip is there', async () => {
   const { canvas, asked, answer, node } = openCanvas(['a', '/a.mp4']);
   await answer('/last.png');
-  const frame = { selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'a' };
-  canvas.edit({ kind: 'add', nodes: [makeNode('still', 'Image', frame)] });
+  const addStill = (id: string, selectedVideoFrameTime: number) => {
+    const frame = { selectedVideoFrameTime, selectedVideoFrameSourceNodeId: 'a' };
+    canvas.edit({ kind: 'add', nodes: [makeNode(id, 'Image', { parentIds: ['a'], ...frame })] });
+  };
+  addStill('still', 2);
   expect(asked.at(-1)).toBe('/a.mp4 at 2');
   await answer('/two.png');
   expect(node('still').selectedVideoFrameUrl).toBe('/two.png');
+
+  addStill('late', 9);
+  await answer('/end.png');
+  expect(node('late')).toMatchObject({
+    selectedVideoFrameUrl: '/end.png',
+    selectedVideoFrameTime: LENGTH,
+  });
+});
+
+test.each(['loading', 'error'] as const)(
+  'a clip whose next run is %s gives the pictures of the one that it still shows',
+  async (status) => {
+    const { canvas, answer, node } = openCanvas(['a', '/a.mp4']);
+    canvas.amend({ kind: 'patch', id: 'a', patch: { status } });
+    await answer('/last.png');
+    const frame = { selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'a' };
+    canvas.edit({
+      kind: 'add',
+      nodes: [makeNode('still', 'Image', { parentIds: ['a'], ...frame })],
+    });
+    await answer('/two.png');
+    expect(node('still').selectedVideoFrameUrl).toBe('/two.png');
+
+    canvas.edit({ kind: 'patch', id: 'a', patch: { resultUrl: '/b.mp4', lastFrame: undefined } });
+    await answer('/b.png');
+    expect(node('a').lastFrame).toBe('/b.png');
+  },
+);
+
+test('each clip of a node keeps its own last frame, also when one goes back to it', async () => {
+  const { canvas, answer, node } = openCanvas(['a', '/1.mp4']);
+  await answer('/1.png');
+  canvas.edit({ kind: 'patch', id: 'a', patch: { resultUrl: '/2.mp4', lastFrame: undefined } });
+  await answer('/2.png');
+  expect(node('a').lastFrame).toBe('/2.png');
+  canvas.undo();
+  expect(node('a')).toMatchObject({ resultUrl: '/1.mp4', lastFrame: '/1.png' });
 });

@@ -1,21 +1,30 @@
 import { messageOf } from '../../shared/failure.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { indexNodes, type NodeIndex } from '../canvas/model/node-index.ts';
-import type { Canvas } from '../canvas/store.ts';
-import { showsVideoFrame } from './freeze-frame.ts';
+import { indexNodes, type NodeIndex } from '../document/node-index.ts';
+import { shownPicture } from '../document/shown-picture.ts';
+import type { Canvas } from '../document/store.ts';
+import { getMomentSource } from '../document/video-moment.ts';
 
 interface StillDependencies {
   canvas: Canvas;
-  /** Takes what a clip shows at a time and gives the address under which it is kept. */
-  keepFrame(videoUrl: string, seconds: number): Promise<string>;
+  /** Takes what a clip shows at a time, or shortly before, and keeps it. */
+  keepFrame(videoUrl: string, seconds: number): Promise<VideoStill>;
+}
+
+export interface VideoStill {
+  /** Where it is kept. */
+  url: string;
+  /** When the clip really shows it. */
+  seconds: number;
 }
 
 /** A picture that a node should have of a clip. */
 interface Wanted {
   videoUrl: string;
   seconds: number;
-  isStillWanted(node: WorkflowNode): boolean;
-  use(picture: string): NodePatch;
+  /** What the node has as long as it wants the picture. */
+  where: NodePatch;
+  use(still: VideoStill): NodePatch;
 }
 
 const AT_THE_END = Number.POSITIVE_INFINITY;
@@ -25,7 +34,7 @@ const AT_THE_END = Number.POSITIVE_INFINITY;
  * moment of a clip that moment.
  */
 export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
-  const pictures = new Map<string, Promise<string>>();
+  const pictures = new Map<string, Promise<VideoStill>>();
   const failed = new Set<string>();
   let isWatching = false;
   let isBusy = false;
@@ -41,12 +50,9 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
   }
 
   async function give({ id }: WorkflowNode, wanted: Wanted) {
-    const picture = await take(wanted.videoUrl, wanted.seconds);
-    const node = canvas.getNode(id);
-    if (node && wanted.isStillWanted(node)) {
-      canvas.amend({ kind: 'patch', id, patch: wanted.use(picture) });
-    }
-    return picture;
+    const still = await take(wanted.videoUrl, wanted.seconds);
+    canvas.amend({ kind: 'patch', id, patch: wanted.use(still), where: wanted.where });
+    return still.url;
   }
 
   function waiting() {
@@ -99,32 +105,31 @@ const keyOf = ({ videoUrl, seconds }: Pick<Wanted, 'videoUrl' | 'seconds'>) =>
   `${seconds} ${videoUrl}`;
 
 function findWanted(node: WorkflowNode, nodes: readonly WorkflowNode[]): Wanted | undefined {
-  const isClip = isVideoNode(node) && node.status === 'success' && node.resultUrl;
-  if (isClip) return node.lastFrame ? undefined : lastFrameOf(node);
-  if (!showsVideoFrame(node) || hasPicture(node)) return undefined;
-  return momentOf(node, indexNodes(nodes));
+  if (isVideoNode(node) && node.resultUrl) return node.lastFrame ? undefined : lastFrameOf(node);
+  return shownPicture(node) ? undefined : momentOf(node, indexNodes(nodes));
 }
 
 const lastFrameOf = ({ resultUrl: videoUrl = '' }: WorkflowNode): Wanted => ({
   videoUrl,
   seconds: AT_THE_END,
-  isStillWanted: ({ resultUrl }) => resultUrl === videoUrl,
-  use: (lastFrame) => ({ lastFrame }),
+  where: { resultUrl: videoUrl },
+  use: ({ url: lastFrame }) => ({ lastFrame }),
 });
 
-const hasPicture = ({ selectedVideoFrameUrl, resultUrl }: WorkflowNode) =>
-  Boolean(selectedVideoFrameUrl || resultUrl);
-
 function momentOf(image: WorkflowNode, nodes: NodeIndex): Wanted | undefined {
-  const { selectedVideoFrameTime: seconds = 0, selectedVideoFrameSourceNodeId = '' } = image;
-  const clip = nodes.get(selectedVideoFrameSourceNodeId);
-  if (!clip?.resultUrl || clip.status !== 'success') return undefined;
+  const { selectedVideoFrameTime, selectedVideoFrameSourceNodeId } = image;
+  const clip = getMomentSource(image, nodes);
+  if (!clip) return undefined;
   return {
     videoUrl: clip.resultUrl,
-    seconds,
-    isStillWanted: (node) => !hasPicture(node) && node.selectedVideoFrameTime === seconds,
-    use: (selectedVideoFrameUrl) => ({
-      selectedVideoFrameUrl,
+    seconds: selectedVideoFrameTime ?? 0,
+    where: {
+      ...{ selectedVideoFrameTime, selectedVideoFrameSourceNodeId },
+      ...{ selectedVideoFrameUrl: undefined, resultUrl: undefined },
+    },
+    use: ({ url, seconds }) => ({
+      selectedVideoFrameUrl: url,
+      selectedVideoFrameTime: seconds,
       resultAspectRatio: clip.resultAspectRatio,
     }),
   };

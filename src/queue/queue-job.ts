@@ -1,6 +1,7 @@
-import type { QueueJobStatus } from '../generation/queue-stage.ts';
+import type { QueueJobStatus, QueueRunStatus } from '../../shared/agent/queue-ledger.ts';
+import type { RunRecord } from './run-record.ts';
 
-export type { QueueJobStatus } from '../generation/queue-stage.ts';
+export { getRunStatus, type QueueJobStatus } from '../../shared/agent/queue-ledger.ts';
 export type FailurePolicy = 'halt_dependents' | 'continue_independent';
 export type QueueOrigin = 'user' | 'agent';
 
@@ -11,7 +12,7 @@ export interface QueueJob {
   nodeId: string;
   jobType: 'generation' | 'media_op';
   expectedGenerationCount: 1 | 2 | 4;
-  /** The nodes of the same request that have to be done before. */
+  /** The nodes whose new results it needs: those of the same request, and whatever it waited for. */
   dependencies: readonly string[];
   status: QueueJobStatus;
   failurePolicy: FailurePolicy;
@@ -19,12 +20,20 @@ export interface QueueJob {
   inputSignature: string;
   /** Waits until somebody releases it. */
   held: boolean;
+  /** The run of the request that did. */
+  releasedBy?: string;
   order: number;
   updatedAt?: string;
   awaitingPromptImprovement?: boolean;
+  /** Given up, or a part of it, too late to be sure that it costs nothing: the queue offers what it still brings. */
+  mayStillCome?: boolean;
+  /** It did bring something after all. */
+  cameLate?: boolean;
+  /** Since it runs, or has ended. */
+  record?: RunRecord;
+  /** The person has seen how it ended. */
+  isRead?: boolean;
 }
-
-export type QueueRunStatus = 'queued' | 'running' | 'done' | 'failed' | 'cancelled';
 
 /** One request that was accepted. */
 export interface QueueRun {
@@ -54,11 +63,3 @@ export const getProgress = ({ jobs }: QueueState) => ({
   current: jobs.filter((job) => !isLive(job)).length,
   total: jobs.length,
 });
-
-export function getRunStatus(jobs: readonly QueueJob[]): QueueRunStatus {
-  const has = (...wanted: QueueJobStatus[]) => jobs.some(({ status }) => wanted.includes(status));
-  if (has('running')) return 'running';
-  if (has('queued')) return 'queued';
-  if (has('failed', 'blocked')) return 'failed';
-  return has('done') ? 'done' : 'cancelled';
-}

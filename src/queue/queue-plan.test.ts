@@ -1,12 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../canvas/testing.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { createBlankNode } from '../document/node-factory.ts';
 import { EMPTY_QUEUE, type QueueJob, type QueueState } from './queue-job.ts';
 import { buildQueuePlan, planRequest, type QueueRequest, signInputs } from './queue-plan.ts';
 
 const made = { status: 'success', resultUrl: '/a.png' } as const;
 const image = (id: string, fields: Partial<WorkflowNode> = {}) =>
   makeNode(id, 'Image', { prompt: id, ...fields });
+
+test('what needs nothing of one another is made in the order in which the person made it', () => {
+  const ids = Array.from({ length: 12 }, () => createBlankNode('Image', 0, 0)).map(({ id }) => id);
+  const nodes = ids.map((id) => image(id));
+  const { parallelGroups } = buildQueuePlan(nodes, ids.toReversed(), { mode: 'targets_only' });
+  expect(parallelGroups).toEqual([ids]);
+});
 
 test.each([
   {

@@ -1,6 +1,7 @@
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
-import { canGenerateNode, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { indexNodes, type NodeIndex } from '../canvas/model/node-index.ts';
+import { canGenerateNode, canRunNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { indexNodes, type NodeIndex } from '../document/node-index.ts';
+import { trimKindOf } from '../document/trim-source.ts';
 import { hasOutput, passesInputOn } from './node-readiness.ts';
 import {
   type FailurePolicy,
@@ -38,14 +39,14 @@ export function buildQueuePlan(
   const planned =
     mode === 'dependency_graph'
       ? findUnfinished(targetNodeIds, index)
-      : targetNodeIds.flatMap((id) => index.get(id) ?? []).filter(canGenerateNode);
+      : targetNodeIds.flatMap((id) => index.get(id) ?? []).filter(canRunNode);
   const plannedIds = new Set(planned.map(({ id }) => id));
   const jobs = planned.map(
     (node, order): QueueJob => ({
       jobId: `${runId}:${node.id}`,
       runId,
       nodeId: node.id,
-      jobType: node.type === 'Video Trim' ? 'media_op' : 'generation',
+      jobType: trimKindOf(node) ? 'media_op' : 'generation',
       expectedGenerationCount: countGenerations(node),
       dependencies: [...new Set(node.parentIds)].filter((id) => plannedIds.has(id)).sort(),
       status: 'queued',
@@ -145,6 +146,8 @@ export interface QueueRequest {
   failurePolicy?: FailurePolicy;
   /** Without it the jobs are held until a later request for the same nodes. */
   autoStart?: boolean;
+  /** Tells the request from all others: one that comes again starts nothing anew. */
+  runId?: string;
 }
 
 export interface QueueAnswer {
@@ -173,7 +176,13 @@ export function planRequest(
   nodes: readonly WorkflowNode[],
   request: QueueRequest,
 ): { answer: QueueAnswer; addition: QueueAddition | undefined } {
-  const { mode = 'auto', autoStart = true, origin, failurePolicy } = request;
+  const { mode = 'auto', autoStart = true, origin, failurePolicy, runId } = request;
+  const asked = queue.jobs.filter((job) => runId && [job.runId, job.releasedBy].includes(runId));
+  if (asked[0]) {
+    const enqueuedNodeIds = asked.map(({ nodeId }) => nodeId);
+    const answer = { ok: true, enqueuedNodeIds, skippedNodeIds: [], runId: asked[0].runId };
+    return { answer, addition: undefined };
+  }
   const targets = new Set(
     [
       request.targetNodeId,
@@ -189,6 +198,7 @@ export function planRequest(
       mode: mode === 'dependency_graph' ? mode : 'targets_only',
       origin,
       failurePolicy,
+      runId,
     });
   } catch (error) {
     console.error('[Queue Debug] the queue could not be ordered:', error);
@@ -212,9 +222,9 @@ function mergePlan(queue: QueueState, plan: QueuePlan, nodes: NodeIndex, autoSta
       planned,
     );
   }
-  const enqueued = [...fresh, ...releasable.map(({ nodeId }) => nodeId)];
-  const skipped = planned.filter((id) => !enqueued.includes(id));
-  if (enqueued.length === 0) {
+  const enqueued = new Set([...fresh, ...releasable.map(({ nodeId }) => nodeId)]);
+  const skipped = planned.filter((id) => !enqueued.has(id));
+  if (enqueued.size === 0) {
     return refuse(
       planned.length === 0
         ? 'No eligible nodes to queue'
@@ -224,18 +234,16 @@ function mergePlan(queue: QueueState, plan: QueuePlan, nodes: NodeIndex, autoSta
   }
 
   const firstOrder = Math.max(-1, ...queue.jobs.map(({ order }) => order)) + 1;
+  const isFresh = new Set(fresh);
+  const jobOf = new Map(plan.jobs.map((job) => [job.nodeId, job]));
   const jobs = plan.parallelGroups
     .flat()
-    .filter((id) => fresh.includes(id))
-    .map((id, index) => ({
-      ...plan.jobs.find(({ nodeId }) => nodeId === id)!,
-      held: !autoStart,
-      order: firstOrder + index,
-    }));
+    .filter((id) => isFresh.has(id))
+    .map((id, index) => ({ ...jobOf.get(id)!, held: !autoStart, order: firstOrder + index }));
   return {
     answer: {
       ok: true,
-      enqueuedNodeIds: enqueued,
+      enqueuedNodeIds: [...enqueued],
       skippedNodeIds: skipped,
       runId: releasable[0]?.runId ?? plan.run.runId,
     } as QueueAnswer,

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/make-node.ts';
 import { createRandom } from '../../tests/random.ts';
-import { makeNode } from '../canvas/testing.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { getRunStatus, isLive } from './queue-job.ts';
+import { describeWait } from './queue-waits.ts';
 import { asSaved, openWindow } from './testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };
@@ -83,6 +85,12 @@ async function runOnce(dice: Dice) {
       const id = pick(ids());
       if (id) open.canvas.edit({ kind: 'patch', id, patch: { prompt: String(accepted.size) } });
     },
+    tryAgain() {
+      const id = pick(ids().filter((one) => open.node(one).status === 'error'));
+      const known = new Set(open.jobs().map(({ jobId }) => jobId));
+      if (id) open.queue.startNodes([id]);
+      for (const { jobId } of open.jobs()) if (!known.has(jobId)) accepted.add(jobId);
+    },
     cancelNode: () => open.queue.cancelQueueNode(pick(ids()) ?? ''),
     cancelRun: () => open.queue.cancelQueueRun(pick(open.jobs())?.runId ?? ''),
     async restart() {
@@ -106,16 +114,17 @@ async function runOnce(dice: Dice) {
   }
   while (provider.underWay().length > 0) await steps.finish();
   check();
-  for (const { runId, nodeId, held } of open.jobs().filter(isLive)) {
+  for (const { runId, nodeId, held, failurePolicy } of open.jobs().filter(isLive)) {
+    const { nodes } = open.canvas.getState();
+    const wait = describeWait(nodeId, open.jobs(), indexNodes(nodes));
+    // Whatever it waits for, the person can start it, or something that it waits for does wait.
+    const isExplained = /^Waits for “|^Generate starts it$/.test(wait?.reason ?? '');
+    expect(isExplained, `${nodeId}: ${wait?.reason}`).toBe(true);
+    if (failurePolicy === 'halt_dependents') expect(wait?.reason).not.toMatch(/which failed$/);
     // Only who was told to wait does, or who needs a node that has nothing or did not get done.
     const isMissing = (id: string) => {
-      const attempts = open.jobs().filter((job) => job.nodeId === id);
-      const planned = attempts.findIndex((job) => job.runId === runId);
-      return (
-        !open.node(id).resultUrl ||
-        attempts.some(isLive) ||
-        (planned >= 0 && attempts.slice(planned).every(({ status }) => status !== 'done'))
-      );
+      const latest = open.jobs().findLast((job) => job.nodeId === id);
+      return !open.node(id).resultUrl || (latest !== undefined && latest.status !== 'done');
     };
     expect(held || open.node(nodeId).parentIds.some(isMissing), `${runId}:${nodeId}`).toBe(true);
   }

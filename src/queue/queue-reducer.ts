@@ -1,27 +1,47 @@
-import {
-  canGenerateNode,
-  isNodeAtWork,
-  isVideoNode,
-  type NodePatch,
-  type WorkflowNode,
-} from '../../shared/workflow-node.ts';
-import { indexNodes } from '../canvas/model/node-index.ts';
-import { isInputReady, settle } from './node-readiness.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { findNodeOrStack } from '../document/combined-nodes.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { explainFailure } from '../generation/node-failure.ts';
+import { settle } from './node-readiness.ts';
 import {
   getRunStatus,
   isLive,
   type QueueJob,
+  type QueueJobStatus,
   type QueueRun,
   type QueueState,
 } from './queue-job.ts';
 import { countGenerations, type QueueAddition, signInputs } from './queue-plan.ts';
+import {
+  findMissingInputs,
+  isLost,
+  kindOf,
+  LIMITS,
+  type MissingInput,
+  nameOf,
+} from './queue-waits.ts';
+import { addOutcome, describeRun, hasNewFrame } from './run-record.ts';
+
+/** With its run, which the queue may have forgotten. */
+export interface RemovedJob {
+  job: QueueJob;
+  run: QueueRun;
+}
 
 export type QueueEvent =
   | ({ kind: 'add' } & QueueAddition)
   /** Something around the queue has changed: nodes, or a prompt that was being improved. */
   | { kind: 'look' }
+  /** Nodes were deleted, and are there again. */
+  | { kind: 'return'; jobs: readonly RemovedJob[] }
   | { kind: 'fail'; jobId: string; message: string }
-  | { kind: 'cancel'; jobIds: readonly string[] };
+  | { kind: 'cancel'; jobIds: readonly string[] }
+  /** One of several pictures that are made at once is no longer waited for. */
+  | { kind: 'cancel-part'; jobId: string }
+  /** What was given up has brought something after all. */
+  | { kind: 'late'; jobId: string }
+  /** The person has seen how the jobs ended that are over. */
+  | { kind: 'read' };
 
 export interface Surroundings {
   nodes: readonly WorkflowNode[];
@@ -37,12 +57,26 @@ export interface QueueStep {
   waiting: ReadonlyMap<string, string>;
 }
 
-const LIMITS = { image: 5, video: 3 };
 const MAX_FINISHED_JOBS = 100;
 
 const BLOCKED = 'Blocked: an upstream node in this queue run failed.';
+const RETRY = 'Try again makes that one first.';
+
+/** Whether the card says that another try also makes what the node lacks. */
+export const promisesInputs = ({ generationErrorDetails }: WorkflowNode) =>
+  String(generationErrorDetails?.action).endsWith(RETRY);
+
+const lacks = (input: WorkflowNode) => `This needs ${nameOf(input)}, which failed.`;
+
 const OUTDATED =
   'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
+
+/** An earlier failure is over once the node is asked for again. */
+const WAITING: NodePatch = {
+  status: 'queued',
+  errorMessage: undefined,
+  generationErrorDetails: undefined,
+};
 
 /** The whole runtime of the queue: what became of its jobs, and which of them start now. */
 export function advanceQueue(
@@ -51,7 +85,8 @@ export function advanceQueue(
   { nodes, now, isPromptBeingImproved }: Surroundings,
 ): QueueStep {
   const index = indexNodes(nodes);
-  const jobs = new Map(before.jobs.map((job) => [job.jobId, job]));
+  const known = event.kind === 'return' ? putBack(before.jobs, event.jobs) : before.jobs;
+  const jobs = new Map(known.map((job) => [job.jobId, job]));
   const patches = new Map<string, NodePatch>();
   const waiting = new Map<string, string>();
 
@@ -62,58 +97,81 @@ export function advanceQueue(
       ...(patch.status && patch.status !== job.status && { updatedAt: now }),
     });
 
-  /** Ends the node's live jobs, and with them those that wait for its result. */
-  function end(nodeId: string, status: 'failed' | 'cancelled', message?: string) {
+  const recordOf = ({ record, nodeId }: QueueJob) => {
+    const node = index.get(nodeId);
+    return record ?? (node && describeRun(node, index));
+  };
+
+  const end = (job: QueueJob, status: QueueJobStatus, reason?: string) => {
+    const record = recordOf(job);
+    change(job, { status, record: record && { ...record, reason } });
+  };
+
+  /**
+   * Ends the live jobs of a node, and with them those of the same request that wait for its result.
+   * Those of other requests find out when they look for it.
+   */
+  function fail(nodeId: string, message?: string, action?: string) {
     const all = [...jobs.values()];
     const ended = all.filter((job) => job.nodeId === nodeId && isLive(job));
-    const dependents = findDependents(nodeId, all).filter(
-      ({ failurePolicy }) => failurePolicy === 'halt_dependents',
-    );
-    const isFailure = status === 'failed';
-    for (const job of ended) change(job, { status });
-    for (const job of dependents) change(job, { status: isFailure ? 'blocked' : status });
-    release(nodeId, message);
-    for (const job of dependents) release(job.nodeId, isFailure ? BLOCKED : undefined);
+    const failed = index.get(nodeId);
+    for (const job of ended) end(job, 'failed', message ?? failed?.errorMessage);
+    blame(nodeId, message, action);
+    const runIds = new Set(ended.map(({ runId }) => runId));
+    for (const job of findDependents(new Set([nodeId]), all)) {
+      if (!runIds.has(job.runId)) continue;
+      end(job, 'blocked', failed ? lacks(failed) : BLOCKED);
+      blame(job.nodeId, BLOCKED, failed && `${nameOf(failed)} failed. ${RETRY}`);
+    }
   }
 
-  function release(nodeId: string, errorMessage: string | undefined) {
+  /** What was queued had no run that could tell how it ended. */
+  function blame(nodeId: string, message?: string, action?: string) {
     const node = index.get(nodeId);
-    if (!node || !isNodeAtWork(node)) return;
-    if (errorMessage) patches.set(nodeId, { status: 'error', errorMessage });
-    // What is being made is taken back by whoever makes it.
-    else if (node.status === 'queued') patches.set(nodeId, settle(node));
+    if (!message || !node || !isNodeAtWork(node)) return;
+    patches.set(nodeId, explainFailure(message, { action, failedAt: now }));
+  }
+
+  function cancel(nodeIds: ReadonlySet<string>) {
+    const all = [...jobs.values()];
+    const ended = all.filter((job) => nodeIds.has(job.nodeId) && isLive(job));
+    for (const job of [...ended, ...findDependents(nodeIds, all)]) {
+      const node = index.get(job.nodeId);
+      end(isOrdered(node) ? { ...job, mayStillCome: true } : job, 'cancelled');
+      // What is being made is taken back by whoever makes it.
+      if (node?.status === 'queued') patches.set(node.id, settle(node));
+    }
   }
 
   function observe(job: QueueJob) {
     const node = index.get(job.nodeId);
     if (!node || (job.status === 'running' && node.status === 'error')) {
-      end(job.nodeId, 'failed');
+      fail(job.nodeId);
     } else if (job.status === 'running' && node.status === 'success') {
-      change(job, { status: 'done' });
+      const record = recordOf(job)!;
+      change(job, { status: 'done', record: addOutcome(record, node) });
+    } else if (job.status === 'running' && node.status === 'loading' && !job.record) {
+      change(job, { record: describeRun(node, index) });
     } else if (job.status === 'running' && node.status === 'idle') {
-      end(node.id, 'cancelled');
+      cancel(new Set([node.id]));
     }
   }
 
-  /** Why the job can't start yet; nothing when it can. */
-  function findObstacle({ runId }: QueueJob, node: WorkflowNode) {
-    const missing = node.parentIds.flatMap((id) => {
-      const parent = index.get(id);
-      if (!parent || !canGenerateNode(parent)) return [];
-      const own = attempts.get(id) ?? [];
-      const planned = own.findIndex((job) => job.runId === runId);
-      const isDone = planned < 0 || own.slice(planned).some(({ status }) => status === 'done');
-      if (isDone && isInputReady(parent, node, index)) return [];
-      return [`${id} is ${own[planned]?.status ?? parent.status}`];
-    });
-    if (missing.length > 0) return `parent ${missing.join(', ')}`;
-    const kind = kindOf(node);
-    return running[kind] >= LIMITS[kind] ? `${LIMITS[kind]} ${kind} jobs are running` : undefined;
+  /** A job that waits for what is being made, whoever asked for that, needs its new result. */
+  function dependOn(job: QueueJob, missing: readonly MissingInput[]) {
+    const awaited = missing.map(({ parent }) => parent).filter(isNodeAtWork);
+    if (awaited.length === 0) return job;
+    const dependencies = new Set([...job.dependencies, ...awaited.map(({ id }) => id)]);
+    if (dependencies.size === job.dependencies.length) return job;
+    change(job, { dependencies: [...dependencies] });
+    return jobs.get(job.jobId)!;
   }
 
-  function dispatch(job: QueueJob) {
-    const node = index.get(job.nodeId);
-    if (!node || job.status !== 'queued' || job.held) return;
+  function dispatch(queued: QueueJob) {
+    const node = index.get(queued.nodeId);
+    if (!node || queued.status !== 'queued' || queued.held) return;
+    const missing = findMissingInputs(queued, node, index, attempts);
+    const job = dependOn(queued, missing);
     if (isPromptBeingImproved(node.id)) {
       if (!job.awaitingPromptImprovement) change(job, { awaitingPromptImprovement: true });
       waiting.set(node.id, 'prompt improvement is still running');
@@ -124,19 +182,27 @@ export function advanceQueue(
       awaitingPromptImprovement: undefined,
     };
     if (!renewed && job.inputSignature !== signInputs(node)) {
-      end(node.id, 'failed', OUTDATED);
+      fail(node.id, OUTDATED);
       return;
     }
-    const obstacle = findObstacle(job, node);
-    if (obstacle) {
-      waiting.set(node.id, obstacle);
+    const lost = job.failurePolicy === 'halt_dependents' && missing.find(isLost);
+    if (lost) {
+      fail(node.id, lacks(lost.parent), RETRY);
+      return;
+    }
+    const kind = kindOf(node);
+    const isFull = running[kind] >= LIMITS[kind];
+    if (missing.length > 0 || isFull) {
+      const parents = missing.map(({ parent }) => `${parent.id} is ${parent.status}`);
+      const reason = parents.join(', ') || `${LIMITS[kind]} ${kind} jobs are running`;
+      waiting.set(node.id, reason);
       if (renewed) change(job, renewed);
       return;
     }
     change(job, { ...renewed, status: 'running' });
     // What it says otherwise is about an earlier run.
     if (!isNodeAtWork(node)) patches.set(node.id, { status: 'queued' });
-    running[kindOf(node)] += 1;
+    running[kind] += 1;
   }
 
   /** Each job as it is by then: the one before it may have ended it. */
@@ -153,32 +219,59 @@ export function advanceQueue(
       if (event.jobs.length > 0) runs = [...runs, event.run];
       for (const job of event.jobs) {
         jobs.set(job.jobId, job);
-        patches.set(job.nodeId, { status: 'queued', errorMessage: undefined });
+        patches.set(job.nodeId, WAITING);
       }
       for (const jobId of event.releasedJobIds) {
         const job = jobs.get(jobId);
         const node = index.get(job?.nodeId ?? '');
         // Whoever starts a node means it as it is by then.
-        if (node && job?.status === 'queued') change(job, { held: false, ...readInputs(node) });
+        if (node && job?.status === 'queued') {
+          change(job, { held: false, releasedBy: event.run.runId, ...readInputs(node) });
+        }
       }
       break;
     case 'fail': {
       const job = jobs.get(event.jobId);
-      if (job && isLive(job)) end(job.nodeId, 'failed', event.message);
+      if (job && isLive(job)) fail(job.nodeId, event.message);
       break;
     }
-    case 'cancel':
-      for (const jobId of event.jobIds) {
-        const job = jobs.get(jobId);
-        if (job && isLive(job)) end(job.nodeId, 'cancelled');
-        else if (job?.status === 'blocked') change(job, { status: 'cancelled' });
+    case 'cancel': {
+      const meant = event.jobIds.flatMap((jobId) => jobs.get(jobId) ?? []);
+      cancel(new Set(meant.filter(isLive).map(({ nodeId }) => nodeId)));
+      for (const job of meant) if (job.status === 'blocked') change(job, { status: 'cancelled' });
+      break;
+    }
+    case 'cancel-part': {
+      const job = jobs.get(event.jobId);
+      if (job && isOrdered(index.get(job.nodeId))) change(job, { mayStillCome: true });
+      break;
+    }
+    case 'late': {
+      const job = jobs.get(event.jobId);
+      if (job) change(job, { cameLate: true, isRead: false });
+      break;
+    }
+    case 'return':
+      runs = withRuns(runs, event.jobs);
+      break;
+    case 'read':
+      for (const job of jobs.values()) {
+        if (!isLive(job) && !job.isRead) change(job, { isRead: true });
       }
       break;
     case 'look':
       break;
   }
   forEachLive(observe);
-  for (const job of [...jobs.values()]) if (!index.has(job.nodeId)) jobs.delete(job.jobId);
+  for (const job of jobs.values()) {
+    const node = index.get(job.nodeId);
+    if (node && job.record && hasNewFrame(job.record, node)) {
+      change(job, { record: { ...job.record, lastFrame: node.lastFrame } });
+    }
+  }
+  for (const { jobId, nodeId } of [...jobs.values()]) {
+    if (!findNodeOrStack(nodeId, nodes)) jobs.delete(jobId);
+  }
   const attempts = Map.groupBy(jobs.values(), ({ nodeId }) => nodeId);
   const running = { image: 0, video: 0 };
   for (const { status, nodeId } of jobs.values()) {
@@ -194,22 +287,39 @@ export function advanceQueue(
   return { state, patches, waiting };
 }
 
+/** Whether giving up may come too late. */
+const isOrdered = (node: WorkflowNode | undefined) =>
+  node?.status === 'loading' && !node.generationCancelable;
+
+/** Each where it was: the queue goes on in its old order. */
+const putBack = (jobs: readonly QueueJob[], removed: readonly RemovedJob[]) =>
+  [...jobs, ...removed.map(({ job }) => job)].toSorted((a, b) => a.order - b.order);
+
+function withRuns(runs: readonly QueueRun[], removed: readonly RemovedJob[]) {
+  const known = new Map(runs.map((run) => [run.runId, run]));
+  for (const { run } of removed) if (!known.has(run.runId)) known.set(run.runId, run);
+  return [...known.values()];
+}
+
 const readInputs = (node: WorkflowNode) => ({
   inputSignature: signInputs(node),
   expectedGenerationCount: countGenerations(node),
 });
 
-const kindOf = (node: WorkflowNode) => (isVideoNode(node) ? 'video' : 'image');
-
-/** The queued jobs that need the node's result, directly or through others. */
-function findDependents(nodeId: string, jobs: readonly QueueJob[]) {
+/** The queued jobs that need a result of these nodes, directly or through others, and end with them. */
+function findDependents(nodeIds: ReadonlySet<string>, jobs: readonly QueueJob[]) {
   const queued = jobs.filter(({ status }) => status === 'queued');
-  const found = new Set([nodeId]);
-  // A Set also visits what is added during the loop, so this follows every chain once.
-  for (const id of found) {
-    for (const job of queued) if (job.dependencies.includes(id)) found.add(job.nodeId);
+  const children = new Map<string, string[]>();
+  for (const { nodeId, dependencies } of queued) {
+    for (const id of dependencies) children.set(id, [...(children.get(id) ?? []), nodeId]);
   }
-  return queued.filter((job) => job.nodeId !== nodeId && found.has(job.nodeId));
+  const found = new Set(nodeIds);
+  // A Set also visits what is added during the loop, so this follows every chain once.
+  for (const id of found) for (const child of children.get(id) ?? []) found.add(child);
+  return queued.filter(
+    ({ nodeId, failurePolicy }) =>
+      found.has(nodeId) && !nodeIds.has(nodeId) && failurePolicy === 'halt_dependents',
+  );
 }
 
 function followJobs(runs: readonly QueueRun[], jobs: readonly QueueJob[], now: string) {

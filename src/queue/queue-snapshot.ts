@@ -1,5 +1,6 @@
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
-import { indexNodes } from '../canvas/model/node-index.ts';
+import { findNodeOrStack } from '../document/combined-nodes.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { settle } from './node-readiness.ts';
 import {
   getRunStatus,
@@ -9,6 +10,7 @@ import {
   type QueueState,
 } from './queue-job.ts';
 import { countGenerations, signInputs } from './queue-plan.ts';
+import { addOutcome } from './run-record.ts';
 
 const KEY = 'morlavex.queue.runtime.v1';
 const VERSION = 1;
@@ -25,30 +27,44 @@ export interface DurableQueueSnapshot {
 export type QueueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const keyOf = (workflowId: string) => `${KEY}:${workflowId}`;
-export const workflowIdOf = (key: string) => key.slice(KEY.length + 1);
 
 export function writeSnapshot(storage: QueueStorage, workflowId: string, queue: QueueState) {
-  // Only jobs that may still run are compared with their nodes; the others are many.
-  const jobs = queue.jobs.map((job) => (isLive(job) ? job : { ...job, inputSignature: '' }));
-  const snapshot: DurableQueueSnapshot = {
-    version: VERSION,
-    workflowId,
-    updatedAt: new Date().toISOString(),
-    queue: jobs,
-    queueRuns: queue.runs,
-  };
   try {
-    if (jobs.length === 0) storage.removeItem(keyOf(workflowId));
-    else storage.setItem(keyOf(workflowId), JSON.stringify(snapshot));
+    if (queue.jobs.length === 0) storage.removeItem(keyOf(workflowId));
+    else storage.setItem(keyOf(workflowId), textOf(workflowId, queue));
   } catch (error) {
     console.warn('[Queue Debug] failed to persist durable queue snapshot:', error);
   }
 }
 
+/** Each job has a line of its own: where a long queue is kept, only those that changed are written. */
+function textOf(workflowId: string, { jobs, runs }: QueueState) {
+  const snapshot: Omit<DurableQueueSnapshot, 'queue'> = {
+    version: VERSION,
+    workflowId,
+    updatedAt: new Date().toISOString(),
+    queueRuns: runs,
+  };
+  const head = JSON.stringify(snapshot).slice(0, -1);
+  return `${head},"queue":[\n${jobs.map(lineOf).join(',\n')}\n]}`;
+}
+
+const lines = new WeakMap<QueueJob, string>();
+
+function lineOf(job: QueueJob) {
+  let line = lines.get(job);
+  if (!line) {
+    // Only jobs that may still run are compared with their nodes; the others are many.
+    line = JSON.stringify(isLive(job) ? job : { ...job, inputSignature: '' });
+    lines.set(job, line);
+  }
+  return line;
+}
+
 export const removeSnapshot = (storage: QueueStorage, workflowId: string) =>
   writeSnapshot(storage, workflowId, { jobs: [], runs: [] });
 
-export function readSnapshot(storage: QueueStorage, workflowId: string) {
+export function readSnapshot(storage: Pick<QueueStorage, 'getItem'>, workflowId: string) {
   try {
     const snapshot = JSON.parse(storage.getItem(keyOf(workflowId)) ?? 'null');
     const counts =
@@ -75,7 +91,7 @@ export function restoreQueue(
   const jobs = (snapshot?.queue ?? [])
     .filter(isStoredJob)
     .flatMap((job, position) => {
-      const node = index.get(job.nodeId);
+      const node = findNodeOrStack(job.nodeId, nodes);
       return node ? restoreJob(job, position, node, index.has.bind(index), now) : [];
     })
     .sort((a, b) => a.order - b.order);
@@ -110,17 +126,19 @@ function restoreJob(
     job.expectedGenerationCount === undefined &&
     job.inputSignature === signInputs({ ...node, variationCount: undefined });
   const status = job.status === 'running' ? resume(job, node) : job.status;
+  const hasEnded = status !== job.status;
   return {
     ...job,
     inputSignature: isOlderSignature ? signInputs(node) : job.inputSignature,
     status,
+    record: hasEnded && job.record ? addOutcome(job.record, node) : job.record,
     expectedGenerationCount: [1, 2, 4].includes(job.expectedGenerationCount)
       ? job.expectedGenerationCount
       : countGenerations(node),
     held: job.held === true,
     order: Number.isFinite(job.order) ? job.order : position,
     dependencies: job.dependencies.filter(exists),
-    updatedAt: status === job.status ? (job.updatedAt ?? now) : now,
+    updatedAt: hasEnded ? now : (job.updatedAt ?? now),
   };
 }
 

@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../canvas/testing.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { combineNodes, splitNode } from '../document/stack-changes.ts';
 import { isExecuting } from './queue-job.ts';
+import { describeWait } from './queue-waits.ts';
 import { asSaved, createFakeProvider, createFakeStorage, openWindow } from './testing.ts';
 
 beforeEach(() => {
@@ -72,6 +75,8 @@ test.each<{ what: string; parent: Partial<WorkflowNode>; starts: boolean }>([
   { what: 'failed, and has an older picture', parent: { ...made, status: 'error' }, starts: true },
   { what: 'is empty and passes a picture on', parent: { parentIds: ['made'] }, starts: true },
   { what: 'has a task of its own', parent: { prompt: 'a', parentIds: ['made'] }, starts: false },
+  { what: 'is a style in words', parent: { type: 'Style', prompt: 'a' }, starts: true },
+  { what: 'is a style being made', parent: { type: 'Style', status: 'loading' }, starts: false },
   { what: 'is empty in a loop', parent: { parentIds: ['b'] }, starts: false },
 ])('a node whose input $what: starts is $starts', async ({ parent, starts }) => {
   const { queue, node } = await openWindow([
@@ -81,6 +86,123 @@ test.each<{ what: string; parent: Partial<WorkflowNode>; starts: boolean }>([
   ]);
   queue.triggerQueue({ targetNodeId: 'b' });
   expect(node('b').status).toBe(starts ? 'loading' : 'queued');
+});
+
+test.each([
+  ['of its input', 'a'],
+  ['that its input passes on', 'empty'],
+])('who waits for a new picture %s does not take the old one', async (_, parentId) => {
+  const { queue, provider, node } = await openWindow([
+    image('a', made),
+    makeNode('empty', 'Image', { parentIds: ['a'] }),
+    image('child', { parentIds: [parentId] }),
+  ]);
+  const press = (id: string) => queue.triggerQueue({ targetNodeId: id }).runId;
+  for (const outcome of ['error', 'thrown'] as const) {
+    const runId = press('a');
+    press('child');
+    await provider.finish(`${runId}:a`, outcome);
+    expect(node('child')).toMatchObject({
+      ...{ status: 'error', errorMessage: 'This needs “A”, which failed.' },
+      generationErrorDetails: { action: 'Try again makes that one first.' },
+    });
+  }
+  press('a');
+  press('child');
+  queue.cancelQueueNode('a');
+  expect(node('child').status).toBe('idle');
+  expect([...provider.jobs.values()].map(({ nodeId }) => nodeId)).not.toContain('child');
+
+  // Whoever asks afterwards has seen what there is.
+  press('child');
+  expect(node('child').status).toBe('loading');
+});
+
+test('another try makes again what failed meanwhile, though there is an older picture', async () => {
+  const { queue, provider, node } = await openWindow([image('a', made), ...chain.slice(1)]);
+  const first = queue.triggerQueue({ targetNodeId: 'a' });
+  queue.triggerQueue({ targetNodeIds: ['b', 'c'] });
+  await provider.finish(`${first.runId}:a`, 'error');
+  expect(node('c').status).toBe('error');
+  queue.startNodes(['c']);
+  expect([node('a').status, node('b').status]).toEqual(['loading', 'queued']);
+  for (const id of ['a', 'b', 'c']) {
+    expect(node(id).status).toBe('loading');
+    await provider.finish(provider.underWay()[0]!);
+  }
+  expect(node('c').status).toBe('success');
+});
+
+const waitOf = ({ queue, canvas }: Awaited<ReturnType<typeof openWindow>>, id: string) =>
+  describeWait(id, queue.store.getState().jobs, indexNodes(canvas.getState().nodes));
+
+test('a node names the input that it waits for, and brings that on', async () => {
+  const open = await openWindow([...chain, makeNode('v', 'Video', { parentIds: ['b'] })]);
+  const { queue, provider, node } = open;
+  queue.triggerQueue({ targetNodeId: 'b' });
+  expect(waitOf(open, 'b')).toEqual({
+    reason: 'Waits for “A”, which has no picture yet',
+    ...{ startNodeId: 'a', startLabel: 'Generate “A”' },
+  });
+  queue.triggerQueue({ targetNodeId: 'a', autoStart: false });
+  expect(waitOf(open, 'a')).toMatchObject({ reason: 'Generate starts it', startNodeId: 'a' });
+  expect(waitOf(open, 'b')?.reason).toBe('Waits for “A”, which Generate starts');
+  const { runId } = queue.triggerQueue({ targetNodeId: 'a' });
+  expect(waitOf(open, 'b')).toEqual({ reason: 'Waits for “A”' });
+  await provider.finish(`${runId}:a`);
+  expect(node('b').status).toBe('loading');
+  expect(waitOf(open, 'b')).toBeUndefined();
+});
+
+test('nobody waits for a failed input that nobody makes again; another try makes both', async () => {
+  const { queue, provider, states, node } = await openWindow([
+    image('a', { status: 'error', errorMessage: 'No credit' }),
+    ...chain.slice(1, 2),
+  ]);
+  queue.triggerQueue({ targetNodeId: 'b' });
+  expect(node('b')).toMatchObject({
+    ...{ status: 'error', errorMessage: 'This needs “A”, which failed.' },
+    // From here the card knows it after a restart, too.
+    generationErrorDetails: { message: 'This needs “A”, which failed.' },
+  });
+  // Held jobs and others can't start in one request.
+  queue.triggerQueue({ targetNodeId: 'a', autoStart: false });
+  queue.startNodes(['b']);
+  expect(states()).toEqual(['b failed', 'a running', 'b queued']);
+  await provider.finish(provider.underWay()[0]!);
+  expect(node('b').status).toBe('loading');
+});
+
+test('what failed is made first, also for a node that was not tried before', async () => {
+  const { queue, states } = await openWindow([
+    image('a', { status: 'error', errorMessage: 'No credit' }),
+    image('b', { parentIds: ['a'] }),
+    image('c', { parentIds: ['empty'] }),
+    image('empty'),
+  ]);
+  queue.startNodes(['b', 'c']);
+  expect(states()).toEqual(['a running', 'c queued', 'b queued']);
+});
+
+test('another try leaves out a failed input that was unplugged meanwhile', async () => {
+  const { canvas, queue, provider, node } = await openWindow([...chain, image('new', made)]);
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  await provider.finish(`${runId}:a`, 'error');
+  canvas.edit({ kind: 'patch', id: 'b', patch: { parentIds: ['new'] } });
+  queue.startNodes(['b']);
+  expect([node('a').status, node('b').status]).toEqual(['error', 'loading']);
+});
+
+test('however many nodes are queued or cancelled at once, the canvas changes once', async () => {
+  const many = Array.from({ length: 1000 }, (_, index) => image(`${index}`));
+  const { canvas, queue } = await openWindow(many);
+  let changes = 0;
+  canvas.subscribe(() => {
+    changes += 1;
+  });
+  queue.triggerQueue({ targetNodeIds: many.map(({ id }) => id), autoStart: false });
+  queue.cancelQueue();
+  expect(changes).toBe(2);
 });
 
 test('a changed node is not made as it was planned, unless its prompt was being improved', async () => {
@@ -124,13 +246,123 @@ test('cancelled nodes look as before, late results are dropped, and they can be 
   expect(states().at(-1)).toBe('a done');
 });
 
-test('a deleted node blocks what needs it, and undo brings it back at rest', async () => {
-  const { canvas, queue, states, node } = await openWindow(chain);
-  queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
+test('a deleted node blocks what needs it, and undo brings it back with its order', async () => {
+  const { canvas, queue, provider, states, node } = await openWindow(chain);
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
   canvas.edit({ kind: 'remove', ids: ['a'] });
   expect(states()).toEqual(['b blocked', 'c blocked']);
   expect(canvas.undo()).toBe(true);
-  expect(node('a').status).toBe('idle');
+  expect(node('a').status).toBe('loading');
+  expect(states()).toEqual(['a running', 'b blocked', 'c blocked']);
+  await provider.finish(`${runId}:a`);
+  expect(states()).toContain('a done');
+  expect(provider.jobs.size).toBe(1);
+});
+
+test('a combined node keeps its history, also when the project opens again, and loses it when deleted', async () => {
+  const { canvas, queue, provider, states, storage } = await openWindow([image('a'), image('b')]);
+  queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  for (const jobId of provider.underWay()) await provider.finish(jobId);
+  const { nodes } = canvas.getState();
+  canvas.edit(combineNodes(['a', 'b'], nodes)!.changes);
+  const combined = canvas.getState().nodes;
+  expect(combined).toHaveLength(1);
+  expect(states()).toEqual(['a done', 'b done']);
+
+  canvas.edit({ kind: 'remove', ids: [combined[0]!.id] });
+  expect(states()).toEqual([]);
+  canvas.undo();
+  expect(states()).toEqual(['a done', 'b done']);
+
+  const later = await openWindow(asSaved(combined), { storage });
+  expect(later.states()).toEqual(['a done', 'b done']);
+  later.canvas.edit(splitNode(combined[0]!.id, later.canvas.getDocument())!.changes);
+  expect(later.states()).toEqual(['a done', 'b done']);
+});
+
+test('whatever is made for deleted nodes is given up, also what no job of the queue knows', async () => {
+  const restored = image('restored', { status: 'loading', generationJobId: 'earlier' });
+  const { canvas, queue, provider } = await openWindow([...chain, restored]);
+  const { runId } = queue.triggerQueue(all);
+  canvas.edit({ kind: 'remove', ids: ['a', 'b', 'c', 'restored'] });
+  expect(provider.abandoned).toEqual([`${runId}:a`, 'earlier']);
+});
+
+test('nodes that were deleted while they waited wait again after undo, and are made in turn', async () => {
+  const { canvas, queue, provider, states, node } = await openWindow(chain);
+  queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
+  queue.triggerQueue({ targetNodeId: 'other', autoStart: false });
+  canvas.edit({ kind: 'remove', ids: ['a', 'b', 'c', 'other'] });
+  expect(states()).toEqual([]);
+  canvas.undo();
+  expect(states()).toEqual(['a running', 'b queued', 'c queued', 'other queued']);
+  for (const id of ['a', 'b', 'c']) {
+    expect(node(id).status).toBe('loading');
+    await provider.finish(provider.underWay()[0]!);
+  }
+  expect(node('c').status).toBe('success');
+  expect(node('other').status).toBe('queued');
+});
+
+test.each(['cancelQueue', 'cancelQueueRun'] as const)(
+  'undo does not start what was deleted while it waited, once %s has ended it',
+  async (cancel) => {
+    const { canvas, queue, states, node } = await openWindow(chain);
+    const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+    canvas.edit({ kind: 'remove', ids: ['b'] });
+    queue[cancel](runId!);
+    canvas.undo();
+    expect(node('b').status).toBe('idle');
+    expect(states()).toEqual(['a cancelled', 'b cancelled']);
+  },
+);
+
+test('what was made or failed while the waiting node was deleted counts once it is back', async () => {
+  for (const outcome of ['success', 'error'] as const) {
+    const { canvas, queue, provider, node } = await openWindow(chain);
+    const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+    canvas.edit({ kind: 'remove', ids: ['b'] });
+    await provider.finish(`${runId}:a`, outcome);
+    canvas.undo();
+    expect(node('b').status).toBe(outcome === 'success' ? 'loading' : 'error');
+  }
+});
+
+test('each run keeps its own words, result and reason, whatever its node says and does later', async () => {
+  const nodes = [image('a', { prompt: 'a boat', imageModel: 'gpt-image-2' })];
+  const before = await openWindow(nodes);
+  const { canvas, queue, provider } = before;
+  const change = (prompt: string) => canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
+  const run = async (outcome: 'success' | 'error') => {
+    queue.startNodes(['a']);
+    change('typed meanwhile');
+    await provider.finish(provider.underWay()[0]!, outcome);
+  };
+  await run('error');
+  change('a whale');
+  await run('success');
+  queue.markRead();
+  change('never made');
+  await run('error');
+  const expected = [
+    { title: 'Boat', model: 'GPT Image 2', reason: 'No credit', isRead: true },
+    { title: 'Whale', resultUrl: expect.stringContaining('.png'), isRead: true },
+    { title: 'Never made', reason: 'No credit' },
+  ];
+  const told = ({ jobs }: typeof before) =>
+    jobs().map(({ record, isRead }) => ({ ...record, isRead }));
+  expect(told(before)).toMatchObject(expected);
+
+  canvas.edit({ kind: 'remove', ids: ['a'] });
+  expect(before.jobs()).toEqual([]);
+  canvas.undo();
+  expect(told(before)).toMatchObject(expected);
+  queue.close();
+  const after = await openWindow(asSaved(canvas.getState().nodes), {
+    provider,
+    storage: before.storage,
+  });
+  expect(told(after)).toMatchObject(expected);
 });
 
 test('after a restart a running job goes on under its id, and a queued one waits for its turn', async () => {

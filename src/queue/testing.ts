@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { EMPTY_DOCUMENT } from '../canvas/model/document.ts';
-import { createCanvas } from '../canvas/store.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { createCanvas } from '../document/store.ts';
 import { createQueue, type NodeGenerator } from './queue.ts';
 import type { QueueStorage } from './queue-snapshot.ts';
 
@@ -11,6 +11,8 @@ export function createFakeProvider() {
   const jobs = new Map<string, { nodeId: string; outcome?: Outcome; tell: Set<() => void> }>();
   return {
     jobs,
+    /** Given up with their nodes. This provider can't stop them. */
+    abandoned: [] as string[],
     underWay: () => [...jobs].filter(([, { outcome }]) => !outcome).map(([jobId]) => jobId),
     async ask(jobId: string, nodeId: string): Promise<Outcome> {
       const job = jobs.get(jobId) ?? { nodeId, tell: new Set() };
@@ -45,22 +47,16 @@ export async function openWindow(
   { provider = createFakeProvider(), storage = createFakeStorage(), workflowId = 'w' } = {},
 ) {
   const canvas = createCanvas();
-  const active = new Map<string, { before: WorkflowNode }>();
   const improving = new Set<string>();
   const improved = new Set<() => void>();
   const change = (id: string, patch: Partial<WorkflowNode>) =>
     canvas.amend({ kind: 'patch', id, patch });
 
   const generator: NodeGenerator = {
-    async generate(nodeId, { jobId }) {
-      const before = canvas.getNode(nodeId)!;
-      const own = { before };
-      const { generation } = canvas.getState();
-      active.set(nodeId, own);
+    async generate(nodeId, { jobId, isWanted }) {
       change(nodeId, { status: 'loading' });
       const outcome = await provider.ask(jobId, nodeId);
-      if (active.get(nodeId) !== own || canvas.getState().generation !== generation) return;
-      active.delete(nodeId);
+      if (!isWanted()) return;
       if (outcome === 'thrown') throw new Error('The connection broke');
       if (outcome === 'error') change(nodeId, { status: 'error', errorMessage: 'No credit' });
       else {
@@ -69,9 +65,11 @@ export async function openWindow(
       }
     },
     cancel(nodeId) {
-      active.delete(nodeId);
       const node = canvas.getNode(nodeId);
       if (node) change(nodeId, { status: node.resultUrl ? 'success' : 'idle' });
+    },
+    abandon(_nodeId, jobId) {
+      provider.abandoned.push(jobId);
     },
   };
   const queue = createQueue(
@@ -85,6 +83,7 @@ export async function openWindow(
       },
     },
     storage,
+    (work) => work(),
   );
   const open = async (opened: readonly WorkflowNode[], id: string | undefined) => {
     canvas.open({ ...EMPTY_DOCUMENT, nodes: opened }, { workflowId: id, revision: 1 });

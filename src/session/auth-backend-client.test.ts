@@ -57,3 +57,16 @@ test.each([
   expect(fetch.mock.calls[0]![0]).toBe('https://cloud/me/entitlement');
   expect(fetch.mock.calls[0]![1].headers).toEqual({ Authorization: 'Bearer t' });
 });
+
+test('in a browser a recording goes up as a form', async () => {
+  const fetch = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ text: 'A fox' }));
+  vi.stubGlobal('fetch', fetch);
+  const recording = new Blob(['sound'], { type: 'audio/mp4' });
+  const client = createWebAuthClient('https://cloud');
+  expect(await client.transcribeVoice('t', recording, 1.5)).toEqual({ text: 'A fox' });
+  const [[url, { method, body }] = ['', {}]] = fetch.mock.calls;
+  expect([url, method]).toEqual(['https://cloud/managed/voice/transcriptions', 'POST']);
+  const form = body as FormData;
+  expect((form.get('file') as File).name).toBe('voice.m4a');
+  expect(form.get('durationSeconds')).toBe('1.5');
+});

@@ -1,6 +1,9 @@
 import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
+import { voiceFileName } from '../../shared/voice-file-name.ts';
+import { dataUrlOf } from '../backend/data-url.ts';
 import { callShell } from '../backend/shell.ts';
+import { timeZone } from '../backend/time-zone.ts';
 import { unwrapAuthError } from './auth-errors.ts';
 import { runOnce } from './shared-promise.ts';
 
@@ -11,7 +14,18 @@ export interface AuthBackendClient {
   getEntitlement(idToken: string): Promise<Record<string, unknown>>;
   ensureManagedProvider(idToken: string, repairScope?: ManagedScope): Promise<AccountSession>;
   clearManagedCredentials(): Promise<unknown>;
+  transcribeVoice(
+    idToken: string,
+    recording: Blob,
+    durationSeconds: number | undefined,
+  ): Promise<Record<string, unknown>>;
   openExternal(url: string): Promise<unknown>;
+  /** What the person says to the assistant's use of data. */
+  setAgentDataConsent(
+    idToken: string,
+    accepted: boolean,
+    policyVersion: string,
+  ): Promise<Record<string, unknown>>;
 }
 
 /** In the desktop application the shell talks to the account service, and keeps the credentials. */
@@ -39,20 +53,39 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
       return call('ensure-managed-provider', payload);
     },
     clearManagedCredentials: () => call('clear-managed-credentials', {}),
+    async transcribeVoice(idToken, recording, durationSeconds) {
+      await ensureAuthBackendBaseUrl();
+      const audioDataUrl = await dataUrlOf(recording);
+      const payload = { idToken, audioDataUrl, durationSeconds, ...timeZone() };
+      return call('voice-transcription', payload);
+    },
     openExternal: (url) => call('open-in-browser', { url }),
+    async setAgentDataConsent(idToken, accepted, policyVersion) {
+      await ensureAuthBackendBaseUrl();
+      return call('agent-data-agreement', { idToken, accepted, policyVersion, ...timeZone() });
+    },
   };
 }
 
+const TIMEOUT_MS = 30_000;
+/** Minutes of speech take a while to go up and to be written down. */
+const TRANSCRIPTION_TIMEOUT_MS = 300_000;
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
 /** In a browser the page calls the account service itself. */
 export function createWebAuthClient(baseUrl: string): AuthBackendClient {
-  async function send(path: string, idToken: string, fallback: string, init: RequestInit = {}) {
+  async function send(
+    path: string,
+    idToken: string,
+    fallback: string,
+    init: RequestInit = {},
+    timeoutMs = TIMEOUT_MS,
+  ) {
     requireBaseUrl(baseUrl);
     const response = await fetch(baseUrl + path, {
       ...init,
       headers: { ...init.headers, Authorization: `Bearer ${idToken}` },
-      signal: AbortSignal.timeout(30_000),
+      signal: AbortSignal.timeout(timeoutMs),
     });
     const body = await response.json().catch(() => ({}));
     if (response.ok) return body;
@@ -85,23 +118,33 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
         body: '{}',
       }),
     clearManagedCredentials: async () => ({ success: true }),
+    transcribeVoice(idToken, recording, durationSeconds) {
+      const body = new FormData();
+      body.append('file', recording, voiceFileName(recording));
+      if (durationSeconds) body.append('durationSeconds', String(durationSeconds));
+      return send(
+        '/managed/voice/transcriptions',
+        idToken,
+        'Failed to transcribe voice input',
+        { method: 'POST', headers: timeZoneHeader(), body },
+        TRANSCRIPTION_TIMEOUT_MS,
+      );
+    },
     async openExternal(url) {
       window.open(url, '_blank', 'noopener,noreferrer');
       return { success: true };
     },
+    setAgentDataConsent: (idToken, accepted, policyVersion) =>
+      send('/me/agent-data-consent', idToken, 'Could not save the Agent data agreement', {
+        method: 'POST',
+        headers: { ...JSON_BODY, ...timeZoneHeader() },
+        body: JSON.stringify({ accepted, policyVersion }),
+      }),
   };
 }
 
 function requireBaseUrl(baseUrl: string) {
   if (!baseUrl) throw new Failure('APP_BACKEND_BASE_URL is not configured');
-}
-
-function timeZone(): { timezone?: string } {
-  try {
-    return { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || undefined };
-  } catch {
-    return {};
-  }
 }
 
 function timeZoneHeader(): Record<string, string> {

@@ -57,6 +57,7 @@ export function fakeHostedSignIn(signedIn?: string) {
     enterWithEmail: vi.fn((email: string) => enter(email.split('@')[0]!)),
     createAccount: (email) => enter(email.split('@')[0]!),
     enterWithToken: vi.fn((token: string) => enter(token.replace('token-of-', ''))),
+    ownerOf: async (token) => `${token.replace('token-of-', '')}@example.com`,
     signOut: async () => {
       user = null;
       report();
@@ -86,7 +87,9 @@ export const fakeCloud = () =>
       }),
     ),
     clearManagedCredentials: vi.fn(async () => ({ success: true })),
+    transcribeVoice: vi.fn(async () => ({ text: 'A fox' })),
     openExternal: vi.fn(async () => ({ success: true })),
+    setAgentDataConsent: vi.fn(async () => ({ accepted: true })),
   }) satisfies AuthBackendClient;
 
 export const offline = new Failure('Failed to reach auth backend at http://x: refused', {

@@ -1,10 +1,12 @@
-import { getApps, initializeApp } from '@firebase/app';
+import { deleteApp, type FirebaseApp, getApps, initializeApp } from '@firebase/app';
 import {
   browserLocalPersistence,
   connectAuthEmulator,
   createUserWithEmailAndPassword,
   initializeAuth,
+  inMemoryPersistence,
   onAuthStateChanged,
+  type Persistence,
   setPersistence,
   signInWithCustomToken,
   signInWithEmailAndPassword,
@@ -28,13 +30,15 @@ export interface HostedSignIn {
   enterWithEmail(email: string, password: string): Promise<SignInUser>;
   createAccount(email: string, password: string): Promise<SignInUser>;
   enterWithToken(customToken: string): Promise<SignInUser>;
+  /** The e-mail address of the account that a token opens. Nobody is signed in by asking. */
+  ownerOf(customToken: string): Promise<string | null>;
   signOut(): Promise<void>;
   idToken(forceRefresh: boolean): Promise<string | null>;
   /** When the current token ends, in milliseconds since the epoch. */
   tokenExpiry(): Promise<number | null>;
 }
 
-export const isSignInConfigured = (settings: SignInSettings) =>
+const isSignInConfigured = (settings: SignInSettings) =>
   [
     settings.apiKey,
     settings.authDomain,
@@ -48,8 +52,12 @@ export function connectHostedSignIn(settings: SignInSettings): HostedSignIn | un
   const { serviceUrl, ...project } = settings;
   const app = getApps()[0] ?? initializeApp(project);
   // `getAuth` would bring the code of every pop-up and phone sign-in with it.
-  const auth = initializeAuth(app, { persistence: browserLocalPersistence });
-  if (serviceUrl) connectAuthEmulator(auth, serviceUrl, { disableWarnings: true });
+  const connect = (to: FirebaseApp, persistence: Persistence) => {
+    const auth = initializeAuth(to, { persistence });
+    if (serviceUrl) connectAuthEmulator(auth, serviceUrl, { disableWarnings: true });
+    return auth;
+  };
+  const auth = connect(app, browserLocalPersistence);
 
   return {
     get currentUser() {
@@ -63,6 +71,14 @@ export function connectHostedSignIn(settings: SignInSettings): HostedSignIn | un
     createAccount: async (email, password) =>
       (await createUserWithEmailAndPassword(auth, email, password)).user,
     enterWithToken: async (token) => (await signInWithCustomToken(auth, token)).user,
+    async ownerOf(token) {
+      const visit = initializeApp(project, crypto.randomUUID());
+      try {
+        return (await signInWithCustomToken(connect(visit, inMemoryPersistence), token)).user.email;
+      } finally {
+        await deleteApp(visit);
+      }
+    },
     signOut: () => signOut(auth),
     idToken: async (forceRefresh) => (await auth.currentUser?.getIdToken(forceRefresh)) ?? null,
     tokenExpiry: async () => {

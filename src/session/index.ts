@@ -1,5 +1,5 @@
 import { report } from '../analytics/report.ts';
-import { pageSettings } from '../backend/page-settings.ts';
+import { pageSettings, readDevelopmentAccount } from '../backend/page-settings.ts';
 import { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
 import { connectHostedSignIn } from './hosted-sign-in.ts';
@@ -13,9 +13,12 @@ export type { SignInUser } from './hosted-sign-in.ts';
 export { type LocalAccount, listLocalAccounts } from './local-accounts.ts';
 export { USAGE_EVENT } from './session.ts';
 
-const { signIn: signInSettings, cloudBaseUrl, developmentAccount } = pageSettings;
+const { signIn: signInSettings, cloudBaseUrl, hasDevelopmentAccount } = pageSettings;
 
-const signIn = createSignInClient(connectHostedSignIn(signInSettings), developmentAccount);
+const signIn = createSignInClient(
+  connectHostedSignIn(signInSettings),
+  hasDevelopmentAccount ? readDevelopmentAccount : undefined,
+);
 
 export const { getSignInIdToken, getCurrentSignInUser } = signIn;
 

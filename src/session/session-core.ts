@@ -47,6 +47,7 @@ export function createSessionCore({
   const { getState, setState } = store;
 
   let latestStep = 0;
+  let runningRefresh: number | undefined;
   /** The refresh that the user waits for, while it runs. */
   let awaitedRefresh: number | undefined;
   let verifiedUserId: string | undefined;
@@ -85,6 +86,7 @@ export function createSessionCore({
     const user = signIn.getCurrentSignInUser();
     setState({ firebaseUser: user });
     if (!cloud.isConfigured()) return giveUp('APP_BACKEND_BASE_URL is not configured');
+    runningRefresh = latestStep;
     if (!isSilent) {
       awaitedRefresh = latestStep;
       setState({ phase: 'checking_session', isBusy: true, error: null });
@@ -108,6 +110,7 @@ export function createSessionCore({
       console.error('The account could not be loaded:', failure);
       if (isLatest()) acceptFailure(failure, isSilent);
     } finally {
+      if (isLatest()) runningRefresh = undefined;
       if (!isSilent && isLatest()) {
         awaitedRefresh = undefined;
         setState({ isBusy: false });
@@ -125,7 +128,7 @@ export function createSessionCore({
     verifiedUserId = userId;
     exchangedToken = token;
     rememberVerifiedSession(userId, session.user);
-    setState({ session, entitlement, phase: 'account_ready', error: null });
+    setState({ session, entitlement, isConfirmed: true, phase: 'account_ready', error: null });
     if (Object.keys(entitlement.usage).length === 0) loadUsage(token, isLatest);
     onAccount?.(userId, signIn.getCurrentSignInUser()?.email ?? '');
   }
@@ -215,7 +218,7 @@ export function createSessionCore({
      * a start without a connection this also brings the first exchange.
      */
     async renewToken() {
-      if (!verifiedUserId || awaitedRefresh === latestStep) return;
+      if (!verifiedUserId || runningRefresh === latestStep) return;
       const token = await signIn.getLastingIdToken(5 * 60_000).catch(() => null);
       if (token && verifiedUserId && token !== exchangedToken)
         await refreshSession({ silent: true });

@@ -16,14 +16,16 @@ export interface SessionState {
   firebaseUser: SignInUser | null;
   session: AccountSession | null;
   entitlement: AccountRecord;
+  /** Whether the account service has answered for it; a remembered account opens before that. */
+  isConfirmed: boolean;
   /** The raw text of the last failure. */
   error: string | null;
   isBusy: boolean;
-  /** A sign-in link that nobody here asked for, held until the signed-in user has decided. */
-  unaskedSignIn: BrowserAuthPayload | null;
+  /** A sign-in link that nobody here asked for, held until the user has decided. */
+  unaskedSignIn: { link: BrowserAuthPayload; account: string | null } | null;
 }
 
-export const noAccount = { session: null, entitlement: unknownAccount };
+export const noAccount = { session: null, entitlement: unknownAccount, isConfirmed: false };
 
 export const initialState: SessionState = {
   ...noAccount,

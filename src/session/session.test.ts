@@ -138,11 +138,15 @@ test('a remembered account opens the canvas offline, and is exchanged once the w
       exchangeFirebaseToken: vi.fn(async () => accountOf('mira')).mockRejectedValueOnce(offline),
     },
   });
-  expect(state()).toMatchObject({ phase: 'account_ready', error: offline.message });
+  expect(state()).toMatchObject({
+    ...{ phase: 'account_ready', isConfirmed: false, error: offline.message },
+  });
   expect(stored.has(VERIFIED_SESSION_KEY)).toBe(true);
 
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(state()).toMatchObject({ error: null, entitlement: { managedModels: ['nano'] } });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state()).toMatchObject({
+    ...{ isConfirmed: true, error: null, entitlement: { managedModels: ['nano'] } },
+  });
   await vi.advanceTimersByTimeAsync(600_000);
   expect(cloud.exchangeFirebaseToken).toHaveBeenCalledTimes(2);
 });
@@ -265,10 +269,24 @@ test('Google sign-in waits for its link and takes it once', async () => {
   expect(state()).toMatchObject({ phase: 'account_ready', isBusy: false, unaskedSignIn: null });
 });
 
+test('a link that comes long after the browser was opened is asked about', async () => {
+  const { state, hosted, openLink, signInBrowser } = await openWindow();
+  await signInBrowser();
+  await vi.advanceTimersByTimeAsync(6 * 60_000);
+  openLink({ customToken: 'token-of-eve' });
+  await settle();
+  expect(state().unaskedSignIn).toMatchObject({ account: 'eve@example.com' });
+  expect(hosted.enterWithToken).not.toHaveBeenCalled();
+});
+
 test.each([
-  { name: 'another account', link: { customToken: 'token-of-eve' } },
-  { name: 'a worthless token', link: { idToken: 'junk' } },
-])('a link nobody asked for, with $name, waits for the user', async ({ link }) => {
+  {
+    name: 'another account',
+    link: { customToken: 'token-of-eve' },
+    account: 'eve@example.com',
+  },
+  { name: 'a worthless token', link: { idToken: 'junk' }, account: null },
+])('a link nobody asked for, with $name, waits for the user', async ({ link, account }) => {
   const { state, cloud, openLink, decideUnaskedSignIn } = await openWindow({ signedIn: 'mira' });
   openLink({ customToken: '  ' });
   await settle();
@@ -276,13 +294,50 @@ test.each([
 
   openLink(link);
   await settle();
-  expect(state()).toMatchObject({ phase: 'account_ready', unaskedSignIn: link });
+  expect(state()).toMatchObject({ phase: 'account_ready', unaskedSignIn: { link, account } });
   await decideUnaskedSignIn(false);
   expect(state()).toMatchObject({
     session: { user: { firebaseUid: 'mira' } },
     unaskedSignIn: null,
   });
   expect(cloud.clearManagedCredentials).not.toHaveBeenCalled();
+});
+
+test('a link nobody asked for signs nobody in either where nobody is signed in', async () => {
+  const { state, hosted, openLink, decideUnaskedSignIn } = await openWindow();
+  const link = { customToken: 'token-of-eve' };
+  openLink(link);
+  await settle();
+  expect(state()).toMatchObject({ phase: 'signed_out', unaskedSignIn: { link } });
+  await decideUnaskedSignIn(false);
+  expect(hosted.enterWithToken).not.toHaveBeenCalled();
+
+  openLink(link);
+  await settle();
+  await decideUnaskedSignIn(true);
+  await settle();
+  expect(state()).toMatchObject({ phase: 'account_ready', unaskedSignIn: null });
+});
+
+test('an account that may not go yet stays, whoever asks, and the link can be used later', async () => {
+  const { state, openLink, decideUnaskedSignIn, beforeLeaving, signOut } = await openWindow({
+    signedIn: 'mira',
+  });
+  const user = () => state().session?.user?.firebaseUid;
+  const followLink = async () => {
+    openLink({ customToken: 'token-of-noor' });
+    await settle();
+    await decideUnaskedSignIn(true);
+    await settle();
+  };
+  const release = beforeLeaving(async () => false);
+  await signOut();
+  await followLink();
+  expect(state()).toMatchObject({ phase: 'account_ready', isBusy: false });
+  expect(user()).toBe('mira');
+  release();
+  await followLink();
+  expect(user()).toBe('noor');
 });
 
 test('a sign-out in another page of this origin lets the account go here too', async () => {

@@ -9,6 +9,10 @@ import { VERIFIED_SESSION_KEY } from './verified-session.ts';
 /** Fired by the canvas whenever something has used up a part of the account's allowance. */
 export const USAGE_EVENT = 'morlavex:managed-usage-updated';
 
+const RENEWAL_MS = 60_000;
+/** Orders may be waiting for an account that could not be reached at the start. */
+const FIRST_EXCHANGE_MS = 10_000;
+
 export type Session = ReturnType<typeof createSession>;
 
 /** The account of the window, from the first report of the sign-in service to the sign-out. */
@@ -66,7 +70,17 @@ export function createSession(
       settledUsage = setTimeout(refreshUsage, 1500);
     };
     window.addEventListener(USAGE_EVENT, onUsage, { signal });
-    const renewal = setInterval(core.renewToken, 60_000);
+
+    let renewal: ReturnType<typeof setTimeout> | undefined;
+    const renew = () => {
+      core.renewToken();
+      renewLater();
+    };
+    const renewLater = () => {
+      const { isConfirmed } = core.store.getState();
+      renewal = setTimeout(renew, isConfirmed ? RENEWAL_MS : FIRST_EXCHANGE_MS);
+    };
+    renewLater();
 
     signIn.ensureSignInReady().catch((failure) => {
       if (signal.aborted) return;
@@ -77,7 +91,7 @@ export function createSession(
     return () => {
       ending.abort();
       clearTimeout(settledUsage);
-      clearInterval(renewal);
+      clearTimeout(renewal);
       for (const end of endings) end?.();
     };
   }

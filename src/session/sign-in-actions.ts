@@ -9,6 +9,8 @@ export interface BrowserSignInSettings {
   returnScheme: string;
 }
 
+const LONGEST_BROWSER_SIGN_IN_MS = 5 * 60_000;
+
 /** What the user can do about the session. */
 export function createSignInActions(
   { store, resetSession, refreshSession, verifiedUserId }: SessionCore,
@@ -17,10 +19,12 @@ export function createSignInActions(
 ) {
   const { getState, setState } = store;
   let newestAttempt = 0;
+  /** Until then a link from the browser is the answer to "Continue with Google". */
+  let linkExpectedUntil = 0;
   /** The sign-in link in use: the shell may hand over the same one twice. */
   let usedLink: string | undefined;
-  /** Brings to safety what only the account that is about to go may save. */
-  let putAway: (() => Promise<unknown>) | undefined;
+  /** Brings to safety what only the account that is about to go may save; false when it has to stay. */
+  let putAway: (() => Promise<boolean>) | undefined;
 
   /** One sign-in: the shell has let the previous account go before the next one comes. */
   async function attempt(fallback: string, enter: () => Promise<unknown>, staysBusy = false) {
@@ -41,7 +45,10 @@ export function createSignInActions(
   }
 
   async function follow({ customToken, idToken }: BrowserAuthPayload) {
-    if (putAway) await putAway();
+    if (putAway && !(await putAway())) {
+      usedLink = undefined;
+      return;
+    }
     if (customToken) {
       setState({ phase: 'authenticating' });
       // The refresh that follows the sign-in ends the busy state.
@@ -73,6 +80,7 @@ export function createSignInActions(
     signInBrowser: () =>
       attempt('Google sign-in failed', () => {
         setState({ phase: 'authenticating' });
+        linkExpectedUntil = Date.now() + LONGEST_BROWSER_SIGN_IN_MS;
         const scheme = encodeURIComponent(returnScheme);
         return cloud.openExternal(
           `${websiteBaseUrl}/login?source=desktop&provider=google&returnScheme=${scheme}`,
@@ -90,8 +98,8 @@ export function createSignInActions(
       ),
 
     /**
-     * A sign-in link came back from the browser. Any web page can open such a link, so it changes
-     * the account only when somebody waits for it or nobody is signed in.
+     * A sign-in link came back from the browser. Any web page can open such a link, so it signs in
+     * by itself only when somebody waits for one: whoever works in a stranger's account gives it away.
      */
     async acceptBrowserAuth(payload: BrowserAuthPayload) {
       const customToken = payload.customToken?.trim();
@@ -100,30 +108,33 @@ export function createSignInActions(
       if (!link || link === usedLink) return;
       usedLink = link;
       const request = customToken ? { customToken } : { idToken };
-      if (getState().phase !== 'authenticating') {
-        await signIn.settled();
-        if (signIn.getCurrentSignInUser()) return setState({ unaskedSignIn: request });
-      }
-      await follow(request);
+      const isExpected = getState().phase === 'authenticating' && Date.now() < linkExpectedUntil;
+      linkExpectedUntil = 0;
+      if (isExpected) return follow(request);
+      const account = customToken ? await signIn.ownerOf(customToken) : null;
+      setState({ unaskedSignIn: { link: request, account } });
     },
 
     async decideUnaskedSignIn(isWanted: boolean) {
       const { unaskedSignIn } = getState();
       setState({ unaskedSignIn: null });
-      if (isWanted && unaskedSignIn) await follow(unaskedSignIn);
+      if (isWanted && unaskedSignIn) await follow(unaskedSignIn.link);
       else usedLink = undefined;
     },
 
     /** Runs before the account is given up, until the returned function ends that. */
-    beforeLeaving(prepare: () => Promise<unknown>) {
+    beforeLeaving(prepare: () => Promise<boolean>) {
       putAway = prepare;
       return () => {
         if (putAway === prepare) putAway = undefined;
       };
     },
 
+    /** The user has read it and goes another way. */
+    forgetError: () => setState({ error: null }),
+
     async signOut() {
-      if (putAway) await putAway();
+      if (putAway && !(await putAway())) return;
       newestAttempt++;
       usedLink = undefined;
       const cleared = resetSession();

@@ -52,7 +52,7 @@ test.each([
   { signedIn: 'dev', signsIn: 0 },
 ])('the development account takes over from $signedIn', async ({ signedIn, signsIn }) => {
   const hosted = fakeHostedSignIn(signedIn);
-  const client = createSignInClient(hosted, developer);
+  const client = createSignInClient(hosted, async () => developer);
   await Promise.all([client.ensureSignInReady(), client.ensureSignInReady()]);
   expect(hosted.enterWithEmail).toHaveBeenCalledTimes(signsIn);
   expect(client.getCurrentSignInUser()?.email?.toLowerCase()).toBe('dev@example.com');

@@ -1,5 +1,5 @@
 import { Failure } from '../../shared/failure.ts';
-import type { PageSettings } from '../../shared/page-bridge.ts';
+import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
 import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
 import { rememberLocalAccount } from './local-accounts.ts';
 import { runOnce, shareWhilePending } from './shared-promise.ts';
@@ -11,7 +11,7 @@ export type SignInClient = ReturnType<typeof createSignInClient>;
 /** Signs users in and out, and tells its listeners who is signed in. */
 export function createSignInClient(
   hosted: HostedSignIn | undefined,
-  developmentAccount: PageSettings['developmentAccount'],
+  readDevelopmentAccount?: () => Promise<DevelopmentAccount>,
 ) {
   const listeners = new Set<Listener>();
   let isObserving = false;
@@ -50,8 +50,8 @@ export function createSignInClient(
 
   const signInDeveloper = shareWhilePending(async () => {
     const current = configured().currentUser;
-    if (!developmentAccount) return current;
-    const { email, password } = developmentAccount;
+    if (!readDevelopmentAccount) return current;
+    const { email, password } = await readDevelopmentAccount();
     if (current?.email?.trim().toLowerCase() === email.trim().toLowerCase()) return current;
     if (current) await configured().signOut();
     return signInEmail(email, password);
@@ -66,7 +66,7 @@ export function createSignInClient(
 
   return {
     isConfigured: hosted !== undefined,
-    hasDevelopmentAccount: developmentAccount !== undefined,
+    hasDevelopmentAccount: readDevelopmentAccount !== undefined,
     signInEmail,
     createAccount: (email: string, password: string) =>
       enter((client) => client.createAccount(email, password)),
@@ -79,8 +79,8 @@ export function createSignInClient(
       await ensureSignInReady();
     },
 
-    /** Resolves as soon as `getCurrentSignInUser` can be relied on. */
-    settled: async () => hosted?.settled(),
+    /** Whom a custom token would sign in, as far as the service says. */
+    ownerOf: async (token: string) => (await hosted?.ownerOf(token).catch(() => null)) ?? null,
 
     getCurrentSignInUser: () => hosted?.currentUser ?? lastReported ?? null,
 

@@ -1,17 +1,28 @@
-import { CircleAlert, X } from 'lucide-react';
+import { CircleAlert, Info, X } from 'lucide-react';
 import { useEffect } from 'react';
 import { create } from 'zustand';
 import styles from './alerts.module.css';
-import { useLingering } from './use-lingering.ts';
+import { FloatingNotice } from './floating-notice.tsx';
+import { IconButton } from './icon-button.tsx';
 
 interface Alert {
   text: string;
+  role: 'alert' | 'status';
 }
 
 const useAlert = create<{ alert?: Alert }>(() => ({}));
 
 /** Says what could not be done, without standing in anybody's way. */
-export const showAlert = (text: string) => useAlert.setState({ alert: { text } });
+export const showAlert = (text: string) => useAlert.setState({ alert: { text, role: 'alert' } });
+
+/** Says what is good to know, though nothing went wrong. Answers with the way to take it back. */
+export function showNote(text: string) {
+  const alert: Alert = { text, role: 'status' };
+  useAlert.setState({ alert });
+  return () => {
+    if (useAlert.getState().alert === alert) dismiss();
+  };
+}
 
 const dismiss = () => useAlert.setState({ alert: undefined });
 
@@ -19,26 +30,31 @@ const SHOWN_MS = 8000;
 
 export function Alerts() {
   const { alert } = useAlert();
-  const { shown, isLeaving } = useLingering(alert);
   useEffect(() => {
     if (!alert) return;
     const timer = setTimeout(dismiss, SHOWN_MS);
     return () => clearTimeout(timer);
   }, [alert]);
-  if (!shown) return null;
   return (
-    <div
+    <FloatingNotice
+      about={alert}
+      role={alert?.role ?? 'status'}
+      testId="alert"
       className={styles.alert}
-      role="alert"
-      data-testid="alert"
-      data-leaving={isLeaving || undefined}
-      inert={isLeaving}
     >
-      <CircleAlert size={16} aria-hidden />
-      <span>{shown.text}</span>
-      <button type="button" aria-label="Close" data-testid="alert-close" onClick={dismiss}>
-        <X size={14} />
-      </button>
-    </div>
+      {({ text, role }) => (
+        <>
+          {role === 'alert' ? (
+            <CircleAlert size={16} className={styles.trouble} aria-hidden />
+          ) : (
+            <Info size={16} aria-hidden />
+          )}
+          <span>{text}</span>
+          <IconButton label="Close" testId="alert-close" onClick={dismiss}>
+            <X size={14} />
+          </IconButton>
+        </>
+      )}
+    </FloatingNotice>
   );
 }

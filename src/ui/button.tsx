@@ -3,7 +3,7 @@ import styles from './button.module.css';
 
 interface ButtonProps extends ComponentProps<'button'> {
   testId: string;
-  look?: 'plain' | 'primary' | 'quiet';
+  look?: 'plain' | 'primary' | 'quiet' | 'danger';
   size?: 'normal' | 'large';
   icon?: ReactNode;
 }

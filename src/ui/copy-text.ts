@@ -1,4 +1,7 @@
+import { writeClipboard } from '../backend/clipboard.ts';
+
 export async function copyText(text: string) {
+  if (window.morlavex) return writeClipboard({ text });
   if (navigator.clipboard) return navigator.clipboard.writeText(text);
   // Pages that didn't come over a safe connection have no clipboard of their own.
   const field = document.createElement('textarea');

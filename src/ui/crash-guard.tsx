@@ -6,6 +6,8 @@ interface CrashGuardProps {
   children: ReactNode;
   /** For a part that the window can do without: what is shown in its place. */
   instead?: ReactNode;
+  /** Lets the window load without the project that it may have failed on. */
+  prepareEmptyStart?(): void;
 }
 
 /** In place of an empty window: what a failure of the interface itself leaves behind. */
@@ -15,16 +17,34 @@ export class CrashGuard extends Component<CrashGuardProps, { hasFailed: boolean 
   static getDerivedStateFromError = () => ({ hasFailed: true });
 
   override render() {
-    const { children, instead } = this.props;
+    const { children, instead, prepareEmptyStart } = this.props;
     if (!this.state.hasFailed) return children;
     if (instead !== undefined) return instead;
     return (
-      <main className={styles.screen} role="alert">
-        <h1 className={styles.heading}>Morlavex could not show this window.</h1>
-        <p className={styles.text}>What you have saved is still on this device.</p>
-        <Button testId="reload-window" look="primary" onClick={() => location.reload()}>
-          Load it again
-        </Button>
+      <main className={styles.screen}>
+        <div role="alert">
+          <h1 className={styles.heading}>Morlavex could not show this window.</h1>
+          <p className={styles.text}>
+            What you have saved is still on this device. If it fails again, the open project may be
+            the reason: start without it.
+          </p>
+        </div>
+        <div className={styles.ways}>
+          {prepareEmptyStart && (
+            <Button
+              testId="start-empty"
+              onClick={() => {
+                prepareEmptyStart();
+                location.reload();
+              }}
+            >
+              Open an empty canvas
+            </Button>
+          )}
+          <Button testId="reload-window" look="primary" onClick={() => location.reload()}>
+            Load it again
+          </Button>
+        </div>
       </main>
     );
   }

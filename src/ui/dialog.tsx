@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import type { ReactNode } from 'react';
 import styles from './dialog.module.css';
 import { Notice } from './notice.tsx';
+import { Window, WindowTitle } from './window.tsx';
 
 interface DialogProps {
   title: string;
@@ -8,30 +9,23 @@ interface DialogProps {
   trouble?: string;
   testId?: string;
   onCancel(): void;
-  /** The ways out, the one to press last. */
+  /** The ways out. The last one is the one to press, and has the focus. */
   children: ReactNode;
 }
 
 /** A question that has to be answered before anything else goes on. */
-export function Dialog({ title, text, trouble, testId, onCancel, children }: DialogProps) {
-  const dialog = useRef<HTMLDialogElement>(null);
-  const heading = useId();
-  useEffect(() => dialog.current?.showModal(), []);
-  return (
-    <dialog
-      ref={dialog}
-      className={styles.dialog}
-      role="alertdialog"
-      aria-labelledby={heading}
-      data-testid={testId}
-      onCancel={onCancel}
-    >
-      <h2 id={heading} className={styles.heading}>
-        {title}
-      </h2>
-      <p className={styles.text}>{text}</p>
-      {trouble && <Notice testId="dialog-trouble">{trouble}</Notice>}
-      <div className={styles.ways}>{children}</div>
-    </dialog>
-  );
-}
+export const Dialog = ({ title, text, trouble, testId, onCancel, children }: DialogProps) => (
+  <Window
+    role="alertdialog"
+    className={styles.dialog}
+    testId={testId}
+    closedBy="closerequest"
+    firstFocus={`.${styles.ways} > :last-child`}
+    onClose={onCancel}
+  >
+    <WindowTitle>{title}</WindowTitle>
+    <p className={styles.text}>{text}</p>
+    {trouble && <Notice testId="dialog-trouble">{trouble}</Notice>}
+    <div className={styles.ways}>{children}</div>
+  </Window>
+);

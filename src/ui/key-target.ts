@@ -1,6 +1,10 @@
-/** What lies over the canvas takes the keys, Escape above all. */
+/** A window that wants an answer first. */
 export const isModalOpen = () =>
-  document.querySelector('[aria-modal="true"], dialog:modal, :popover-open') !== null;
+  document.querySelector('[aria-modal="true"], dialog:modal') !== null;
+
+/** What lies over the canvas takes the keys, Escape above all; what only explains leaves them alone. */
+export const isCanvasCovered = () =>
+  isModalOpen() || document.querySelector(':popover-open:not([role="tooltip"])') !== null;
 
 /** Controls on the canvas that have keys of their own carry `data-owns-keys`. */
 export const ownsKeys = (target: EventTarget | null) =>

@@ -7,6 +7,7 @@ import {
   useState,
 } from 'react';
 import styles from './menu-button.module.css';
+import popupStyles from './popup.module.css';
 import type { ScrambleSpeed } from './scramble.ts';
 import { ScrambleText } from './scramble-text.tsx';
 
@@ -43,7 +44,7 @@ export function MenuButton({
         type="button"
         className={`${styles.button} ${className}`}
         style={{ anchorName: anchor }}
-        aria-label={label}
+        aria-label={typeof face === 'string' ? `${label}: ${face}` : label}
         aria-expanded={isOpen}
         aria-haspopup={popup}
         title={label}
@@ -58,7 +59,7 @@ export function MenuButton({
         ref={menu}
         id={id}
         popover="auto"
-        className={styles.menu}
+        className={`${popupStyles.popup} ${styles.menu}`}
         style={{ positionAnchor: anchor, width }}
         data-align={align}
         data-testid={`${testId}-menu`}
@@ -76,14 +77,16 @@ export function MenuButton({
   );
 }
 
-/** Keys inside a menu belong to it. Switches beside an entry are reached by Tab. */
+/** Keys inside a menu belong to it. Switches and tools beside an entry are reached by Tab. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
   const isDown = event.key === 'ArrowDown';
   if ((!isDown && event.key !== 'ArrowUp') || event.target instanceof HTMLInputElement) return;
   event.preventDefault();
   const entries = [
-    ...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled:not([aria-pressed])'),
+    ...event.currentTarget.querySelectorAll<HTMLElement>(
+      'button:enabled:not([aria-pressed], [data-beside-entry])',
+    ),
   ];
   const now = entries.indexOf(document.activeElement as HTMLElement);
   const next = isDown ? now + 1 : Math.max(now, 0) - 1;
@@ -108,7 +111,6 @@ export function MenuItem({ testId, icon, note, scramble, children, ...rest }: Me
       {...rest}
       className={`${styles.item} ${rest.className ?? ''}`}
       data-testid={testId}
-      aria-label={isScrambled ? children : rest['aria-label']}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
     >

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import { wantsLessMotion } from './less-motion.ts';
 import { type ScrambleSpeed, scrambledAt, scramblePace } from './scramble.ts';
+import styles from './scramble-text.module.css';
 
 interface ScrambleTextProps {
   text: string;
@@ -9,22 +11,26 @@ interface ScrambleTextProps {
 
 /** A label that writes itself anew when the pointer reaches it. */
 export function ScrambleText({ text, hovered, speed = 'slow' }: ScrambleTextProps) {
-  const [shown, setShown] = useState(text);
+  const [shown, setShown] = useState<string>();
   useEffect(() => {
-    if (!hovered || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (!hovered || wantsLessMotion()) return;
     const { ticksPerLetter, interval } = scramblePace[speed];
     let tick = 0;
     const next = () => {
       if (tick < text.length * ticksPerLetter) return setShown(scrambledAt(text, tick++, speed));
       clearInterval(timer);
-      setShown(text);
+      setShown(undefined);
     };
     const timer = setInterval(next, interval);
     next();
     return () => {
       clearInterval(timer);
-      setShown(text);
+      setShown(undefined);
     };
   }, [text, hovered, speed]);
-  return hovered ? shown : text;
+  return (
+    <span className={styles.text} data-shown={hovered ? shown : undefined}>
+      {text}
+    </span>
+  );
 }

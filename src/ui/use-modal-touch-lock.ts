@@ -11,7 +11,9 @@ export function useModalTouchLock(isActive: boolean) {
     const listening = new AbortController();
     const keepPageStill = (event: Event) => {
       const isPinch = !('touches' in event) || (event as TouchEvent).touches.length > 1;
-      if (isPinch && isModalTouchLockTarget(event.target)) event.preventDefault();
+      if (isPinch && event.cancelable && isModalTouchLockTarget(event.target)) {
+        event.preventDefault();
+      }
     };
     for (const event of ['touchmove', 'gesturestart', 'gesturechange', 'gestureend']) {
       const { signal } = listening;

@@ -1,32 +1,12 @@
 import { useStore } from 'zustand';
-import { callShell } from '../backend/shell.ts';
-import { canvas } from '../canvas/store.ts';
-import { recallQueue } from '../queue/kept-queues.ts';
+import { canvas } from '../document/store.ts';
 import { showAlert } from '../ui/alerts.tsx';
-import { createProject, type ProjectState } from './project.ts';
+import { createProject } from './project.ts';
+import type { ProjectState } from './project-state.ts';
+import { shellLibrary } from './shell-library.ts';
 
 /** The project of this window's canvas. */
-export const project = createProject(
-  canvas,
-  {
-    save: (workflow) => callShell('save-workflow', workflow),
-    async load(workflowId) {
-      const [workflow] = await Promise.all([
-        callShell('get-workflow', { workflowId }),
-        recallQueue(workflowId),
-      ]);
-      return workflow;
-    },
-    loadPublic: (workflowId) => callShell('get-public-workflow', { workflowId }),
-    recent: (limit) => callShell('recent-workflows', { limit }),
-    remove: (workflowId) => callShell('delete-workflow', { workflowId }),
-    appendDraft: (workflowId, version, draft) =>
-      callShell('append-draft', { workflowId, version, draft: draft as Record<string, unknown> }),
-    readDraft: (workflowId) => callShell('read-draft', { workflowId }),
-    discardDraft: (workflowId) => callShell('discard-draft', { workflowId }),
-  },
-  showAlert,
-);
+export const project = createProject(canvas, shellLibrary, showAlert);
 
 export const { ensureWorkflowSaved } = project;
 

@@ -44,3 +44,14 @@ export const clearLastWorkflowId = (accountId?: string) =>
     if (accountId) delete memory.lastWorkflowIdByAccount[accountId];
     else memory.lastWorkflowId = null;
   });
+
+const EMPTY_START = 'morlavex.start.empty';
+
+/** The window opens no project when it loads the next time. */
+export const startEmptyOnce = () => sessionStorage.setItem(EMPTY_START, 'true');
+
+export function takeEmptyStart() {
+  const isWanted = globalThis.sessionStorage?.getItem(EMPTY_START) === 'true';
+  if (isWanted) sessionStorage.removeItem(EMPTY_START);
+  return isWanted;
+}

@@ -1,12 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { CanvasDraft } from '../../shared/draft.ts';
+import type { KeptDraft } from '../../shared/draft.ts';
 import { Failure } from '../../shared/failure.ts';
-import { createCanvas } from '../canvas/store.ts';
-import { makeNode } from '../canvas/testing.ts';
-import { createProject, type ProjectLibrary } from './project.ts';
+import type { Opening } from '../../shared/opening.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { createCanvas } from '../document/store.ts';
+import { createProject } from './project.ts';
+import type { ProjectLibrary } from './project-library.ts';
 
 interface Stored {
+  id: string;
   revision: number;
+  opening?: Opening;
   title: string;
   nodes: unknown[];
 }
@@ -14,24 +18,23 @@ interface Stored {
 /** A library in memory with the rules that matter here: revisions, and drafts settled by saves. */
 function createLibrary() {
   const projects = new Map<string, Stored>();
-  const drafts = new Map<string, { version: number; draft: CanvasDraft }[]>();
+  const drafts = new Map<string, KeptDraft>();
   const library: ProjectLibrary = {
-    async save({ id, expectedRevision, draftVersion, ...fields }) {
-      const stored = projects.get(id as string);
-      if (stored && stored.revision !== expectedRevision) {
+    async save({ expectedRevision, expectedOpening, ...sent }) {
+      const { id, opening, ...fields } = sent as unknown as Stored & { opening: Opening };
+      const stored = projects.get(id);
+      if (stored && stored.revision !== expectedRevision && stored.opening?.id !== opening.id) {
         throw new Failure('Workflow changed in another window. Reload before saving.', {
           code: 'WORKFLOW_CONFLICT',
         });
       }
-      const savedId = (id as string) ?? `project-${projects.size + 1}`;
       const revision = (stored?.revision ?? 0) + 1;
-      projects.set(savedId, structuredClone({ ...fields, revision }) as unknown as Stored);
-      const later = (drafts.get((id as string) ?? '') ?? []).filter(
-        ({ version }) => version > (draftVersion as number),
-      );
-      drafts.delete((id as string) ?? '');
-      drafts.set(savedId, later);
-      return { success: true, id: savedId, revision, updatedAt: '' };
+      const saved = { ...fields, id, revision, opening: { ...opening, revision } };
+      projects.set(id, structuredClone(saved));
+      const changes = drafts.get(id)?.changes.filter(({ version }) => version > opening.version);
+      const base = { revision, openingId: opening.id };
+      drafts.set(id, { ...draftAt(id, opening.id), base, changes: changes ?? [] });
+      return { success: true, id, revision, updatedAt: '' };
     },
     async load(id) {
       const stored = projects.get(id);
@@ -41,14 +44,24 @@ function createLibrary() {
     loadPublic: async () => ({ title: 'Shared', nodes: [], revision: 9 }),
     recent: async () => [...projects.keys()].map((id) => ({ id, nodeCount: 0, imageUrls: [] })),
     remove: async (id) => projects.delete(id),
-    async appendDraft(id = '', version, draft) {
-      drafts.set(id, [...(drafts.get(id) ?? []), { version, draft: structuredClone(draft) }]);
+    async appendDraft({ workflowId, opening, draft, start }) {
+      const kept = start && { ...draftAt(workflowId, opening.id), ...start };
+      const known = kept ?? (drafts.get(workflowId) as KeptDraft);
+      const change = structuredClone({ version: opening.version, draft });
+      drafts.set(workflowId, { ...known, changes: [...known.changes, change] });
     },
-    readDraft: async (id = '') => (drafts.get(id) ?? []).map(({ draft }) => draft),
-    discardDraft: async (id = '') => drafts.delete(id),
+    readDraft: async (id) => drafts.get(id),
+    readUnsaved: async () => [...drafts.values()].filter(({ base }) => !base),
+    discardDraft: async (id) => drafts.delete(id),
   };
-  return { library, projects, drafts };
+  /** The project that was made as the first, second … one. */
+  const nth = (place: number) => [...projects.values()][place - 1] as Stored;
+  return { library, projects, drafts, nth };
 }
+
+const draftAt = (workflowId: string, openingId: string): KeptDraft => ({
+  ...{ workflowId, openingId, isWhole: false, changes: [] },
+});
 
 vi.stubGlobal('window', new EventTarget());
 const memory = new Map<string, string>();
@@ -57,45 +70,188 @@ vi.stubGlobal('localStorage', {
   setItem: (key: string, value: string) => memory.set(key, value),
 });
 
+const slowToLoad = (library: ProjectLibrary): ProjectLibrary => ({
+  ...library,
+  load: (id) => later(800).then(() => library.load(id)),
+});
+
 /** One page on a library: starting another one is what a restart does. */
-function openWindow(library: ProjectLibrary) {
+function openWindow(library: ProjectLibrary, tell?: (sentence: string) => void) {
   const canvas = createCanvas();
-  const project = createProject(canvas, library);
+  const project = createProject(canvas, library, tell);
   const draw = (id: string) => canvas.edit({ kind: 'add', nodes: [makeNode(id)] });
   const shown = () => canvas.getState().nodes.map(({ id }) => id);
   return { canvas, project, draw, shown };
 }
 
+const full = async () => {
+  throw new Failure('No space left.');
+};
+const later = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
 beforeEach(() => {
   memory.clear();
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+test('an account signs out with changes that are kept nowhere only when told so', async () => {
+  const { library, nth } = createLibrary();
+  const slowlyFull = () => later(500).then(full);
+  const { project, draw, shown } = openWindow({
+    ...library,
+    save: full,
+    appendDraft: slowlyFull,
+  });
+  await project.switchAccount('ada');
+  draw('a');
+  const answer = async (isAccepted: boolean) => {
+    const leaving = project.putAway();
+    await vi.advanceTimersByTimeAsync(2000);
+    project.store.getState().decideOnLoss?.(isAccepted);
+    return leaving;
+  };
+  expect(await answer(false)).toBe(false);
+  expect(shown()).toEqual(['a']);
+  expect(project.store.getState()).toMatchObject({ accountId: 'ada', trouble: {}, isKept: false });
+  expect(await answer(true)).toBe(true);
+  expect(shown()).toEqual([]);
+
+  const { project: sound, draw: drawSoundly } = openWindow(library);
+  await sound.switchAccount('ada');
+  drawSoundly('b');
+  expect(await sound.putAway()).toBe(true);
+  expect(nth(1).nodes).toMatchObject([{ id: 'b' }]);
+});
+
+test.each([
+  { last: 'a saved project', isSaved: true, told: 'in the list of projects' },
+  { last: 'a canvas that was never saved', isSaved: false, told: 'comes back' },
+])('what is drawn before $last is open stays, and so does the other', async (situation) => {
+  const { library, projects } = createLibrary();
+  const before = openWindow(library);
+  await before.project.switchAccount('ada');
+  before.project.watch();
+  before.draw('a');
+  if (situation.isSaved) await before.project.save();
+  await vi.advanceTimersByTimeAsync(400);
+
+  const readUnsaved = () => later(800).then(library.readUnsaved);
+  const tell = vi.fn();
+  const { project, draw, shown } = openWindow({ ...slowToLoad(library), readUnsaved }, tell);
+  project.watch();
+  const starting = project.switchAccount('ada');
+  draw('b');
+  await vi.advanceTimersByTimeAsync(4000);
+  await starting;
+  expect(shown()).toEqual(['b']);
+  expect(tell.mock.calls).toEqual([[expect.stringContaining(situation.told)]]);
+  await project.save();
+
+  const next = openWindow(library);
+  await next.project.switchAccount('ada');
+  expect(next.shown()).toEqual([situation.isSaved ? 'b' : 'a']);
+  await next.project.save();
+  expect([...projects.values()].flatMap(({ nodes }) => nodes)).toHaveLength(2);
+});
+
+test('of a start and a wish that overlap, the wish counts', async () => {
+  const { library } = createLibrary();
+  const before = openWindow(library);
+  await before.project.switchAccount('ada');
+  before.draw('a');
+  await before.project.startNew();
+  before.draw('b');
+  await before.project.save();
+  const { project, shown } = openWindow(slowToLoad(library));
+  const starting = project.switchAccount('ada');
+  await vi.advanceTimersByTimeAsync(100);
+  await project.startNew();
+  await vi.advanceTimersByTimeAsync(4000);
+  await starting;
+  expect(shown()).toEqual([]);
+});
+
+test('what is drawn while another project opens is saved as well', async () => {
+  const { library, nth } = createLibrary();
+  const before = openWindow(library);
+  before.draw('a');
+  await before.project.save();
+  const { project, draw, shown } = openWindow(slowToLoad(library));
+  const opening = project.open(nth(1).id);
+  await vi.advanceTimersByTimeAsync(100);
+  draw('b');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(await opening).toBe(true);
+  expect(shown()).toEqual(['a']);
+  expect(nth(2).nodes).toMatchObject([{ id: 'b' }]);
+});
+
+test('opening the open project again changes nothing, unless somebody else has saved it', async () => {
+  const { library, nth } = createLibrary();
+  const mine = openWindow(library);
+  mine.draw('a');
+  await mine.project.save();
+  mine.draw('b');
+  expect(await mine.project.open(nth(1).id)).toBe(true);
+  expect(mine.canvas.undo()).toBe(true);
+  expect(mine.shown()).toEqual(['a']);
+  await mine.project.save();
+
+  const theirs = openWindow(library);
+  await theirs.project.open(nth(1).id);
+  theirs.draw('c');
+  await theirs.project.save();
+  expect(await mine.project.open(nth(1).id)).toBe(true);
+  expect(mine.shown()).toEqual(['a', 'c']);
 });
 
 test('quick saves follow one another, each with the revision that the one before answered', async () => {
-  const { library, projects } = createLibrary();
+  const { library, nth } = createLibrary();
   const { canvas, project, draw } = openWindow(library);
   draw('a');
   const first = project.save();
   draw('b');
   await Promise.all([first, project.save()]);
-  expect(projects.get('project-1')).toMatchObject({
+  expect(nth(1)).toMatchObject({
     revision: 2,
     nodes: [{ id: 'a' }, { id: 'b' }],
   });
   expect(canvas.hasUnsavedChanges()).toBe(false);
 });
 
+test('a damaged last project is told of, and the next one opens', async () => {
+  const { library, nth } = createLibrary();
+  const before = openWindow(library);
+  await before.project.switchAccount('ada');
+  before.draw('a');
+  await before.project.startNew();
+  before.draw('b');
+  await before.project.save();
+  const damaged = nth(2).id;
+  const { load } = library;
+  library.load = async (id) => {
+    if (id === damaged) throw new Failure('Damaged', { code: 'DAMAGED_FILE' });
+    return load(id);
+  };
+  const tell = vi.fn();
+  const after = openWindow(library, tell);
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toEqual(['a']);
+  expect(tell).toHaveBeenCalledWith(expect.stringContaining('your last project is damaged'));
+});
+
 test('what was drawn is saved before another canvas opens, and comes back with its project', async () => {
-  const { library, projects } = createLibrary();
+  const { library, nth } = createLibrary();
   const { canvas, project, draw, shown } = openWindow(library);
   draw('a');
   await project.startNew();
   expect(shown()).toEqual([]);
   draw('b');
-  expect(await project.open('project-1')).toBe(true);
+  expect(await project.open(nth(1).id)).toBe(true);
   expect(shown()).toEqual(['a']);
-  expect(projects.get('project-2')?.nodes).toMatchObject([{ id: 'b' }]);
+  expect(nth(2).nodes).toMatchObject([{ id: 'b' }]);
   expect(canvas.undo()).toBe(false);
 });
 
@@ -121,6 +277,60 @@ test('a killed window loses nothing older than a moment, saved before or not', a
   expect(last.shown()).toEqual(['a', 'b']);
 });
 
+test('two unnamed canvases stay two, and one without nodes is none', async () => {
+  const { library, nth } = createLibrary();
+  const windows = [openWindow(library), openWindow(library)];
+  for (const { project } of windows) {
+    await project.switchAccount('ada');
+    project.watch();
+  }
+  windows[0]?.draw('a');
+  windows[1]?.draw('b');
+  await vi.advanceTimersByTimeAsync(400);
+  const after = openWindow(library);
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toHaveLength(1);
+  await after.project.save();
+  const last = openWindow(library);
+  await last.project.switchAccount('ada');
+  expect([...after.shown(), ...last.shown()].sort()).toEqual(['a', 'b']);
+
+  last.project.watch();
+  await last.project.startNew();
+  last.canvas.edit({ kind: 'viewport', viewport: { x: 9, y: 9, zoom: 1 } });
+  await vi.advanceTimersByTimeAsync(400);
+  await last.project.open(nth(1).id);
+  const again = openWindow(library);
+  await again.project.switchAccount('ada');
+  expect(again.canvas.getState().workflowId).toBe(nth(1).id);
+});
+
+test('a project that was emptied and renamed is saved like any other', async () => {
+  const { library, nth } = createLibrary();
+  const { canvas, project, draw } = openWindow(library);
+  project.watch();
+  draw('a');
+  await project.save();
+  canvas.edit({ kind: 'remove', ids: ['a'] });
+  canvas.edit({ kind: 'title', title: 'Cleared' });
+  expect(canvas.hasUnsavedChanges()).toBe(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(nth(1)).toMatchObject({ title: 'Cleared', nodes: [] });
+});
+
+test('a save that fails says so, and whether the changes are at least in a draft', async () => {
+  const { library } = createLibrary();
+  const { project, draw } = openWindow({ ...library, save: full });
+  draw('a');
+  expect(await project.save()).toBeUndefined();
+  expect(project.store.getState()).toMatchObject({ trouble: { kind: 'failed' }, isKept: true });
+  const after = openWindow({ ...library, save: full, appendDraft: full });
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toEqual(['a']);
+  expect(await after.project.save()).toBeUndefined();
+  expect(after.project.store.getState()).toMatchObject({ trouble: {}, isKept: false });
+});
+
 test('what is drawn while the first save is under way comes back with its project', async () => {
   const { library, drafts } = createLibrary();
   const { save } = library;
@@ -128,7 +338,7 @@ test('what is drawn while the first save is under way comes back with its projec
     ...library,
     async save(document) {
       const saved = await save(document);
-      await new Promise((done) => setTimeout(done, 1000));
+      await later(1000);
       return saved;
     },
   };
@@ -146,49 +356,76 @@ test('what is drawn while the first save is under way comes back with its projec
   expect(after.shown()).toEqual(['a', 'b']);
 });
 
-test('a project that changed elsewhere is not saved over, and both ways out keep what they say', async () => {
-  const { library, projects } = createLibrary();
-  const mine = openWindow(library);
+test('a save whose answer was lost is repeated, and makes neither a conflict nor a second project', async () => {
+  const { library, projects, nth } = createLibrary();
+  let isCut = true;
+  const { project, draw } = openWindow({
+    ...library,
+    async save(document) {
+      const result = await library.save(document);
+      if (isCut) throw new Failure('Interrupted. Try again.');
+      return result;
+    },
+  });
+  for (const id of ['a', 'b']) {
+    isCut = true;
+    draw(id);
+    expect(await project.save()).toBeUndefined();
+    isCut = false;
+    expect(await project.save()).toBeDefined();
+  }
+  expect(projects.size).toBe(1);
+  expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+});
+
+/** Two windows on one project: theirs has saved "b", and the save of mine with "c" was refused. */
+async function disagree(tell?: (sentence: string) => void) {
+  const stored = createLibrary();
+  const mine = openWindow(stored.library, tell);
   mine.draw('a');
   await mine.project.save();
-  const theirs = openWindow(library);
-  await theirs.project.open('project-1');
+  const theirs = openWindow(stored.library);
+  await theirs.project.open(stored.nth(1).id);
   theirs.draw('b');
   await theirs.project.save();
-
   mine.draw('c');
   expect(await mine.project.save()).toBeUndefined();
-  expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
-  expect(await mine.project.startNew()).toBe(false);
+  return { ...stored, ...mine };
+}
 
-  await mine.project.resolveConflict('copy');
-  expect(projects.get('project-2')?.nodes).toHaveLength(2);
-  expect(projects.get('project-1')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+test('a project that changed elsewhere is not saved over, and both ways out keep what they say', async () => {
+  const { nth, project } = await disagree();
+  expect(project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  expect(await project.startNew()).toBe(false);
+
+  await project.resolveConflict('copy');
+  expect(nth(2).nodes).toHaveLength(2);
+  expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
 test('after a conflict the other version can be taken instead, and be saved again', async () => {
-  const { library, projects } = createLibrary();
-  const mine = openWindow(library);
-  mine.draw('a');
-  await mine.project.save();
-  const theirs = openWindow(library);
-  await theirs.project.open('project-1');
-  theirs.draw('b');
-  await theirs.project.save();
-  mine.draw('c');
-  await mine.project.save();
+  const { nth, project, draw } = await disagree();
+  await project.resolveConflict('reload');
+  expect(project.store.getState().trouble).toBeUndefined();
+  draw('d');
+  expect(await project.save()).toBeDefined();
+  expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }, { id: 'd' }]);
+});
 
-  await mine.project.resolveConflict('reload');
-  expect(mine.project.store.getState().trouble).toBeUndefined();
-  mine.draw('d');
-  expect(await mine.project.save()).toBeDefined();
-  expect(projects.get('project-1')?.nodes).toMatchObject([{ id: 'a' }, { id: 'b' }, { id: 'd' }]);
+test('when the other version is gone by then, that is said, and ours can still be kept', async () => {
+  const tell = vi.fn();
+  const { projects, nth, project } = await disagree(tell);
+  projects.clear();
+  expect(await project.resolveConflict('reload')).toBe(false);
+  expect(tell).toHaveBeenCalledWith('The project could not be opened.');
+  expect(await project.resolveConflict('copy')).toBe(true);
+  expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'c' }]);
 });
 
 test('nodes of a newer version are not shown, and no save loses them', async () => {
-  const { library, projects } = createLibrary();
+  const { library, projects, nth } = createLibrary();
   const newer = { id: 'n', type: 'Hologram', depth: 3 };
-  projects.set('new', { revision: 1, title: 'New', nodes: [makeNode('a'), newer] });
+  projects.set('new', { id: 'new', revision: 1, title: 'New', nodes: [makeNode('a'), newer] });
   const canvas = createCanvas();
   const tell = vi.fn();
   const project = createProject(canvas, library, tell);
@@ -201,7 +438,48 @@ test('nodes of a newer version are not shown, and no save loses them', async () 
   await project.startNew();
   canvas.edit({ kind: 'add', nodes: [makeNode('c')] });
   await project.save();
-  expect(projects.get('project-2')?.nodes).toMatchObject([{ id: 'c' }]);
+  expect(nth(2).nodes).toMatchObject([{ id: 'c' }]);
+});
+
+test('nothing is saved behind the back of somebody who is asked whether to save', async () => {
+  const { library, projects } = createLibrary();
+  const { canvas, project, draw } = openWindow(library);
+  project.watch();
+  draw('a');
+  const release = project.holdAutosave();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(projects.size).toBe(0);
+  release();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(canvas.hasUnsavedChanges()).toBe(false);
+});
+
+test('what comes for a project after it was left is there when it opens again, also after a restart', async () => {
+  const { library, nth } = createLibrary();
+  const first = openWindow(library);
+  await first.project.switchAccount('ada');
+  first.draw('a');
+  await first.project.startNew();
+  const { id } = nth(1);
+  const fill = (prompt: string) => () => [{ kind: 'patch' as const, id: 'a', patch: { prompt } }];
+  const add = ({ nodes }: { nodes: readonly { id: string }[] }) =>
+    nodes.length > 1 ? [] : [{ kind: 'add' as const, nodes: [makeNode('b')] }];
+  await Promise.all([
+    first.project.changeLeft(id, fill('Lake')),
+    first.project.changeLeft(id, add),
+  ]);
+  expect(first.shown()).toEqual([]);
+
+  const second = openWindow(library);
+  await second.project.switchAccount('ada');
+  await second.project.open(id);
+  expect(second.canvas.getState().nodes).toMatchObject([{ id: 'a', prompt: 'Lake' }, { id: 'b' }]);
+
+  // It is being opened at the same moment.
+  await second.project.startNew();
+  const opening = second.project.open(id);
+  await Promise.all([opening, second.project.changeLeft(id, fill('River'))]);
+  expect(second.canvas.getNode('a')?.prompt).toBe('River');
 });
 
 test('each account finds its own canvas again', async () => {
@@ -217,12 +495,39 @@ test('each account finds its own canvas again', async () => {
 });
 
 test('a deleted project makes room for a new canvas, and is forgotten', async () => {
-  const { library } = createLibrary();
+  const { library, nth } = createLibrary();
   const { canvas, project, draw } = openWindow(library);
   await project.switchAccount('ada');
   draw('a');
   await project.save();
-  await project.remove('project-1');
+  const { id } = nth(1);
+  const cards: (string | undefined)[] = [];
+  canvas.subscribe(({ nodes, workflowId }) => nodes.length === 0 && cards.push(workflowId));
+  await project.remove(id);
+  // Whoever makes something for them sees them deleted, and not only out of sight.
+  expect(cards[0]).toBe(id);
   expect(canvas.getState()).toMatchObject({ nodes: [], workflowId: undefined });
-  expect(memory.get('morlavex.session.memory.v1')).not.toContain('project-1');
+  expect(memory.get('morlavex.session.memory.v1')).not.toContain(id);
+});
+
+test('a save waits until a movement rests, but not for ever', async () => {
+  const { library, projects, drafts } = createLibrary();
+  const { project, canvas, draw } = openWindow(library);
+  await project.switchAccount('ada');
+  project.watch();
+  draw('a');
+  const move = async (ms: number) => {
+    for (let passed = 0; passed < ms; passed += 100) {
+      canvas.edit({ kind: 'viewport', viewport: { x: passed, y: 0, zoom: 1 } });
+      await vi.advanceTimersByTimeAsync(100);
+    }
+  };
+  await move(7000);
+  expect([projects.size, drafts.size]).toEqual([0, 1]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(projects.size).toBe(1);
+
+  projects.clear();
+  await move(36_000);
+  expect(projects.size).toBe(1);
 });

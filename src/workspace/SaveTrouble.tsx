@@ -1,10 +1,14 @@
 import { Button } from '../ui/button.tsx';
 import { project, useProject } from '../workflow/index.ts';
-import styles from './save-trouble.module.css';
+import styles from './standing-notices.module.css';
+
+const KEPT = 'Your changes are kept on this computer.';
+const NOT_KEPT = 'Leave this window open until it works: your latest changes are only here.';
 
 /** Says that the canvas could not be saved, and offers the ways out. */
 export function SaveTrouble() {
   const trouble = useProject((state) => state.trouble);
+  const isKept = useProject((state) => state.isKept);
   if (!trouble) return null;
   const isConflict = trouble.kind === 'changed-elsewhere';
   return (
@@ -15,7 +19,7 @@ export function SaveTrouble() {
         </strong>
         {isConflict
           ? 'Keep your version as a copy, or take the other one.'
-          : `${trouble.message} Your changes are kept on this computer.`}
+          : `${trouble.message} ${isKept ? KEPT : NOT_KEPT}`}
       </p>
       {isConflict ? (
         <>

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MenuAction } from '../../shared/page-bridge.ts';
+import { toggleAssistant } from '../document/open-view.ts';
 import { openApiProviders } from '../screens/api-providers/open-state.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
 import { project } from '../workflow/index.ts';
@@ -10,6 +11,7 @@ export function useMenuActions(startNew: () => void) {
     const actions: Record<MenuAction, () => void> = {
       'new-canvas': startNew,
       'save-canvas': project.save,
+      'toggle-chat': toggleAssistant,
       'toggle-theme': toggleCanvasTheme,
       'open-api-providers': openApiProviders,
     };

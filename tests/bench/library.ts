@@ -1,13 +1,14 @@
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import { getCanvasImagePreview } from '../../server/services/canvas-image-preview.ts';
-import { listAssetHistory } from '../../server/services/media-history.ts';
-import { listWorkflows, saveWorkflow } from '../../server/services/workflow-store.ts';
-import { createLibraryFolders, mediaFoldersOf } from '../../server/utils/library-dir.ts';
-import { fillWorkflowsFolder, makeProject } from '../fixtures/library.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../../server/services/library/library-dir.ts';
+import { listAssetHistory } from '../../server/services/library/media-history.ts';
+import { listWorkflows } from '../../server/services/library/workflow-list.ts';
+import { saveWorkflow } from '../../server/services/library/workflow-store.ts';
+import { fillHistory, fillWorkflowsFolder, makeProject } from '../fixtures/library.ts';
 import { measure, measureWithOthers, megabytes, print } from './report.ts';
 import { benchVideo } from './video.ts';
 
@@ -47,20 +48,7 @@ async function projects(workflowsDir: string) {
 
 async function history(libraryDir: string) {
   const folders = mediaFoldersOf(libraryDir);
-  const pixel = await sharp({
-    create: { width: 1, height: 1, channels: 3, background: 'white' },
-  })
-    .png()
-    .toBuffer();
-  for (let i = 0; i < 10_000; i += 1) {
-    const id = `${1_760_000_000_000 + i}-${i.toString(16).padStart(8, '0')}`;
-    const createdAt = new Date(1_760_000_000_000 + i).toISOString();
-    writeFileSync(join(folders.imagesDir, `${id}.png`), pixel);
-    writeFileSync(
-      join(folders.imagesDir, `${id}.json`),
-      JSON.stringify({ id, filename: `${id}.png`, prompt: 'A lake', createdAt, type: 'images' }),
-    );
-  }
+  await fillHistory(libraryDir, 10_000);
   const firstPage = () => listAssetHistory({ ...folders, type: 'images', limit: 30, offset: 0 });
   await measure('first page of 10,000 media items, first time', firstPage);
   await measure('the same page again', firstPage);

@@ -35,3 +35,6 @@ export function describeTimes(times: number[]) {
   const at = (part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
   return `median ${milliseconds(at(0.5))}, 95 % ${milliseconds(at(0.95))}, worst ${milliseconds(at(1))}`;
 }
+
+export const meanAndWorst = (times: number[]) =>
+  `mean ${milliseconds(times.reduce((sum, time) => sum + time, 0) / times.length)}, worst ${milliseconds(Math.max(...times))}`;

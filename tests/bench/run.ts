@@ -1,10 +1,20 @@
 import { buildWhenChanged } from '../../scripts/build.ts';
 import { setup as provideDisplay } from '../display.ts';
+import { benchAssistant } from './assistant.ts';
 import { benchCanvas } from './canvas.ts';
+import { benchHistory } from './history.ts';
 import { benchLibrary } from './library.ts';
+import { benchQueue } from './queue.ts';
 import { benchStart } from './start.ts';
 
-const benchmarks = { start: benchStart, library: benchLibrary, canvas: benchCanvas };
+const benchmarks = {
+  start: benchStart,
+  library: benchLibrary,
+  canvas: benchCanvas,
+  queue: benchQueue,
+  history: benchHistory,
+  assistant: benchAssistant,
+};
 
 await buildWhenChanged();
 const endDisplay = await provideDisplay();

@@ -27,7 +27,7 @@ async function start() {
     application.stdout.setEncoding('utf8').on('data', (text) => {
       output += text;
       // The window shows its first view as soon as its page is ready.
-      if (output.includes('"ready-to-show"')) done(performance.now() - began);
+      if (output.includes('"dom-ready"')) done(performance.now() - began);
     });
     application.once('exit', () => fail(new Error(`The application ended:\n${output}`)));
   });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import {
-  extractFalDownstreamFailure,
   extractFalErrorMessage,
+  extractFalResultFailure,
   extractFalResultUrls,
 } from './answers.ts';
 
@@ -17,14 +17,22 @@ test.each([
 });
 
 test.each([
-  [{ status: 500, body: { detail: 'Downstream is gone' } }, 'Downstream is gone'],
-  [{ body: { detail: [{ msg: 'x' }, { type: 'gateway timeout', msg: 'Slow' }] } }, 'Slow'],
-  [{ status: 504, message: 'Gateway', body: { detail: 'late' } }, 'Gateway'],
-  [{ status: 504 }, 'Fal downstream service timed out'],
-  [{ status: 500, message: 'Downstream' }, undefined],
+  [{ statusCode: 500, providerError: { detail: 'Downstream is gone' } }, 'Downstream is gone'],
+  [{ providerError: { detail: [{ msg: 'x' }, { type: 'gateway timeout', msg: 'Slow' }] } }, 'Slow'],
+  [
+    { statusCode: 500, providerError: { error_type: 'runner_error', detail: 'Out of memory' } },
+    'Out of memory',
+  ],
+  [{ statusCode: 422, providerError: { detail: 'Flagged' } }, 'Flagged'],
+  // The gateway stumbled, and the result is still there.
+  [{ statusCode: 504, message: 'Gateway', providerError: { detail: 'late' } }, undefined],
+  [{ statusCode: 503, providerError: { detail: 'Service Unavailable' } }, undefined],
+  [{ statusCode: 500, providerError: { detail: 'Gateway timeout' } }, undefined],
+  [{ statusCode: 500, message: 'Downstream' }, undefined],
+  [{ statusCode: 429 }, undefined],
   [new TypeError('fetch failed'), undefined],
-])('the failure %o is final: %s', (error, reason) => {
-  expect(extractFalDownstreamFailure(error)).toBe(reason);
+])('a result that is refused with %o is gone for good: %s', (error, reason) => {
+  expect(extractFalResultFailure(error)).toBe(reason);
 });
 
 test('results are found wherever a model puts them, in a fixed order and once', () => {

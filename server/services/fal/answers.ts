@@ -1,10 +1,10 @@
-import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
+import type { Failure } from '../../../shared/failure.ts';
+import { fieldsOf, textOf } from '../../../shared/fields.ts';
+import { taskEnded } from '../providers/follow-task.ts';
+import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 
 const listOf = (value: unknown): unknown[] =>
   Array.isArray(value) ? value : value === undefined || value === null ? [] : [value];
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 const outputOf = (result: unknown) => fieldsOf(fieldsOf(result).data ?? result);
 
@@ -36,28 +36,9 @@ export function extractFalErrorMessage(payload: unknown, fallback: string): stri
   return firstText([...details, message, error, msg]) ?? fallback;
 }
 
-/** The client's errors: an HTTP status, the answer's body and a message. */
-interface FalError {
-  status?: unknown;
-  statusCode?: unknown;
-  body?: unknown;
-  providerError?: unknown;
-  message?: unknown;
-}
-
-export const falErrorBody = (error: unknown) => {
-  const { body, providerError } = fieldsOf(error) as FalError;
-  return body ?? providerError;
-};
-
-const falErrorStatus = (error: unknown) => {
-  const { statusCode, status } = fieldsOf(error) as FalError;
-  return Number(statusCode ?? status) || undefined;
-};
-
 /** Why the service behind fal failed the request for good; nothing for any other failure. */
-export function extractFalDownstreamFailure(error: unknown): string | undefined {
-  for (const entry of listOf(fieldsOf(falErrorBody(error)).detail)) {
+export function extractFalDownstreamFailure({ providerError }: Failure): string | undefined {
+  for (const entry of listOf(fieldsOf(providerError).detail)) {
     const { type, msg, message, detail } = fieldsOf(entry);
     const text = textOf(entry) || [type, msg, message, detail].filter(Boolean).join(' ');
     if (!/downstream|service unavailable|gateway timeout/i.test(text)) continue;
@@ -65,24 +46,32 @@ export function extractFalDownstreamFailure(error: unknown): string | undefined 
     if (reason) return reason;
     break;
   }
-  if (falErrorStatus(error) !== 504) return undefined;
-  return textOf((error as FalError).message) || 'Fal downstream service timed out';
+  return undefined;
 }
+
+const PASSING_TROUBLE = [429, 500, 502, 503, 504];
 
 /**
  * Why a finished request has no result. fal tells the refusals of a model, such as those of its
- * content check, only to whoever asks for the result.
+ * content check, only to whoever asks for the result. Without a type or a detail it is the gateway
+ * that stumbled, and the result may still be had.
  */
 export function extractFalResultFailure(error: unknown): string | undefined {
-  const downstream = extractFalDownstreamFailure(error);
-  if (downstream || ![400, 422].includes(falErrorStatus(error) ?? 0)) return downstream;
-  return extractFalErrorMessage(falErrorBody(error), '') || undefined;
+  const failure = error as Failure;
+  const { statusCode = 0, providerError } = failure;
+  const { error_type: type, detail } = fieldsOf(providerError);
+  const isGatewaysOwn = typeof detail !== 'object' && !/downstream/i.test(`${detail}`);
+  if (!type && isGatewaysOwn && PASSING_TROUBLE.includes(statusCode)) return undefined;
+  const downstream = extractFalDownstreamFailure(failure);
+  if (downstream) return downstream;
+  const isFinal = type || [400, 422].includes(statusCode);
+  return isFinal ? extractFalErrorMessage(providerError, 'The request failed') : undefined;
 }
 
-/** Its words "task failed" keep the request from being left to recovery. */
-export const createFalTerminalError = (error: unknown, message: string) =>
-  new Failure(`Fal task failed: ${message}`, {
-    statusCode: falErrorStatus(error) ?? 500,
-    providerError: falErrorBody(error),
-    cause: error,
-  });
+/** fal's last word on a task, for the person who waits for it. */
+export const createFalTerminalError = ({
+  errorMessage = '',
+  statusCode = 500,
+  raw: providerError,
+}: ProviderTaskRecord) =>
+  taskEnded(`Fal task failed: ${errorMessage}`, { statusCode, providerError });

@@ -1,8 +1,11 @@
 import { createFalClient, type FalClient } from '@fal-ai/client';
+import type { RequestInit } from 'undici';
+import { Failure } from '../../../shared/failure.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { requireCredential } from '../require-credential.ts';
-
-const LONGEST_ANSWER_MS = 60_000;
+import { retryAfterOf } from '../../utils/http.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { requireCredential } from '../providers/require-credential.ts';
+import { extractFalErrorMessage } from './answers.ts';
 
 /** fal's own hosts, and the settings that put another server in their place. */
 const HOSTS = {
@@ -17,45 +20,56 @@ export function falAddress(host: keyof typeof HOSTS, path: string) {
 }
 
 export interface FalConnection {
-  /** For all but submissions, which it would repeat. */
-  client: FalClient;
-  headers: Record<string, string>;
-  /** Ends every request of the operation, also those that the client sends. */
-  deadline: AbortSignal;
+  /** Asks the queue once; an answer that is no success throws with its status and body. */
+  ask(path: string, request: RequestInit & { failure: string }): Promise<unknown>;
+  storage: FalClient['storage'];
 }
 
 export const requireFalKey = (apiKey: string | undefined) =>
   requireCredential(apiKey, 'Fal API key not configured. Add FAL_API_KEY to .env');
 
-/** A connection serves one operation: its key, and the time that it may take. */
-export function configureFal(apiKey: string | undefined, timeoutMs: number): FalConnection {
+/** A connection serves one operation, with its key. */
+export function configureFal(apiKey: string | undefined): FalConnection {
   const credentials = requireFalKey(apiKey);
-  const deadline = AbortSignal.timeout(timeoutMs);
-  const client = createFalClient({
-    credentials,
-    fetch: async (target, init) => {
-      const address = String(target);
-      for (const [host, { url }] of Object.entries(HOSTS)) {
-        if (!address.startsWith(`${url}/`)) continue;
-        const path = address.slice(url.length);
-        // A question that nobody answers must not use up the time of the whole operation.
-        const isQuestion = (init?.method ?? 'GET').toUpperCase() === 'GET';
-        const signal = isQuestion
-          ? AbortSignal.any([deadline, AbortSignal.timeout(LONGEST_ANSWER_MS)])
-          : deadline;
-        const answer = await fetch(falAddress(host as keyof typeof HOSTS, path), {
-          ...init,
-          signal,
-        });
-        // The page of a proxy says nothing about a task, and must not pass for its end.
-        const isWebPage = answer.ok && answer.headers.get('content-type')?.includes('text/html');
-        return isWebPage ? new Response(null, { status: 502 }) : answer;
-      }
-      // The file host takes uploads under addresses of their own, without the key.
-      const headers = new Headers(init?.headers);
-      headers.delete('authorization');
-      return fetch(address, { ...init, headers, signal: deadline });
+  const headers = {
+    ...{ Authorization: `Key ${credentials}`, Accept: 'application/json' },
+    'Content-Type': 'application/json',
+  };
+  return {
+    async ask(path, { failure, ...request }) {
+      const response = await fetchPatiently(falAddress('queue', path), { headers, ...request });
+      const { ok, status: statusCode } = response;
+      const answer = parse(await response.text());
+      // The page of a proxy says nothing about a task, and must not pass for its end.
+      if (ok && answer) return answer;
+      const fallback = `${failure}: HTTP ${ok ? 502 : statusCode}`;
+      throw new Failure(extractFalErrorMessage(answer, fallback), {
+        ...{ statusCode: ok ? 502 : statusCode, providerError: answer ?? {} },
+        retryAfterMs: retryAfterOf(response),
+      });
     },
-  });
-  return { client, headers: { Authorization: `Key ${credentials}` }, deadline };
+    storage: createFalClient({ credentials, fetch: sendToStorage }).storage,
+  };
 }
+
+/** Nothing for a text that is no JSON. */
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text || '{}');
+  } catch {
+    return undefined;
+  }
+}
+
+/** The file host takes uploads under addresses of their own, without the key. */
+const sendToStorage: typeof fetch = async (target, { mode: _, ...init } = {}) => {
+  const address = String(target);
+  const isOwn = address.startsWith(`${HOSTS.rest.url}/`);
+  const headers = new Headers(init.headers);
+  if (!isOwn) headers.delete('authorization');
+  const to = isOwn ? falAddress('rest', address.slice(HOSTS.rest.url.length)) : address;
+  const options = { ...init, headers: Object.fromEntries(headers) } as RequestInit;
+  const { fetchPublicly } = await import('../../utils/public-fetch.ts');
+  const send = isOwn ? fetchPatiently : fetchPublicly;
+  return (await send(to, options)) as unknown as Response;
+};

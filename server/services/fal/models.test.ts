@@ -282,7 +282,7 @@ const videoCases: Case<FalVideoInputs>[] = [
     'fal-seedance-2-5',
     { sourceVideo: 'clip', referenceVideos: ['other', 'clip'], duration: 10 },
     'bytedance/seedance-2.5/reference-to-video',
-    { ...seedance25, video_urls: ['other', 'clip'] },
+    { ...seedance25, task: 'editing', video_urls: ['other', 'clip'] },
   ],
   [
     'fal-seedance-2-5',

@@ -1,20 +1,25 @@
 import { Failure } from '../../../shared/failure.ts';
-import { paidRequest } from '../paid-request.ts';
-import type { OnProviderStatus, ProviderTaskRecord } from '../provider-adapter.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { followTask } from '../providers/follow-task.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import type { ImageAdapterRequest, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
   createFalTerminalError,
-  extractFalDownstreamFailure,
   extractFalDraftId,
-  extractFalErrorMessage,
   extractFalResultFailure,
   extractFalResultUrls,
-  falErrorBody,
 } from './answers.ts';
-import { configureFal, type FalConnection, falAddress } from './connection.ts';
+import { configureFal, type FalConnection } from './connection.ts';
 import type { FalModelCall } from './model-call.ts';
 
 const POLL_INTERVAL_MS = 1000;
-const READ_TIMEOUT_MS = 60_000;
+const LONGEST_ANSWER_MS = 60_000;
+/**
+ * The backend ends its requests after 25 minutes, and the result has to be fetched as well; a task
+ * that takes longer is left to recovery.
+ */
+const LONGEST_WAIT_MS = 15 * 60_000;
+const LABEL = 'Waiting on Fal';
 
 export interface FalResult {
   resultUrls: string[];
@@ -26,42 +31,19 @@ export interface FalResult {
   providerTaskKind: string;
 }
 
-const stateOf = ({ status }: { status?: unknown }) =>
-  String(status ?? '')
-    .trim()
-    .toUpperCase() || 'RUNNING';
-
-/**
- * Sends the one request that costs money. It doesn't go through fal's client, which would send it
- * again when no answer comes.
- */
-const submit = ({ endpoint, input }: FalModelCall, { headers, deadline }: FalConnection) =>
-  paidRequest('Fal', async () => {
-    const response = await fetch(falAddress('queue', `/${endpoint}`), {
-      method: 'POST',
-      headers: { ...headers, Accept: 'application/json', 'Content-Type': 'application/json' },
-      body: JSON.stringify(input),
-      signal: deadline,
-    });
-    const answer = parse(await response.text());
-    if (!response.ok) {
-      const { status: statusCode } = response;
-      const fallback = `Fal queue submit failed: HTTP ${statusCode}`;
-      const message = extractFalErrorMessage(answer, fallback);
-      throw new Failure(message, { statusCode, providerError: answer });
-    }
-    const id = requestIdOf(answer);
-    if (id) return id;
-    throw new Failure(`Fal ${endpoint} accepted the request without returning a request id`);
-  });
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return {};
-  }
-}
+/** Sends the one request that costs money. */
+const submit = ({ endpoint, input }: FalModelCall, { ask }: FalConnection, watch: OrderWatch) =>
+  paidRequest(
+    'Fal',
+    async () => {
+      const body = JSON.stringify(input);
+      const failure = 'Fal queue submit failed';
+      const id = requestIdOf(await ask(`/${endpoint}`, { method: 'POST', body, failure }));
+      if (id) return id;
+      throw new Failure(`Fal ${endpoint} accepted the request without returning a request id`);
+    },
+    watch,
+  );
 
 function requestIdOf(answer: unknown) {
   if (typeof answer === 'string') return answer;
@@ -73,49 +55,45 @@ function requestIdOf(answer: unknown) {
 export async function subscribeFal(
   call: FalModelCall,
   connection: FalConnection,
-  onStatus?: OnProviderStatus,
+  { signal, ...watch }: OrderWatch & Pick<ImageAdapterRequest, 'signal'>,
 ): Promise<FalResult> {
-  const { queue } = connection.client;
   const { endpoint } = call;
-  const requestId = await submit(call, connection);
+  const { onStatus } = watch;
+  const requestId = await submit(call, connection, watch);
   const report = (phase: string, providerState: string, detail: string) =>
     onStatus?.({
-      ...{ phase, providerState, detail, label: 'Waiting on Fal' },
+      ...{ phase, providerState, detail, label: LABEL },
       ...{ providerTaskId: requestId, providerTaskKind: endpoint },
     });
   report('running', 'IN_QUEUE', 'Fal task accepted by provider');
 
-  const failWith = (explain: typeof extractFalDownstreamFailure) => (error: unknown) => {
-    if (connection.deadline.aborted) {
-      throw new Failure('Waiting for Fal timed out', { cause: error });
-    }
-    const reason = explain(error);
-    throw reason ? createFalTerminalError(error, reason) : error;
-  };
-
   let reported: string | undefined;
-  // The client's own `timeout` would cancel the request, which is paid for.
-  const finished = queue.subscribeToStatus(endpoint, {
-    ...{ requestId, logs: true, pollInterval: POLL_INTERVAL_MS },
-    onQueueUpdate: (update) => {
-      const state = stateOf(update);
-      // It asks every second, and each report is written to the disk.
-      if (state === reported) return;
-      reported = state;
-      const detail = state === 'IN_QUEUE' ? 'Fal task is queued' : 'Fal task is running';
-      report('running', state, detail);
+  const { resultUrls = [], draftId } = await followTask(
+    () => readTask(connection, endpoint, requestId),
+    {
+      ...{ service: 'Fal', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_INTERVAL_MS },
+      describeEnd: createFalTerminalError,
+      signal,
+      onPending({ providerState }) {
+        // It is asked for every second, and each report is written to the disk.
+        if (!providerState || providerState === reported) return;
+        reported = providerState;
+        const isQueued = providerState === 'IN_QUEUE';
+        report('running', providerState, `Fal task is ${isQueued ? 'queued' : 'running'}`);
+      },
     },
-  });
-  await finished.catch(failWith(extractFalDownstreamFailure));
-  const result = await queue
-    .result(endpoint, { requestId })
-    .catch(failWith(extractFalResultFailure));
-  const resultUrls = extractFalResultUrls(result);
+  );
   const [videoUrl] = resultUrls;
   if (!videoUrl) throw new Failure(`Fal ${endpoint} completed without a result URL`);
   report('downloading', 'COMPLETED', 'Fal task finished. Fetching result');
-  const draftId = extractFalDraftId(result);
   return { resultUrls, videoUrl, draftId, taskId: requestId, providerTaskKind: endpoint };
+}
+
+interface FalTask {
+  /** The endpoint that took the request. */
+  modelId: string;
+  requestId: string;
+  apiKey: string;
 }
 
 /** What became of a request that an earlier call submitted. */
@@ -123,42 +101,60 @@ export async function getFalTaskRecord({
   modelId: endpoint,
   requestId,
   apiKey,
-}: {
-  /** The endpoint that took the request. */
-  modelId: string;
-  requestId: string;
-  apiKey: string;
-}): Promise<ProviderTaskRecord> {
+}: FalTask): Promise<ProviderTaskRecord> {
   if (!endpoint || !requestId) {
     throw new Failure('Fal task recovery requires modelId and requestId');
   }
-  const { queue } = configureFal(apiKey, READ_TIMEOUT_MS).client;
-  const failed = (error: unknown, reason: string | undefined): ProviderTaskRecord => {
-    if (!reason) throw error;
-    const raw = falErrorBody(error);
-    return { status: 'error', providerState: 'FAILED', errorMessage: reason, raw };
-  };
+  return readTask(configureFal(apiKey), endpoint, requestId);
+}
 
-  let status: { status?: unknown; error?: unknown; message?: unknown };
-  try {
-    status = await queue.status(endpoint, { requestId, logs: true });
-  } catch (error) {
-    return failed(error, extractFalDownstreamFailure(error));
-  }
-  const providerState = stateOf(status);
-  if (['FAILED', 'ERROR', 'CANCELED', 'CANCELLED'].includes(providerState)) {
+/** Takes a request out of the queue, where it costs nothing. One that has begun is paid for. */
+export async function cancelFalTask({ modelId, requestId, apiKey }: FalTask) {
+  const connection = configureFal(apiKey);
+  const { providerState } = await readTask(connection, modelId, requestId);
+  if (providerState !== 'IN_QUEUE') throw new Failure('Fal has begun this task already');
+  const path = `${pathOf(modelId, requestId)}/cancel`;
+  await connection.ask(path, { method: 'PUT', failure: 'Fal cancel failed' });
+}
+
+/** A request is found below the first two parts of the endpoint that took it. */
+const pathOf = (endpoint: string, requestId: string) =>
+  `/${endpoint.split('/', 2).join('/')}/requests/${encodeURIComponent(requestId)}`;
+
+/**
+ * fal's word on a request. A request that failed is "COMPLETED" with an error, or tells its reason to
+ * whoever asks for the result; every other trouble is that of a gateway on the way.
+ */
+async function readTask(
+  { ask }: FalConnection,
+  endpoint: string,
+  requestId: string,
+): Promise<ProviderTaskRecord> {
+  const path = pathOf(endpoint, requestId);
+  const read = (path: string, failure: string) =>
+    ask(path, { failure, signal: AbortSignal.timeout(LONGEST_ANSWER_MS) });
+
+  const status = fieldsOf(await read(`${path}/status?logs=1`, 'Fal status failed'));
+  const providerState =
+    String(status.status ?? '')
+      .trim()
+      .toUpperCase() || 'RUNNING';
+  const isFinished = ['COMPLETED', 'SUCCESS', 'SUCCEEDED'].includes(providerState);
+  const hasFailed = ['FAILED', 'ERROR', 'CANCELED', 'CANCELLED'].includes(providerState);
+  if (hasFailed || (isFinished && status.error)) {
     const errorMessage = String(status.error || status.message || 'Fal task failed');
     return { status: 'error', providerState, errorMessage, raw: status };
   }
-  if (!['COMPLETED', 'SUCCESS', 'SUCCEEDED'].includes(providerState)) {
-    return { status: 'pending', providerState, raw: status };
-  }
+  if (!isFinished) return { status: 'pending', providerState, raw: status };
 
   let result: unknown;
   try {
-    result = await queue.result(endpoint, { requestId });
+    result = await read(path, 'Fal result failed');
   } catch (error) {
-    return failed(error, extractFalResultFailure(error));
+    const errorMessage = extractFalResultFailure(error);
+    if (!errorMessage) throw error;
+    const { statusCode, providerError: raw } = error as Failure;
+    return { status: 'error', providerState: 'FAILED', errorMessage, statusCode, raw };
   }
   const resultUrls = extractFalResultUrls(result);
   if (!resultUrls.length) throw new Failure('Fal task completed without a result URL');

@@ -1,7 +1,7 @@
 import type { FalClient } from '@fal-ai/client';
 import { Failure } from '../../../shared/failure.ts';
-
-export type FalMediaType = 'image' | 'video' | 'audio';
+import type { MediaKind } from '../../../shared/media-types.ts';
+import { openPicture } from '../../utils/pictures.ts';
 
 const MAX_IMAGE_DIMENSION = 3840;
 const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
@@ -14,7 +14,7 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
   const uploads = { image: begun(), video: begun(), audio: begun() };
 
   /** Web addresses are their own result. */
-  async function uploadFalMedia(value: unknown, mediaType: FalMediaType) {
+  async function uploadFalMedia(value: unknown, mediaType: MediaKind) {
     if (!value) return undefined;
     if (typeof value !== 'string') {
       throw new Failure(`Fal ${mediaType} input must be a URL or data URL`);
@@ -28,7 +28,7 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
     return upload;
   }
 
-  async function uploadFalMediaList(values: readonly unknown[], mediaType: FalMediaType) {
+  async function uploadFalMediaList(values: readonly unknown[], mediaType: MediaKind) {
     const given = values.filter(Boolean);
     const addresses = await Promise.all(given.map((value) => uploadFalMedia(value, mediaType)));
     return addresses as string[];
@@ -48,7 +48,7 @@ function parseInput(value: string) {
   return { type, bytes: Buffer.from(text.slice(header.length), 'base64') };
 }
 
-async function toFalBlob(value: string, mediaType: FalMediaType) {
+async function toFalBlob(value: string, mediaType: MediaKind) {
   if (mediaType === 'image') return blob(await normalizeImageForFal(value), 'image/jpeg');
   const { type, bytes } = parseInput(value);
   return blob(bytes, mediaType === 'video' ? 'video/mp4' : type || 'audio/mpeg');
@@ -59,23 +59,22 @@ const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuf
 /** The picture as it is when fal takes it so, else as a smaller JPEG. */
 export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
   let { bytes } = parseInput(dataUrl);
-  const { default: sharp } = await import('sharp');
-  const { width, height } = (await sharp(bytes).metadata()).autoOrient;
-  const fitInside = (width: number, height: number) =>
-    sharp(bytes).autoOrient().resize({ width, height, fit: 'inside', withoutEnlargement: true });
+  const { width, height } = (await (await openPicture(bytes)).metadata()).autoOrient;
+  const fitInside = async (width: number, height: number) => {
+    const picture = await openPicture(bytes);
+    return picture.autoOrient().resize({ width, height, fit: 'inside', withoutEnlargement: true });
+  };
 
   if (Math.max(width, height) > MAX_IMAGE_DIMENSION) {
-    bytes = await fitInside(MAX_IMAGE_DIMENSION, MAX_IMAGE_DIMENSION)
-      .jpeg({ quality: 90 })
-      .toBuffer();
+    const smaller = await fitInside(MAX_IMAGE_DIMENSION, MAX_IMAGE_DIMENSION);
+    bytes = await smaller.jpeg({ quality: 90 }).toBuffer();
   }
   const sideOf = (length: number, scale: number) => Math.max(1, Math.floor(length * scale));
   for (const [attempt, quality] of [82, 72, 62, 52, 50].entries()) {
     if (bytes.length <= MAX_IMAGE_BYTES) break;
     const scale = 0.8 ** attempt;
-    bytes = await fitInside(sideOf(width, scale), sideOf(height, scale))
-      .jpeg({ quality, mozjpeg: true })
-      .toBuffer();
+    const smaller = await fitInside(sideOf(width, scale), sideOf(height, scale));
+    bytes = await smaller.jpeg({ quality, mozjpeg: true }).toBuffer();
   }
   return bytes;
 }

@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { accepted, type FalModelCall, lower } from './model-call.ts';
 
@@ -38,7 +39,7 @@ function secondsWithin(
   [least, most]: [number, number],
   otherwise: number,
 ) {
-  return Math.min(most, Math.max(least, mapFalVideoDuration(duration, otherwise)));
+  return clamp(mapFalVideoDuration(duration, otherwise), least, most);
 }
 
 const frameThenReferences = ({ firstFrame, referenceImages }: FalVideoInputs) =>
@@ -308,6 +309,8 @@ const seedance25: CallRule = (inputs) => {
       endpoint: `${prefix}/reference-to-video`,
       input: {
         ...settings,
+        // Without it the clip is only a reference for another one.
+        task: isEdit ? 'editing' : undefined,
         image_urls: whenAny(images),
         video_urls: whenAny(videos),
         audio_urls: whenAny(referenceAudios),

@@ -1,13 +1,26 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { splitDataUrl } from '../../utils/data-url.ts';
-import { askGoogle, googleApiAddress, textOf, withKey } from './google-api.ts';
-import { type GoogleCall, soonWithin } from './time-limit.ts';
+import type { OrderWatch } from '../providers/paid-request.ts';
+import {
+  askGoogle,
+  googleApiAddress,
+  readFromGoogle,
+  sendToGoogle,
+  withKey,
+} from './google-api.ts';
 
-const POLL_MS = 5000;
-const UPLOAD_POLL_MS = 10_000;
+const POLL_MS = 10_000;
 const MOST_POLLS = 121;
+const UPLOAD = 'Google video upload';
+
+/** What every step of an order works with. */
+export interface GoogleCall extends OrderWatch {
+  apiKey: string;
+  /** Ends the order together with all that prepares it. */
+  deadline?: AbortSignal;
+}
 
 export function parseDataUrl(dataUrl: unknown) {
   if (typeof dataUrl !== 'string' || !dataUrl) throw new Failure('Expected a base64 data URL');
@@ -20,9 +33,16 @@ export const googleFileAddress = (id: string, action = '') =>
   googleApiAddress(`/v1beta/files/${encodeURIComponent(id)}${action}`);
 
 /** Some answers hold the file's record under `file`, others are the record. */
-const fileIn = (answer: Fields) => fieldsOf(answer.file ?? answer);
+function fileIn(answer: Fields) {
+  const file = fieldsOf(answer.file ?? answer);
+  return { file, state: filledTextOf(file.state) ?? filledTextOf(fieldsOf(file.state).name) };
+}
 
-const getFileStateName = ({ state }: Fields) => textOf(state) ?? textOf(fieldsOf(state).name);
+export async function readGeminiFile(apiKey: string, id: string, label: string) {
+  const failure = 'Gemini Files API status check failed';
+  const requestSummary = { fileName: `files/${id}`, label };
+  return fileIn(await readFromGoogle(googleFileAddress(id), apiKey, { failure, requestSummary }));
+}
 
 /** Puts a video where the models can read it. */
 export async function uploadDataUrlToGeminiFile(
@@ -40,69 +60,59 @@ export async function uploadDataUrlToGeminiFile(
   });
 
   const requestSummary = { displayName, mimeType, bytes: bytes.length };
-  const { headers } = await askGoogle(withKey(googleApiAddress('/upload/v1beta/files'), apiKey), {
-    method: 'POST',
-    headers: {
-      'Content-Type': 'application/json',
-      'X-Goog-Upload-Protocol': 'resumable',
-      'X-Goog-Upload-Command': 'start',
-      'X-Goog-Upload-Header-Content-Length': String(bytes.length),
-      'X-Goog-Upload-Header-Content-Type': mimeType,
-      'X-Goog-Upload-File-Name': displayName,
+  const { headers } = await sendToGoogle(
+    withKey(googleApiAddress('/upload/v1beta/files'), apiKey),
+    {
+      method: 'POST',
+      headers: {
+        'Content-Type': 'application/json',
+        'X-Goog-Upload-Protocol': 'resumable',
+        'X-Goog-Upload-Command': 'start',
+        'X-Goog-Upload-Header-Content-Length': String(bytes.length),
+        'X-Goog-Upload-Header-Content-Type': mimeType,
+        'X-Goog-Upload-File-Name': displayName,
+      },
+      body: JSON.stringify({ file: { display_name: displayName } }),
+      failure: 'Gemini Files API upload start failed',
+      ...{ signal, requestSummary },
     },
-    body: JSON.stringify({ file: { display_name: displayName } }),
-    failure: 'Gemini Files API upload start failed',
-    ...{ signal, requestSummary },
-  });
+  );
   const uploadUrl = headers.get('x-goog-upload-url');
   if (!uploadUrl) throw new Failure('Gemini Files API did not return an upload URL');
 
-  const { answer } = await askGoogle(uploadUrl, {
+  const answer = await askGoogle(uploadUrl, {
     method: 'POST',
     headers: { 'X-Goog-Upload-Offset': '0', 'X-Goog-Upload-Command': 'upload, finalize' },
     body: bytes,
     failure: 'Gemini Files API upload failed',
     ...{ signal, requestSummary },
   });
-  const file = fileIn(answer);
-  const state = getFileStateName(file);
+  const { file, state } = fileIn(answer);
   if (state === 'FAILED') {
     const message = 'Gemini Files API failed to process uploaded video';
     throw new Failure(message, { providerError: file, requestSummary });
   }
   if (state !== 'PROCESSING') return file;
-  const name = textOf(file.name);
+  const name = filledTextOf(file.name);
   if (!name) throw new Failure('Gemini Files API did not name the uploaded video');
-  return waitForGeminiFileActive(call, name, 'Google video upload', UPLOAD_POLL_MS);
+  return waitForGeminiFileActive(call, name.replace(/^files\//, ''));
 }
 
-export async function waitForGeminiFileActive(
-  { apiKey, deadline, onStatus }: GoogleCall,
-  name: string,
-  label: string,
-  pollMs = POLL_MS,
-): Promise<Fields> {
-  const id = name.replace(/^files\//, '');
-  const requestSummary = { fileName: `files/${id}`, label };
-  for (let poll = 1; poll <= MOST_POLLS; poll += 1) {
-    const { answer } = await askGoogle(withKey(googleFileAddress(id), apiKey), {
-      signal: soonWithin(deadline),
-      failure: 'Gemini Files API status check failed',
-      requestSummary,
-    });
-    const file = fileIn(answer);
-    const state = getFileStateName(file);
+async function waitForGeminiFileActive({ apiKey, deadline, onStatus }: GoogleCall, id: string) {
+  for (let poll = 1; poll <= MOST_POLLS && !deadline?.aborted; poll += 1) {
+    const { file, state } = await readGeminiFile(apiKey, id, UPLOAD);
     if (state === 'ACTIVE') return file;
     if (state === 'FAILED') {
-      const message = `Gemini Files API processing failed for ${label}`;
+      const requestSummary = { fileName: `files/${id}`, label: UPLOAD };
+      const message = `Gemini Files API processing failed for ${UPLOAD}`;
       throw new Failure(message, { providerError: file, requestSummary });
     }
     onStatus?.({
       phase: 'running',
-      label: `Waiting on ${label}`,
+      label: `Waiting on ${UPLOAD}`,
       detail: state ? `File state: ${state}` : `File processing poll ${poll}`,
     });
-    await pause(pollMs, undefined, { signal: deadline });
+    await pause(POLL_MS);
   }
-  throw new Failure(`Timed out waiting for ${label} to become ACTIVE`);
+  throw new Failure(`Timed out waiting for ${UPLOAD} to become ACTIVE`);
 }

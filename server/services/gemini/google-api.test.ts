@@ -2,7 +2,10 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { fetchGoogleApi, withKey } from './google-api.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { fetchResult } from '../providers/fetch-result.ts';
+import { mediaOfTask } from '../providers/task-media.ts';
+import { fetchGoogleApi, resultAt, withKey } from './google-api.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -38,6 +41,9 @@ test('the key goes to no foreign host, neither at once nor by a redirect', async
     url === '/near' ? [307, '/far'] : url === '/far' ? [303, `${foreign.url}/caught`] : undefined,
   );
   vi.stubEnv('MORLAVEX_GEMINI_API_URL', `${google.url}/`);
+  await expect(fetchGoogleApi(`${foreign.url}/inside`)).rejects.toThrow('fetch failed');
+  // As if it stood in the public network.
+  vi.stubEnv('MORLAVEX_FOREIGN_URL', foreign.url);
 
   expect(await (await fetchGoogleApi(`${google.url}/near`, post)).text()).toBe('arrived');
   await fetchGoogleApi(`${foreign.url}/asked`, { headers: post.headers });
@@ -67,6 +73,7 @@ test('five redirects are followed, and no sixth', async () => {
     const left = Number(url.slice(1));
     return left > 0 ? [302, `/${left - 1}`] : undefined;
   });
+  vi.stubEnv('MORLAVEX_GEMINI_API_URL', host.url);
   expect((await fetchGoogleApi(`${host.url}/5`)).status).toBe(200);
   await expect(fetchGoogleApi(`${host.url}/6`)).rejects.toThrow(
     'Google API request exceeded redirect limit for 127.0.0.1',
@@ -80,10 +87,15 @@ test('requests go through the proxy of the moment, whose password is not logged'
   const proxy = await startHost(() => undefined);
   vi.stubEnv('MORLAVEX_GOOGLE_API_PROXY_URL', proxy.url.replace('//', '//ada:secret@'));
   await fetchGoogleApi(`${google.url}/a`);
-  await fetchGoogleApi(`${google.url}/b`);
+  const folder = temporaryFolder('google');
+  vi.stubEnv('MORLAVEX_GEMINI_API_URL', google.url);
+  const [film] = mediaOfTask('video', {
+    ...{ status: 'success', ...(await resultAt(`${google.url}/film`, 'secret')) },
+  });
+  await fetchResult('video', folder, film!, 'Google');
   vi.stubEnv('MORLAVEX_GOOGLE_API_PROXY_URL', '');
   await fetchGoogleApi(`${google.url}/c`);
-  expect(proxy.requests.map(({ url }) => url)).toEqual([`${google.url}/a`, `${google.url}/b`]);
+  expect(proxy.requests.map(({ url }) => url)).toEqual([`${google.url}/a`, `${google.url}/film`]);
   expect(google.requests.map(({ url }) => url)).toEqual(['/c']);
   expect(log.mock.calls.map(String)).toEqual([
     `[Google API] Routing direct fetch through provider proxy ${proxy.url.replace('//', '//***:***@')}/`,

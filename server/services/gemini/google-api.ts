@@ -1,13 +1,17 @@
 import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { paidRequest } from '../paid-request.ts';
+import { retryAfterOf } from '../../utils/http.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { modelEnded } from '../providers/failures.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const CREDENTIALS = ['x-goog-api-key', 'authorization', 'cookie'];
+const LONGEST_READ_MS = 60_000;
 
 export const googleApiAddress = (path: string) =>
   withoutTrailingSlashes(process.env.MORLAVEX_GEMINI_API_URL || GOOGLE_API) + path;
@@ -25,25 +29,33 @@ export function withKey(address: string, apiKey: string) {
   return url;
 }
 
-let connections: { proxy: string; dispatcher: Dispatcher } | undefined;
+/** Where a finished clip or picture lies, for a task's record. */
+export async function resultAt(address: string, apiKey: string) {
+  const url = new URL(address);
+  return {
+    resultUrls: [url.href],
+    resultHeaders: takesKey(url) ? { 'x-goog-api-key': apiKey } : undefined,
+    resultProxy: await currentProxy(),
+  };
+}
 
-/** Requests under way keep the connections that they began with when the proxy changes. */
-async function googleConnections() {
-  const { Agent, ProxyAgent } = await import('undici');
-  const proxy = process.env.MORLAVEX_GOOGLE_API_PROXY_URL?.trim() ?? '';
-  if (connections?.proxy === proxy) return connections;
-  // A video is answered after many minutes. Whoever asks for it sets the limit.
-  const patience = { headersTimeout: 0, bodyTimeout: 0 };
-  if (proxy && !URL.canParse(proxy)) {
+let latest: { address: string; proxy: Dispatcher } | undefined;
+
+/** Requests under way keep the proxy that they began with when the setting changes. */
+async function currentProxy() {
+  const address = process.env.MORLAVEX_GOOGLE_API_PROXY_URL?.trim();
+  if (!address) return undefined;
+  if (latest?.address === address) return latest.proxy;
+  if (!URL.canParse(address)) {
     throw new Failure('MORLAVEX_GOOGLE_API_PROXY_URL is not a web address');
   }
-  const dispatcher = proxy ? new ProxyAgent({ uri: proxy, ...patience }) : new Agent(patience);
-  if (proxy) {
-    const address = maskProxyUrl(proxy);
-    console.log(`[Google API] Routing direct fetch through provider proxy ${address}`);
-  }
-  connections = { proxy, dispatcher };
-  return connections;
+  const { ProxyAgent } = await import('undici');
+  // A video is answered after many minutes. Whoever asks for it sets the limit.
+  const proxy = new ProxyAgent({ uri: address, headersTimeout: 0, bodyTimeout: 0 });
+  const shown = maskProxyUrl(address);
+  console.log(`[Google API] Routing direct fetch through provider proxy ${shown}`);
+  latest = { address, proxy };
+  return proxy;
 }
 
 function maskProxyUrl(proxy: string) {
@@ -60,22 +72,24 @@ export async function fetchGoogleApi(
   address: string | URL,
   options: RequestInit = {},
 ): Promise<Response> {
-  const { fetch, Headers } = await import('undici');
-  const { proxy, dispatcher } = await googleConnections();
+  const { Headers } = await import('undici');
+  const dispatcher = await currentProxy();
   const headers = new Headers(options.headers);
   let { body, method = body ? 'POST' : 'GET' } = options;
   let target = new URL(address);
   for (let redirects = 0; ; redirects += 1) {
     if (!takesKey(target)) for (const name of CREDENTIALS) headers.delete(name);
     const request = { ...options, method, body, headers, dispatcher };
-    const response = await fetch(target, { ...request, redirect: 'manual' });
+    // Google's answers name addresses too.
+    const send = takesKey(target) ? fetchPatiently : await loadPublicFetch();
+    const response = await send(target.href, { ...request, redirect: 'manual' });
     const location = response.headers.get('location');
     const leadsOn = REDIRECTS.includes(response.status) && location;
     if (!leadsOn || options.redirect === 'manual') return response;
 
     await response.body?.cancel();
     if (redirects === MOST_REDIRECTS) {
-      const what = proxy ? 'Google API proxy request' : 'Google API request';
+      const what = dispatcher ? 'Google API proxy request' : 'Google API request';
       throw new Failure(`${what} exceeded redirect limit for ${target.hostname}`);
     }
     target = new URL(location, target);
@@ -86,9 +100,9 @@ export async function fetchGoogleApi(
   }
 }
 
-export const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
+const loadPublicFetch = async () => (await import('../../utils/public-fetch.ts')).fetchPublicly;
 
-export async function parseJsonOrText(response: Response): Promise<unknown> {
+async function parseJsonOrText(response: Response): Promise<unknown> {
   const text = await response.text();
   if (!text) return null;
   try {
@@ -105,29 +119,89 @@ interface Question extends RequestInit {
 }
 
 /** An answer that is no refusal. */
-async function ask(address: string | URL, { failure, requestSummary, ...options }: Question) {
+export async function sendToGoogle(
+  address: string | URL,
+  { failure, requestSummary, ...options }: Question,
+) {
   const response = await fetchGoogleApi(address, options);
-  if (response.ok) return response;
+  const { ok, status: httpStatus, headers } = response;
+  const answer = await parseJsonOrText(response);
+  if (ok) return { answer, headers };
   // No `statusCode`: the user then reads Google's own reason.
-  throw new Failure(`${failure}: ${response.status}`, {
-    ...{ providerError: await parseJsonOrText(response), requestSummary },
-    httpStatus: response.status,
+  throw new Failure(`${failure}: ${httpStatus}`, {
+    ...{ providerError: answer, requestSummary, httpStatus },
+    retryAfterMs: retryAfterOf(response) || retryDelayIn(answer),
   });
 }
 
-export async function askGoogle(address: string | URL, question: Question) {
-  const response = await ask(address, question);
-  const answer = fieldsOf(await parseJsonOrText(response));
+/** Google says in the answer's body when an order may come again: "34s". */
+function retryDelayIn(answer: unknown) {
+  const { details } = fieldsOf(fieldsOf(answer).error);
+  const delays = [details].flat().map((detail) => fieldsOf(detail).retryDelay);
+  return Math.max(0, ...delays.map((delay) => Number.parseFloat(`${delay}`) * 1000 || 0));
+}
+
+/** What Google tells about a thing. */
+export async function askGoogle(address: string | URL, question: Question): Promise<Fields> {
+  const { answer } = await sendToGoogle(address, question);
+  const fields = fieldsOf(answer);
+  const isTold = Object.keys(fields).some((name) => name !== 'text');
+  if (isTold) return fields;
   // The page of a proxy says nothing about a task, and must not pass for its end.
-  if (typeof answer.text === 'string' && /^\s*</.test(answer.text)) {
-    throw new Failure(`${question.failure}: the answer is a web page`, { httpStatus: 502 });
-  }
-  return { answer, headers: response.headers };
+  throw new Failure(`${question.failure}: the answer says nothing`, { httpStatus: 502 });
+}
+
+/** The same for questions that are answered at once. */
+export const readFromGoogle = (
+  address: string,
+  apiKey: string,
+  question: Pick<Question, 'failure' | 'requestSummary'>,
+) =>
+  askGoogle(address, {
+    headers: { 'x-goog-api-key': apiKey },
+    signal: AbortSignal.timeout(LONGEST_READ_MS),
+    ...question,
+  });
+
+interface PaidOrder extends Pick<Question, 'failure' | 'requestSummary'>, OrderWatch {
+  apiKey: string;
+  body: object;
+  signal?: AbortSignal;
+  /** A model to name when Google has ended the one of this order. */
+  living?: string;
 }
 
 /** Orders something that costs money. */
-export const payGoogle = (address: string, question: Question) =>
-  paidRequest('Google', () => askGoogle(address, question));
+export async function payGoogle(
+  path: string,
+  { apiKey, body, onStatus, recall, living, ...question }: PaidOrder,
+) {
+  const request = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'x-goog-api-key': apiKey },
+    body: JSON.stringify(body),
+    ...question,
+  };
+  try {
+    const send = () => askGoogle(googleApiAddress(path), request);
+    return await paidRequest('Google', send, { onStatus, recall });
+  } catch (error) {
+    throw isAboutModel(error as Failure) ? modelEnded('Google', living, error) : error;
+  }
+}
 
-export const downloadFromGoogle = async (address: string | URL, question: Question) =>
-  Buffer.from(await (await ask(address, question)).arrayBuffer());
+/** "models/… is not found for API version v1beta": it may as well be an interaction that is gone. */
+function isAboutModel({ httpStatus, providerError }: Failure) {
+  const { message } = fieldsOf(fieldsOf(providerError).error);
+  return httpStatus === 404 && /\bmodels?\b/i.test(`${message}`);
+}
+
+/** What became of a task: first as its order was answered, then as Google tells when asked. */
+export function startingWith(first: Fields, ask: () => Promise<Fields>) {
+  let known: Fields | undefined = first;
+  return async () => {
+    const answer = known ?? (await ask());
+    known = undefined;
+    return answer;
+  };
+}

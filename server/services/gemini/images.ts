@@ -1,11 +1,11 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { filledTextOf } from '../../../shared/fields.ts';
 import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
-import type { ImageAdapterRequest } from '../provider-adapter.ts';
-import { textOf } from './google-api.ts';
-import { extractInteractionMedia, postGeminiInteraction } from './interactions.ts';
-import { withinTimeLimit } from './time-limit.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
+import { followInteraction, mayBeForgotten, postGeminiInteraction } from './interactions.ts';
 
 const GEMINI_IMAGE_REFERENCE_LIMIT = 14;
+const NO_IMAGE = 'No image data returned from Gemini';
 
 interface GeminiImageModel {
   apiModelId: string;
@@ -49,16 +49,7 @@ function modelOf(requested: string | undefined) {
 /** The shapes that "Auto" chooses from, to match the input pictures. */
 export const getGeminiImageAspectRatios = (modelId: string) => modelOf(modelId).model.aspectRatios;
 
-export interface GeminiImageRequest
-  extends Pick<ImageAdapterRequest, 'imageBase64Array' | 'aspectRatio' | 'resolution' | 'apiKey'> {
-  prompt: string;
-  modelId?: string;
-  webSearch?: boolean;
-  imageSearch?: boolean;
-  thinkingLevel?: string | null;
-  /** Goes on from an earlier picture. */
-  previousInteractionId?: string | null;
-}
+export type GeminiImageRequest = Order<ImageAdapterRequest>;
 
 function refuse(message: string): never {
   throw new Failure(message, { statusCode: 400 });
@@ -114,10 +105,10 @@ function imagePart(input: string) {
 
 /** The body of the request, and what errors and logs tell of it. */
 export function buildGeminiImageInteraction(request: GeminiImageRequest) {
-  const { prompt, imageBase64Array, aspectRatio, resolution } = request;
+  const { prompt = '', imageBase64Array = [], aspectRatio, resolution } = request;
   const controls = buildGeminiImageInteractionControls(request);
   const { modelId, model } = modelOf(request.modelId);
-  const images = (imageBase64Array ?? []).slice(0, GEMINI_IMAGE_REFERENCE_LIMIT);
+  const images = imageBase64Array.slice(0, GEMINI_IMAGE_REFERENCE_LIMIT);
   const ratio = mapAspectRatio(aspectRatio);
   const size = model.imageSize ?? IMAGE_SIZES.get(resolution?.trim() ?? '') ?? '1K';
   return {
@@ -151,22 +142,27 @@ export async function generateGeminiImageWithMetadata(request: GeminiImageReques
   console.log('[Gemini Image] Generating with:', {
     ...{ model: apiModelId, images: imageReferenceCount, resolution: mappedResolution },
     aspectRatio: mappedRatio ?? 'Auto (provider default)',
-    prompt: `${request.prompt.slice(0, 80)}...`,
+    prompt: `${request.prompt?.slice(0, 80)}...`,
   });
-  const interaction = await withinTimeLimit((deadline) =>
-    postGeminiInteraction({ apiKey: request.apiKey, deadline }, body, requestSummary),
-  ).catch((error) => {
-    console.error('[Gemini Image] API Error Details:', messageOf(error), requestSummary);
-    throw error;
-  });
-  const data = textOf(extractInteractionMedia(interaction, 'image')?.data);
-  if (!data) throw new Failure('No image data returned from Gemini');
-  return {
-    imageBuffer: Buffer.from(data, 'base64'),
-    interactionId: textOf(interaction.id),
-    apiModelId,
-  };
+  const order = (what: object) => postGeminiInteraction(request, what, requestSummary);
+  const interaction = await order(body)
+    .catch((error) => {
+      const { previous_interaction_id: previousId, ...afresh } = body;
+      // Without its pictures, this would be a paid picture of something else.
+      if (!previousId || imageReferenceCount === 0 || !mayBeForgotten(error)) throw error;
+      return order(afresh);
+    })
+    .catch((error) => {
+      console.error('[Gemini Image] API Error Details:', messageOf(error), requestSummary);
+      throw error;
+    });
+  const call = { apiKey: request.apiKey };
+  const media = await followInteraction(interaction, call, 'image', NO_IMAGE);
+  return { media, interactionId: filledTextOf(interaction.id), apiModelId };
 }
 
-export const generateGeminiImage = async (request: GeminiImageRequest) =>
-  (await generateGeminiImageWithMetadata(request)).imageBuffer;
+export async function generateGeminiImage(request: GeminiImageRequest) {
+  const { media } = await generateGeminiImageWithMetadata(request);
+  if ('bytes' in media) return media.bytes;
+  throw new Failure(NO_IMAGE);
+}

@@ -1,44 +1,79 @@
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import { askGoogle, googleApiAddress, payGoogle } from './google-api.ts';
-import { type GoogleCall, soonWithin } from './time-limit.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../providers/follow-task.ts';
+import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { mediaOfTask } from '../providers/task-media.ts';
+import { type GoogleCall, googleFileAddress, readGeminiFile } from './files.ts';
+import {
+  googleApiAddress,
+  payGoogle,
+  readFromGoogle,
+  resultAt,
+  startingWith,
+} from './google-api.ts';
 
 const INTERACTIONS = '/v1beta/interactions';
+const VIDEO_OUTPUT = 'Google video output';
+/** The work is done when its order is answered: Google only has to lay out the file. */
+const LONGEST_WAIT_MS = 4 * 60_000;
+const POLL_MS = 5000;
 
 /** Sends the one request that costs money. Its answer is the finished work. */
-export async function postGeminiInteraction(
-  { apiKey, deadline }: GoogleCall,
+export const postGeminiInteraction = (
+  { apiKey, deadline: signal, onStatus, recall }: GoogleCall,
   body: object,
   requestSummary: object,
-) {
-  const { answer } = await payGoogle(googleApiAddress(INTERACTIONS), {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', 'x-goog-api-key': apiKey },
-    body: JSON.stringify(body),
-    signal: deadline,
+) =>
+  payGoogle(INTERACTIONS, {
+    ...{ apiKey, body, signal, onStatus, recall, requestSummary },
     failure: 'Gemini Interactions request failed',
-    requestSummary,
   });
-  return answer;
-}
 
-export async function readGeminiInteraction(
-  { apiKey, deadline }: GoogleCall,
-  interactionId: string,
-) {
-  const path = `${INTERACTIONS}/${encodeURIComponent(interactionId)}`;
-  const { answer } = await askGoogle(googleApiAddress(path), {
-    headers: { 'x-goog-api-key': apiKey },
-    signal: soonWithin(deadline),
+/**
+ * Whether an order was refused because Google may not have the interaction any more that it goes on
+ * from: that is kept for 1 to 55 days, and for one account. The refusal cost nothing.
+ */
+export const mayBeForgotten = (error: unknown) =>
+  [400, 404].includes(Number((error as Failure).httpStatus));
+
+export const readGeminiInteraction = (apiKey: string, interactionId: string) =>
+  readFromGoogle(googleApiAddress(`${INTERACTIONS}/${encodeURIComponent(interactionId)}`), apiKey, {
     failure: 'Gemini interaction retrieval failed',
     requestSummary: { interactionId },
   });
-  return answer;
+
+/** Waits until the answer to an order holds its work. `noMedia` says that it never will. */
+export async function followInteraction(
+  interaction: Fields,
+  { apiKey, onStatus }: GoogleCall,
+  mediaType: 'image' | 'video',
+  noMedia: string,
+) {
+  const id = filledTextOf(interaction.id);
+  const read = startingWith(interaction, async () =>
+    id ? readGeminiInteraction(apiKey, id) : interaction,
+  );
+  const task = await followTask(async () => describeInteraction(await read(), apiKey, mediaType), {
+    ...{ service: 'Google', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, sleep },
+    describeEnd: ({ providerError }) => taskEnded(noMedia, { providerError }),
+    onPending: ({ providerState }, round) =>
+      onStatus?.({
+        phase: 'running',
+        label: `Waiting on ${VIDEO_OUTPUT}`,
+        detail: providerState ? `File state: ${providerState}` : `File processing poll ${round}`,
+      }),
+  });
+  return mediaOfTask(mediaType, task)[0]!;
 }
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) : []);
 
-/** The first picture or video of an answer: its base64 `data` or its `uri`. */
-export function extractInteractionMedia(
+/**
+ * The picture or video that an interaction made: its base64 `data` or its `uri`. What the person sent
+ * stands among the steps as well, with all that was made before it.
+ */
+function extractInteractionMedia(
   interaction: Fields,
   mediaType: 'image' | 'video',
 ): Fields | undefined {
@@ -46,9 +81,62 @@ export function extractInteractionMedia(
     interaction[`output_${mediaType}`] ??
     interaction[mediaType === 'video' ? 'outputVideo' : 'outputImage'];
   if (direct) return fieldsOf(direct);
-  const steps = listOf(interaction.steps).flatMap(({ content }) => listOf(content));
-  return [...listOf(interaction.outputs), ...steps].find(
+  const steps = listOf(interaction.steps);
+  const made = steps
+    .slice(steps.findLastIndex(({ type }) => type === 'user_input') + 1)
+    .filter(({ type }) => type === 'model_output')
+    .flatMap(({ content }) => listOf(content));
+  return [...listOf(interaction.outputs), ...made].findLast(
     ({ type, mime_type, mimeType }) =>
       type === mediaType || String(mime_type ?? mimeType).startsWith(`${mediaType}/`),
   );
+}
+
+const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
+const FAILED = ['failed', 'cancelled'];
+const CUT_SHORT = ['incomplete', 'budget_exceeded'];
+
+/** Google's word on an interaction, and on the file that it made. */
+export async function describeInteraction(
+  raw: Fields,
+  apiKey: string,
+  mediaType: 'image' | 'video',
+): Promise<ProviderTaskRecord> {
+  const providerState = filledTextOf(raw.status) ?? 'completed';
+  if (UNFINISHED.includes(providerState)) return { status: 'pending', providerState, raw };
+  const media = extractInteractionMedia(raw, mediaType);
+  if ((media?.data || media?.uri) && !FAILED.includes(providerState)) {
+    return { providerState, raw, ...(await locate(media, apiKey, mediaType)) };
+  }
+  if (providerState === 'completed') {
+    const errorMessage = `Gemini Omni interaction completed without ${mediaType} media`;
+    return { status: 'error', providerState, errorMessage, raw };
+  }
+  if (![...FAILED, ...CUT_SHORT].includes(providerState)) {
+    return { status: 'pending', providerState, raw };
+  }
+  const providerError = raw.error ?? listOf(raw.errors)[0];
+  const reason = filledTextOf(fieldsOf(providerError).message) ?? filledTextOf(providerError);
+  const errorMessage = reason ?? `Gemini Omni interaction ${providerState}`;
+  return { status: 'error', providerState, errorMessage, providerError, raw };
+}
+
+async function locate(
+  media: Fields,
+  apiKey: string,
+  mediaType: 'image' | 'video',
+): Promise<ProviderTaskRecord> {
+  const data = filledTextOf(media.data);
+  if (data) return { status: 'success', [`${mediaType}Buffer`]: Buffer.from(data, 'base64') };
+  const uri = String(media.uri);
+  const [, fileId] = /files\/([^/:?]+)/.exec(uri) ?? [];
+  if (!fileId) return { status: 'success', ...(await resultAt(uri, apiKey)) };
+  const { file, state } = await readGeminiFile(apiKey, fileId, VIDEO_OUTPUT);
+  if (state === 'FAILED') {
+    const errorMessage = `Gemini Files API processing failed for ${VIDEO_OUTPUT}`;
+    return { status: 'error', errorMessage, providerError: file };
+  }
+  if (state !== 'ACTIVE') return { status: 'pending', providerState: state };
+  const address = googleFileAddress(fileId, ':download?alt=media');
+  return { status: 'success', ...(await resultAt(address, apiKey)) };
 }

@@ -38,7 +38,7 @@ test.each<[Partial<GeminiOmniRequest>, string, string]>([
   [{ motionReferenceUrl: clip }, 'extend', `Rain${TARGET}`],
   [{ videoMode: 'video-edit', motionReferenceUrl: clip, imageBase64: frame }, 'edit', 'Rain'],
 ])('%o is the task %s', (request, task, text) => {
-  expect(plan(request)).toMatchObject({ task, text });
+  expect(plan(request)).toMatchObject({ text, requestSummary: { task } });
 });
 
 test('the tags name the pictures that are sent', () => {
@@ -49,28 +49,29 @@ test('the tags name the pictures that are sent', () => {
     referenceImages: Array(12).fill(picture),
     referenceVideos: Array(4).fill(clip),
   });
-  expect([many.images.length, many.videos.length]).toEqual([10, 3]);
-  expect(many.text).toContain('<IMAGE_REF_9>@Image10 <VIDEO_REF_0>@Video1');
+  expect([many.images.length, many.videos.length]).toEqual([6, 3]);
+  expect(many.text).toContain('<IMAGE_REF_5>@Image6 <VIDEO_REF_0>@Video1');
   expect(many.text).toContain('<VIDEO_REF_2>@Video3]');
 });
 
-test.each<[Partial<GeminiOmniRequest>, object, number]>([
-  [{}, { resolution: '720p', aspect_ratio: '16:9' }, 8],
+test.each<[Partial<GeminiOmniRequest>, object]>([
+  [{}, { resolution: '720p', aspect_ratio: '16:9', duration: '8s' }],
   [
     { aspectRatio: '4:3', resolution: ' 4K', duration: 12 },
-    { resolution: '4k', aspect_ratio: '16:9' },
-    8,
+    { resolution: '4k', aspect_ratio: '16:9', duration: '8s' },
   ],
   [
-    { aspectRatio: '9:16', resolution: '360p', duration: '5' },
-    { resolution: '360p', aspect_ratio: '9:16' },
-    5,
+    { aspectRatio: '9:16', resolution: '360p', duration: 5 },
+    { resolution: '360p', aspect_ratio: '9:16', duration: '5s' },
   ],
-  [{ motionReferenceUrl: clip, duration: 5.5 }, { resolution: '720p' }, 8],
-])('%o has the format %o and %i seconds', (request, format, seconds) => {
-  const { responseFormat, requestSummary } = plan(request);
-  expect(responseFormat).toEqual({ type: 'video', delivery: 'uri', ...format });
-  expect(requestSummary.mappedDuration).toBe(seconds);
+  [
+    { motionReferenceUrl: clip, duration: 5.5 },
+    { resolution: '720p', duration: '8s' },
+  ],
+  [{ motionReferenceUrl: clip, videoMode: 'video-edit', duration: 3 }, { resolution: '720p' }],
+])('%o has the format %o', (request, format) => {
+  const { response_format } = plan(request).settings;
+  expect(response_format).toEqual({ type: 'video', delivery: 'uri', ...format });
 });
 
 const own = { providerId: 'google', modelId: 'gemini-omni', interactionId: 'v1_a' };
@@ -81,12 +82,15 @@ test.each([
   [{ ...own, providerId: 'google-vertex' }, undefined],
   [{ ...own, interactionId: '' }, undefined],
   [undefined, undefined],
-])('a video made by %o is edited through the interaction %s', (generation, interactionId) => {
+])('a video made by %o goes on from the interaction %s', (generation, interactionId) => {
   const request = { motionReferenceUrl: clip, sourceVideoProviderGeneration: generation };
-  const edit = plan({ ...request, videoMode: 'video-edit' });
-  expect(edit.previousInteractionId).toBe(interactionId);
-  expect(edit.sourceVideo).toBe(interactionId ? undefined : clip);
-  expect(plan({ ...request, videoMode: 'extend' }).sourceVideo).toBe(clip);
+  for (const videoMode of ['video-edit', 'extend'] as const) {
+    const { settings, sourceVideo } = plan({ ...request, videoMode });
+    expect(settings.previous_interaction_id).toBe(interactionId);
+    expect(sourceVideo).toBe(interactionId ? undefined : clip);
+    const isToldTask = videoMode === 'extend' || !interactionId;
+    expect('generation_config' in settings).toBe(isToldTask);
+  }
 });
 
 test.each<[Partial<GeminiOmniRequest>, string]>([

@@ -1,44 +1,28 @@
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
-import type { VideoAdapterRequest } from '../provider-adapter.ts';
-import { textOf } from './google-api.ts';
+import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 export const GEMINI_OMNI_MODEL = 'gemini-omni-1.1-flash';
-const GEMINI_OMNI_REFERENCE_IMAGE_LIMIT = 10;
+/** The service refuses more. */
+const GEMINI_OMNI_REFERENCE_IMAGE_LIMIT = 6;
 const GEMINI_OMNI_REFERENCE_VIDEO_LIMIT = 3;
 
-export interface GeminiOmniRequest
-  extends Pick<
-    VideoAdapterRequest,
-    | 'prompt'
-    | 'imageBase64'
-    | 'lastFrameBase64'
-    | 'referenceImages'
-    | 'aspectRatio'
-    | 'resolution'
-    | 'apiKey'
-    | 'videoMode'
-    | 'onStatus'
-  > {
-  referenceVideos?: string[];
-  /** The video to edit or to extend. One that is edited by its interaction is never read. */
-  motionReferenceUrl?: string;
-  /** How that video came about. */
-  sourceVideoProviderGeneration?: unknown;
-  duration?: number | string;
-}
+export type GeminiOmniRequest = Order<VideoAdapterRequest>;
 
 export type OmniTask =
   'text_to_video' | 'image_to_video' | 'reference_to_video' | 'edit' | 'extend';
 
-/** The interaction that a video can be edited through, without sending it again. */
+/**
+ * The interaction that a video can be edited and extended through, without sending it again. In some
+ * countries, Google takes no other videos.
+ */
 export function getGeminiOmniPreviousInteractionId(providerGeneration: unknown) {
   const { providerId, modelId, apiModelId, interactionId } = fieldsOf(providerGeneration);
   const isOwn =
     providerId === 'google' &&
     modelId === 'gemini-omni' &&
     (apiModelId === undefined || apiModelId === GEMINI_OMNI_MODEL);
-  return isOwn ? textOf(interactionId) : undefined;
+  return isOwn ? filledTextOf(interactionId) : undefined;
 }
 
 function chooseTask(
@@ -77,14 +61,12 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
     .slice(0, GEMINI_OMNI_REFERENCE_VIDEO_LIMIT);
   const task = chooseTask(request, referenceImages.length + referenceVideos.length > 0);
 
-  const previousInteractionId =
-    task === 'edit'
-      ? getGeminiOmniPreviousInteractionId(request.sourceVideoProviderGeneration)
-      : undefined;
+  const goesOn = task === 'edit' || task === 'extend';
+  const previousInteractionId = goesOn
+    ? getGeminiOmniPreviousInteractionId(request.sourceVideoProviderGeneration)
+    : undefined;
   const sourceVideo =
-    (task === 'edit' || task === 'extend') && !previousInteractionId
-      ? requireSourceVideo(task, motionReferenceUrl)
-      : undefined;
+    goesOn && !previousInteractionId ? requireSourceVideo(task, motionReferenceUrl) : undefined;
   const images = imagesFor(task, frames, referenceImages);
   const videos = task === 'reference_to_video' ? referenceVideos : [];
 
@@ -92,10 +74,20 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   const ratio = aspectRatio === '9:16' ? '9:16' : '16:9';
   const responseFormat = {
     ...{ type: 'video', delivery: 'uri', resolution: mapResolution(resolution) },
-    ...(task !== 'edit' && task !== 'extend' && { aspect_ratio: ratio }),
+    ...(!goesOn && { aspect_ratio: ratio }),
+    // Each second costs, and without this there are ten.
+    ...(task !== 'edit' && { duration: `${duration}s` }),
   };
   return {
-    ...{ task, previousInteractionId, sourceVideo, images, videos, responseFormat },
+    ...{ sourceVideo, images, videos, previousInteractionId },
+    settings: {
+      response_format: responseFormat,
+      ...(previousInteractionId && { previous_interaction_id: previousInteractionId }),
+      // An edit is what goes on from an interaction when nothing else is said.
+      ...((!previousInteractionId || task === 'extend') && {
+        generation_config: { video_config: { task } },
+      }),
+    },
     text: buildGeminiOmniPrompt(request.prompt, task, {
       imageCount: images.length,
       videoCount: videos.length,
@@ -129,7 +121,7 @@ function imagesFor(task: OmniTask, frames: string[], references: string[]) {
 }
 
 function requireSourceVideo(task: 'edit' | 'extend', sourceVideo: string | undefined) {
-  // A video that cannot be read comes as its address.
+  // A video of the web comes as its address, which Google doesn't take.
   if (sourceVideo?.startsWith('data:')) return sourceVideo;
   const what = task === 'edit' ? 'video edit' : 'extend';
   throw new Failure(`Gemini Omni ${what} requires one source video input.`);
@@ -142,7 +134,7 @@ interface PromptContext {
   duration: number;
 }
 
-/** The model has no field for the duration, nor for what each picture is there for. */
+/** The model has no field for what each picture is there for. */
 export function buildGeminiOmniPrompt(
   prompt: string | undefined,
   task: OmniTask,

@@ -1,15 +1,13 @@
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import type { ProviderGeneration, ProviderTaskRecord } from '../provider-adapter.ts';
+import { filledTextOf } from '../../../shared/fields.ts';
+import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
+import { resolveMediaToBase64 } from '../../utils/imageHelpers.ts';
+import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { type GoogleCall, parseDataUrl, uploadDataUrlToGeminiFile } from './files.ts';
 import {
-  googleFileAddress,
-  parseDataUrl,
-  uploadDataUrlToGeminiFile,
-  waitForGeminiFileActive,
-} from './files.ts';
-import { downloadFromGoogle, textOf, withKey } from './google-api.ts';
-import {
-  extractInteractionMedia,
+  describeInteraction,
+  followInteraction,
+  mayBeForgotten,
   postGeminiInteraction,
   readGeminiInteraction,
 } from './interactions.ts';
@@ -18,55 +16,36 @@ import {
   type GeminiOmniRequest,
   planGeminiOmniRequest,
 } from './omni-request.ts';
-import { type GoogleCall, LONGEST_RECOVERY_MS, withinTimeLimit } from './time-limit.ts';
+import { shortenReferenceVideo } from './reference-video.ts';
 
+/** The backend ends its requests after 25 minutes. */
+const LONGEST_ORDER_MS = 20 * 60_000;
+const NOT_SENT =
+  "Your video didn't reach Google, so nothing was ordered. Check your connection and try again.";
+const UNREACHABLE = { code: 'SERVICE_UNREACHABLE', statusCode: 503 };
 const NO_VIDEO = 'Gemini Omni response did not include video data or a video URI';
-const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
 
-export function generateGeminiOmniVideo(request: GeminiOmniRequest) {
-  const { apiKey, onStatus } = request;
-  return withinTimeLimit((deadline) => generate(request, { apiKey, deadline, onStatus }));
-}
-
-async function generate(request: GeminiOmniRequest, call: GoogleCall) {
-  const { onStatus } = call;
-  const plan = planGeminiOmniRequest(request);
-  const { task, previousInteractionId, responseFormat, requestSummary } = plan;
-  const body = {
-    model: GEMINI_OMNI_MODEL,
-    input: await inputOf(plan, call),
-    response_format: responseFormat,
-    ...(previousInteractionId
-      ? { previous_interaction_id: previousInteractionId }
-      : { generation_config: { video_config: { task } } }),
-  };
-  onStatus?.({
-    phase: 'submitting',
-    label: 'Submitting to Gemini Omni',
-    detail: `Creating ${task.replaceAll('_', ' ')} interaction`,
-  });
-  console.log('[Gemini Omni] Calling Interactions API:', requestSummary);
-  const interaction = await postGeminiInteraction(call, body, requestSummary);
-
-  const interactionId = textOf(interaction.id);
-  const state = textOf(interaction.status) ?? 'completed';
+export async function generateGeminiOmniVideo(request: GeminiOmniRequest) {
+  const { onStatus } = request;
+  const interaction = await order(request);
+  const interactionId = filledTextOf(interaction.id);
   onStatus?.({
     phase: 'downloading',
     label: 'Downloading result',
     detail: 'Gemini Omni interaction created. Fetching video file',
-    ...{ providerTaskId: interactionId, providerState: state },
+    providerTaskId: interactionId,
+    providerState: filledTextOf(interaction.status) ?? 'completed',
   });
-  const media = extractInteractionMedia(interaction, 'video');
-  if (!media) {
-    // What is under way is paid for: reported as a wait that ran out, it is left to recovery.
-    const cause = UNFINISHED.includes(state)
-      ? new Failure(`The interaction is ${state}`, { code: 'ETIMEDOUT' })
-      : undefined;
-    throw new Failure(NO_VIDEO, { cause, providerError: interaction.error });
+  const media = await followInteraction(interaction, request, 'video', NO_VIDEO);
+  if ('url' in media) {
+    onStatus?.({
+      phase: 'downloading',
+      label: 'Downloading result',
+      detail: 'Gemini Omni finished. Fetching video file',
+    });
   }
-  const videoBuffer = await downloadGeminiInteractionMedia(call, media);
   return {
-    videoBuffer,
+    media,
     interactionId,
     providerGeneration: interactionId ? describe(interactionId) : undefined,
   };
@@ -78,14 +57,44 @@ const describe = (interactionId: string): ProviderGeneration => ({
   ...{ statefulEditable: true, generatedAt: new Date().toISOString() },
 });
 
+type Plan = ReturnType<typeof planGeminiOmniRequest>;
+
+async function order(request: GeminiOmniRequest) {
+  const { apiKey, onStatus, recall, motionReferenceUrl } = request;
+  const call = { apiKey, onStatus, recall, deadline: AbortSignal.timeout(LONGEST_ORDER_MS) };
+  const plan = planGeminiOmniRequest(request);
+  try {
+    return await submit(plan, call);
+  } catch (error) {
+    if (!plan.previousInteractionId || !mayBeForgotten(error)) throw error;
+    const sourceVideo = await resolveMediaToBase64(motionReferenceUrl, 'video');
+    if (!sourceVideo) throw error;
+    const afresh = { motionReferenceUrl: sourceVideo, sourceVideoProviderGeneration: undefined };
+    return submit(planGeminiOmniRequest({ ...request, ...afresh }), call);
+  }
+}
+
+async function submit(plan: Plan, call: GoogleCall) {
+  const { settings, requestSummary } = plan;
+  const body = { model: GEMINI_OMNI_MODEL, input: await inputOf(plan, call), ...settings };
+  call.onStatus?.({
+    phase: 'submitting',
+    label: 'Submitting to Gemini Omni',
+    detail: `Creating ${requestSummary.task.replaceAll('_', ' ')} interaction`,
+  });
+  console.log('[Gemini Omni] Calling Interactions API:', requestSummary);
+  return postGeminiInteraction(call, body, requestSummary);
+}
+
 async function inputOf(
-  { task, text, images, videos, sourceVideo }: ReturnType<typeof planGeminiOmniRequest>,
+  { text, images, videos, sourceVideo, requestSummary }: Plan,
   call: GoogleCall,
 ) {
   const parts: object[] = images.map(dataUrlToInteractionImagePart);
-  if (sourceVideo) parts.push(await omniVideoPart(call, sourceVideo, task));
+  if (sourceVideo) parts.push(await omniVideoPart(call, sourceVideo, requestSummary.task));
   for (const [index, video] of videos.entries()) {
-    parts.push(await omniVideoPart(call, video, `ref-${index + 1}`));
+    const beginning = await shortenReferenceVideo(video);
+    parts.push(await omniVideoPart(call, beginning, `ref-${index + 1}`));
   }
   return parts.length > 0 ? [...parts, { type: 'text', text }] : text;
 }
@@ -100,29 +109,11 @@ function dataUrlToInteractionImagePart(dataUrl: string) {
 
 async function omniVideoPart(call: GoogleCall, dataUrl: string, label: string) {
   const name = `morlavex-omni-${label}-${Date.now()}.mp4`;
-  const { uri, mimeType, mime_type } = await uploadDataUrlToGeminiFile(call, dataUrl, name);
+  const file = await uploadDataUrlToGeminiFile(call, dataUrl, name).catch((cause) => {
+    throw cause instanceof Failure ? cause : new Failure(NOT_SENT, { ...UNREACHABLE, cause });
+  });
+  const { uri, mimeType, mime_type } = file;
   return { type: 'video', uri, mime_type: mimeType ?? mime_type ?? 'video/mp4' };
-}
-
-async function downloadGeminiInteractionMedia(call: GoogleCall, media: Fields) {
-  const [data, uri] = [textOf(media.data), textOf(media.uri)];
-  if (data) return Buffer.from(data, 'base64');
-  if (!uri) throw new Failure(NO_VIDEO);
-
-  const { apiKey, deadline, onStatus } = call;
-  const [, fileId] = /files\/([^/:?]+)/.exec(uri) ?? [];
-  if (fileId) await waitForGeminiFileActive(call, fileId, 'Google video output');
-  onStatus?.({
-    phase: 'downloading',
-    label: 'Downloading result',
-    detail: 'Gemini Omni finished. Fetching video file',
-  });
-  const address = fileId ? googleFileAddress(fileId, ':download?alt=media') : uri;
-  return downloadFromGoogle(withKey(address, apiKey), {
-    signal: deadline,
-    failure: 'Failed to download Gemini Omni video',
-    requestSummary: { uri },
-  });
 }
 
 /** What became of an interaction that an earlier request created: a clip, or a picture's one. */
@@ -137,24 +128,6 @@ export async function getGeminiOmniInteractionRecord({
 }): Promise<ProviderTaskRecord> {
   if (!interactionId) throw new Failure('Gemini Omni recovery requires an interactionId');
   if (!apiKey) throw new Failure('Gemini Omni recovery requires GEMINI_API_KEY');
-  return withinTimeLimit(async (deadline) => {
-    const call = { apiKey, deadline };
-    const raw = await readGeminiInteraction(call, interactionId);
-    const providerState = textOf(raw.status) ?? 'completed';
-    const record = { providerState, raw };
-    if (UNFINISHED.includes(providerState)) return { status: 'pending', ...record };
-    if (providerState === 'failed' || providerState === 'cancelled') {
-      const reason = textOf(fieldsOf(raw.error).message) ?? textOf(raw.error);
-      const errorMessage = reason ?? `Gemini Omni interaction ${providerState}`;
-      return { status: 'error', ...record, errorMessage };
-    }
-    const media = extractInteractionMedia(raw, mediaType);
-    if (media) {
-      const bytes = await downloadGeminiInteractionMedia(call, media);
-      return { status: 'success', ...record, [`${mediaType}Buffer`]: bytes };
-    }
-    if (providerState !== 'completed') return { status: 'pending', ...record };
-    const errorMessage = `Gemini Omni interaction completed without ${mediaType} media`;
-    return { status: 'error', ...record, errorMessage };
-  }, LONGEST_RECOVERY_MS);
+  const interaction = await readGeminiInteraction(apiKey, interactionId);
+  return describeInteraction(interaction, apiKey, mediaType);
 }

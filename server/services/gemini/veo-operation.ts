@@ -1,8 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import type { ProviderTaskRecord } from '../provider-adapter.ts';
-import { askGoogle, downloadFromGoogle, googleApiAddress, textOf } from './google-api.ts';
-import { type GoogleCall, LONGEST_RECOVERY_MS, soonWithin, withinTimeLimit } from './time-limit.ts';
+import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { googleApiAddress, readFromGoogle, resultAt } from './google-api.ts';
 
 /** Operations and files are named by whole addresses, or by their paths. */
 const addressOf = (name: string) =>
@@ -10,15 +9,11 @@ const addressOf = (name: string) =>
     ? name.trim()
     : googleApiAddress(`/v1beta/${name.trim().replace(/^\/+/, '')}`);
 
-export async function readVeoOperation({ apiKey, deadline }: GoogleCall, operationName: string) {
-  const { answer } = await askGoogle(addressOf(operationName), {
-    headers: { 'x-goog-api-key': apiKey },
-    signal: soonWithin(deadline),
+export const readVeoOperation = (apiKey: string, operationName: string) =>
+  readFromGoogle(addressOf(operationName), apiKey, {
     failure: 'Google Veo operation retrieval failed',
     requestSummary: { operationName },
   });
-  return answer;
-}
 
 /** The answer of a finished operation, whose fields stand in one of two places. */
 export function veoResponseOf(operation: Fields) {
@@ -34,9 +29,33 @@ export function extractVeoOperationMedia(operation: Fields) {
   if (!entry) return undefined;
   const media: Fields = { ...entry, ...fieldsOf(entry.video) };
   return {
-    uri: textOf(media.uri),
-    data: textOf(media.videoBytes) ?? textOf(media.video_bytes) ?? textOf(media.encodedVideo),
+    uri: filledTextOf(media.uri),
+    data:
+      filledTextOf(media.videoBytes) ??
+      filledTextOf(media.video_bytes) ??
+      filledTextOf(media.encodedVideo),
   };
+}
+
+/** Google's word on an operation. */
+export async function describeVeoOperation(
+  raw: Fields,
+  apiKey: string,
+): Promise<ProviderTaskRecord> {
+  if (!raw.done) return { status: 'pending', providerState: 'running', raw };
+  if (raw.error) {
+    const { message, status } = fieldsOf(raw.error);
+    const providerState = filledTextOf(status) ?? 'failed';
+    const errorMessage =
+      filledTextOf(message) ?? filledTextOf(status) ?? 'Google Veo operation failed';
+    return { status: 'error', providerState, errorMessage, raw };
+  }
+  const record = { providerState: 'completed', raw };
+  const { uri, data } = extractVeoOperationMedia(raw) ?? {};
+  if (data) return { status: 'success', ...record, videoBuffer: Buffer.from(data, 'base64') };
+  if (uri) return { status: 'success', ...record, ...(await resultAt(addressOf(uri), apiKey)) };
+  const errorMessage = 'Google Veo operation completed without generated video media';
+  return { status: 'error', ...record, errorMessage };
 }
 
 /** What became of an operation that an earlier request started. */
@@ -49,37 +68,5 @@ export async function getGoogleVeoOperationRecord({
 }): Promise<ProviderTaskRecord> {
   if (!operationName) throw new Failure('Google Veo recovery requires an operationName');
   if (!apiKey) throw new Failure('Google Veo recovery requires GEMINI_API_KEY');
-  return withinTimeLimit(async (deadline) => {
-    const raw = await readVeoOperation({ apiKey, deadline }, operationName);
-    if (!raw.done) return { status: 'pending', providerState: 'running', raw };
-    if (raw.error) {
-      const [message, state] = [fieldsOf(raw.error).message, fieldsOf(raw.error).status].map(
-        textOf,
-      );
-      const errorMessage = message ?? state ?? 'Google Veo operation failed';
-      return { status: 'error', providerState: state ?? 'failed', errorMessage, raw };
-    }
-    const record = { providerState: 'completed', raw };
-    const media = extractVeoOperationMedia(raw);
-    if (!media) {
-      const errorMessage = 'Google Veo operation completed without generated video media';
-      return { status: 'error', ...record, errorMessage };
-    }
-    const videoBuffer = await downloadGoogleVideoMedia({ apiKey, deadline }, media);
-    return { status: 'success', ...record, videoBuffer };
-  }, LONGEST_RECOVERY_MS);
-}
-
-async function downloadGoogleVideoMedia(
-  { apiKey, deadline }: GoogleCall,
-  { uri, data }: { uri?: string; data?: string },
-) {
-  if (data) return Buffer.from(data, 'base64');
-  if (!uri) throw new Failure('Google Veo completed but returned no video URI or bytes');
-  return downloadFromGoogle(addressOf(uri), {
-    headers: { 'x-goog-api-key': apiKey },
-    signal: deadline,
-    failure: 'Google Veo video download failed',
-    requestSummary: { uri },
-  });
+  return describeVeoOperation(await readVeoOperation(apiKey, operationName), apiKey);
 }

@@ -1,28 +1,11 @@
 import { saveBufferToFile } from '../../utils/imageHelpers.ts';
-import { normalizeImageForVeo } from '../input-image-sizing.ts';
-import type { VideoAdapterRequest } from '../provider-adapter.ts';
+import { normalizeImageForVeo } from '../providers/input-image-sizing.ts';
+import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 const MOST_REFERENCE_IMAGES = 3;
 const LONGEST_SECONDS = 8;
 
-export interface VeoRequest
-  extends Pick<
-    VideoAdapterRequest,
-    | 'prompt'
-    | 'imageBase64'
-    | 'lastFrameBase64'
-    | 'referenceImages'
-    | 'aspectRatio'
-    | 'resolution'
-    | 'duration'
-    | 'apiKey'
-    | 'onStatus'
-  > {
-  modelId?: string;
-  /** The folder that keeps the pictures as they were sent, under the node's id. */
-  debugImagesDir?: string;
-  debugNodeId?: string;
-}
+export type VeoRequest = Order<VideoAdapterRequest>;
 
 const API_MODELS = new Map([
   ['veo-3.1-fast', 'veo-3.1-fast-generate-preview'],
@@ -36,10 +19,10 @@ const oneOf = <Value>(allowed: readonly Value[], value: unknown, otherwise: Valu
 export async function buildVeoRequest(request: VeoRequest) {
   const { prompt, imageBase64, lastFrameBase64, duration } = request;
   const model = API_MODELS.get(request.modelId ?? '') ?? 'veo-3.1-generate-preview';
-  const resolution = oneOf(['4K', '1080p', '720p', '512p'], request.resolution, '720p');
+  const resolution = oneOf(['4K', '1080p', '720p'], request.resolution, '720p');
   const aspectRatio = oneOf(['16:9', '9:16'], request.aspectRatio, '16:9');
-  const mappedDuration =
-    imageBase64 && lastFrameBase64 ? LONGEST_SECONDS : oneOf([4, 6], duration, LONGEST_SECONDS);
+  const isFullLength = (imageBase64 && lastFrameBase64) || resolution !== '720p';
+  const mappedDuration = isFullLength ? LONGEST_SECONDS : oneOf([4, 6], duration, LONGEST_SECONDS);
 
   async function prepare(dataUrl: string, label: string) {
     const picture = await normalizeImageForVeo(dataUrl, aspectRatio, resolution);
@@ -50,7 +33,10 @@ export async function buildVeoRequest(request: VeoRequest) {
   }
 
   const references = (request.referenceImages ?? []).slice(0, MOST_REFERENCE_IMAGES);
-  const parameters = { sampleCount: 1, durationSeconds: mappedDuration, resolution, aspectRatio };
+  const parameters = {
+    ...{ sampleCount: 1, durationSeconds: mappedDuration, aspectRatio },
+    resolution: resolution.toLowerCase(),
+  };
   const instance: Record<string, unknown> = { prompt };
   const debugAssets: Record<string, unknown> = {};
   if (references.length > 0) {
@@ -75,7 +61,7 @@ export async function buildVeoRequest(request: VeoRequest) {
   return {
     ...{ model, debugAssets, body: { instances: [instance], parameters } },
     requestSummary: {
-      ...{ model, mappedRatio: aspectRatio, mappedResolution: resolution },
+      ...{ model, mappedRatio: aspectRatio, mappedResolution: parameters.resolution },
       ...{ requestedDuration: duration, mappedDuration },
     },
   };

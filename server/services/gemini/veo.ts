@@ -1,20 +1,24 @@
-import { setTimeout as pause } from 'node:timers/promises';
-import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import { fetchGoogleApi, googleApiAddress, payGoogle, textOf, withKey } from './google-api.ts';
-import { type GoogleCall, withinTimeLimit } from './time-limit.ts';
-import { extractVeoOperationMedia, readVeoOperation, veoResponseOf } from './veo-operation.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { mediaOfTask } from '../providers/task-media.ts';
+import { payGoogle, startingWith } from './google-api.ts';
+import {
+  describeVeoOperation,
+  extractVeoOperationMedia,
+  readVeoOperation,
+  veoResponseOf,
+} from './veo-operation.ts';
 import { buildVeoRequest, type VeoRequest } from './veo-request.ts';
 
 const REFRESH_MS = 5000;
+/** A task that takes longer is left to recovery. */
+const LONGEST_WAIT_MS = 15 * 60_000;
 
 export async function generateVeoVideo(request: VeoRequest) {
-  const { apiKey, onStatus } = request;
+  const { apiKey, onStatus, recall } = request;
   if (!apiKey) throw new Failure('Gemini API key not configured');
-  return withinTimeLimit((deadline) => generate(request, { apiKey, deadline, onStatus }));
-}
-
-async function generate(request: VeoRequest, call: GoogleCall) {
   const { model, body, debugAssets, requestSummary } = await buildVeoRequest(request);
   const { prompt, ...images } = body.instances[0]!;
   console.log('Calling Veo API with args:', {
@@ -24,109 +28,81 @@ async function generate(request: VeoRequest, call: GoogleCall) {
   if (Object.keys(debugAssets).length > 0) {
     console.log('[Veo] Normalized debug assets:', debugAssets);
   }
-  const createVeoError: CreateVeoError = (message, providerError, cause) => {
-    console.error('[Veo] generateVideos request failed:', requestSummary);
-    return new Failure(message, { providerError, debugAssets, requestSummary, cause });
-  };
 
-  const { onStatus } = call;
   onStatus?.({
     phase: 'submitting',
     label: 'Submitting to Google Veo',
     detail: 'Creating provider task',
   });
-  const submitted = await submit(call, model, body).catch((error) => {
+  const submitted = await payGoogle(`/v1beta/models/${model}:predictLongRunning`, {
+    ...{ apiKey, body, onStatus, recall, living: 'Gemini Omni 1.1' },
+    failure: 'Google answered',
+  }).catch((error: Failure) => {
+    console.error('[Veo] generateVideos request failed:', messageOf(error), requestSummary);
+    if (!error.providerError) throw error;
     const providerError = serializeProviderError(error);
     const reason = providerError.message ?? 'Unknown Google Veo error';
-    throw createVeoError(`Veo generation request failed: ${reason}`, providerError, error);
+    const details = { providerError, debugAssets, requestSummary, cause: error };
+    throw new Failure(`Veo generation request failed: ${reason}`, details);
   });
-  const operationName = textOf(submitted.name);
+  const operationName = filledTextOf(submitted.name);
+  if (!operationName) throw new Failure('Google Veo did not name the operation that it started');
   onStatus?.({
     ...(submitted.done
       ? { phase: 'downloading', label: 'Downloading result', providerState: 'completed' }
       : { phase: 'running', label: 'Waiting on Google Veo', providerState: 'running' }),
-    detail: operationName ? 'Veo operation accepted by provider' : 'Provider task is running',
+    detail: 'Veo operation accepted by provider',
     providerTaskId: operationName,
   });
 
-  const operation = submitted.done ? submitted : await follow(call, operationName);
-  return { videoBuffer: await fetchVideo(call, operation, createVeoError), operationName };
-}
-
-type CreateVeoError = (message: string, providerError: unknown, cause?: unknown) => Failure;
-
-async function fetchVideo(
-  { apiKey, deadline, onStatus }: GoogleCall,
-  operation: Fields,
-  createVeoError: CreateVeoError,
-) {
-  if (operation.error) {
-    const { message, status } = fieldsOf(operation.error);
-    const reason = textOf(message) ?? textOf(status) ?? 'Unknown Veo operation error';
-    throw createVeoError(`Veo generation failed: ${reason}`, operation.error);
-  }
-  const answer = veoResponseOf(operation);
-  const media = extractVeoOperationMedia(operation);
-  if (!media) throw createVeoError(explainMissingVideo(answer), answer);
-  const { uri, data } = media;
-  if (!uri) {
-    if (data) return Buffer.from(data, 'base64');
-    throw createVeoError('No video data in response', answer);
-  }
-  onStatus?.({
-    phase: 'downloading',
-    label: 'Downloading result',
-    detail: 'Google Veo finished. Fetching video file',
-  });
-  const response = await fetchGoogleApi(withKey(uri, apiKey), { signal: deadline });
-  const { ok, status } = response;
-  const bytes = Buffer.from(await response.arrayBuffer());
-  if (!ok) throw createVeoError(`Failed to download video from Veo: ${status}`, { status });
-  return bytes;
-}
-
-/** Sends the one request that costs money. */
-async function submit({ apiKey, deadline }: GoogleCall, model: string, body: object) {
-  const { answer } = await payGoogle(
-    googleApiAddress(`/v1beta/models/${model}:predictLongRunning`),
-    {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', 'x-goog-api-key': apiKey },
-      body: JSON.stringify(body),
-      signal: deadline,
-      failure: 'Google answered',
+  const read = startingWith(submitted, () => readVeoOperation(apiKey, operationName));
+  const task = await followTask(async () => describeVeoOperation(await read(), apiKey), {
+    ...{ service: 'Google Veo', limitMs: LONGEST_WAIT_MS, pauseMs: REFRESH_MS, sleep },
+    describeEnd({ raw }) {
+      const [message, providerError] = explainEnd(fieldsOf(raw));
+      return taskEnded(message, { providerError, debugAssets, requestSummary });
     },
-  );
-  return answer;
+    onPending(_, refresh) {
+      const seconds = (refresh * REFRESH_MS) / 1000;
+      onStatus?.({
+        phase: 'running',
+        label: 'Waiting on Google Veo',
+        detail: refresh === 1 ? 'Provider task is running' : `Still running after ${seconds}s`,
+        ...{ providerTaskId: operationName, providerState: 'running' },
+      });
+    },
+  });
+  const [media] = mediaOfTask('video', task);
+  if ('url' in media!) {
+    onStatus?.({
+      phase: 'downloading',
+      label: 'Downloading result',
+      detail: 'Google Veo finished. Fetching video file',
+    });
+  }
+  return { media: media!, operationName };
 }
 
 /** The few fields of a refusal that hold nothing of the request, and so no key. */
-function serializeProviderError(error: unknown): Fields {
-  const refusal = fieldsOf(fieldsOf(error).providerError).error;
-  const { name, message, status, code, details } = fieldsOf(refusal ?? error);
+function serializeProviderError({ providerError }: Failure): Fields {
+  const { name, message, status, code, details } = fieldsOf(fieldsOf(providerError).error);
   return { name, message, status, code, details };
 }
 
-async function follow(call: GoogleCall, operationName: string | undefined) {
-  if (!operationName) throw new Failure('Google Veo did not name the operation that it started');
-  for (let refresh = 1; ; refresh += 1) {
-    const seconds = (refresh * REFRESH_MS) / 1000;
-    call.onStatus?.({
-      phase: 'running',
-      label: 'Waiting on Google Veo',
-      detail: refresh === 1 ? 'Provider task is running' : `Still running after ${seconds}s`,
-      ...{ providerTaskId: operationName, providerState: 'running' },
-    });
-    await pause(REFRESH_MS, undefined, { signal: call.deadline });
-    const operation = await readVeoOperation(call, operationName);
-    if (operation.done) return operation;
+/** Why a finished operation has no video, with Google's own words on it. */
+function explainEnd(operation: Fields): [string, unknown] {
+  const { error } = operation;
+  if (error) {
+    const { message, status } = fieldsOf(error);
+    const reason = filledTextOf(message) ?? filledTextOf(status) ?? 'Unknown Veo operation error';
+    return [`Veo generation failed: ${reason}`, error];
   }
-}
-
-function explainMissingVideo({ raiMediaFilteredCount, raiMediaFilteredReasons }: Fields) {
-  if (!(Number(raiMediaFilteredCount) > 0)) return 'No video generated by Veo';
+  const answer = veoResponseOf(operation);
+  if (extractVeoOperationMedia(operation)) return ['No video data in response', answer];
+  const { raiMediaFilteredCount, raiMediaFilteredReasons } = answer;
+  if (!(Number(raiMediaFilteredCount) > 0)) return ['No video generated by Veo', answer];
   const reasons = Array.isArray(raiMediaFilteredReasons)
     ? raiMediaFilteredReasons.join(', ')
     : 'Unknown safety filtering reason';
-  return `Veo output filtered by safety policy: ${reasons}`;
+  return [`Veo output filtered by safety policy: ${reasons}`, answer];
 }

@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../../shared/failure.ts';
 import { createGenerationBench, FAL_KEY, picture } from '../../testing/generation-bench.ts';
 import { startLocalService } from '../../testing/local-service.ts';
-import type { GenerationRequest } from './handler.ts';
+import { PNG } from '../../testing/media-samples.ts';
+import { followTask } from '../providers/follow-task.ts';
+import { paidRequest } from '../providers/paid-request.ts';
+import type { HandlerRequest } from './parts.ts';
 
 const node = { workflowId: 'w', nodeId: 'n' };
 const request = { ...node, jobId: 'job', imageModel: 'fal-known', prompt: 'a fox' };
@@ -25,7 +29,7 @@ function setUp() {
     ...{ bench, service },
     generate: (body: object, { generateImageHandler } = service) =>
       bench.call(generateImageHandler, { body }),
-    status: (request: Omit<GenerationRequest, 'settings'>, { generationStatusHandler } = service) =>
+    status: (request: Omit<HandlerRequest, 'settings'>, { generationStatusHandler } = service) =>
       bench.call(generationStatusHandler, request),
     nodeStatus: ({ generationStatusHandler } = service) =>
       bench.call(generationStatusHandler, {
@@ -62,11 +66,25 @@ test('a job that has finished is answered again, also after a restart, and not p
   expect(bench.images).toHaveBeenCalledOnce();
 });
 
+test('what a full disk could not remember is not ordered, and the answer says so', async () => {
+  const { bench, generate } = setUp();
+  vi.spyOn(bench.jobs, 'claimGenerationJob').mockImplementation(() => {
+    throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  });
+  expect(await generate(request)).toMatchObject({
+    status: 507,
+    body: { error: 'The disk is full. Nothing was ordered.' },
+  });
+  expect(bench.images).not.toHaveBeenCalled();
+});
+
 test('a job that is under way is told as such, however long it takes', async () => {
-  const { bench, generate, nodeStatus } = setUp();
+  const { bench, service, generate, nodeStatus } = setUp();
   const started = startEndlessTask(bench);
   void generate(request);
+  expect(service.countWithoutTask()).toBe(0);
   await started;
+  expect(service.countWithoutTask()).toBe(1);
   bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
   const pending = { status: 'pending', phase: 'running', generationStartedAt: expect.any(String) };
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });
@@ -78,10 +96,11 @@ test('a job that is under way is told as such, however long it takes', async () 
 });
 
 test('a task that outlives the backend is finished at the next start', async () => {
-  const { bench, generate, nodeStatus } = setUp();
+  const { bench, service, generate, nodeStatus } = setUp();
   const started = startEndlessTask(bench, 'task');
   void generate(request);
   await started;
+  expect(service.countWithoutTask()).toBe(0);
 
   const restarted = bench.start();
   bench.readTask.mockResolvedValueOnce({ status: 'pending', providerState: 'queued' });
@@ -118,7 +137,7 @@ test('a picture whose task nobody knows after a crash has failed, and is not pai
 
   const restarted = bench.start();
   await restarted.startGenerationRecoveryReconciliation(bench.settings).ready;
-  const errorMessage = expect.stringContaining('closed before Fal answered');
+  const errorMessage = expect.stringContaining('stopped before Fal answered');
   expect((await nodeStatus(restarted)).body).toMatchObject({ status: 'error', errorMessage });
   expect(await generate(request, restarted)).toMatchObject({
     status: 409,
@@ -146,11 +165,11 @@ test('a job that failed before it reached the provider may run again', async () 
 
 test('a paid result is not lost when its host is out of order', async () => {
   const { bench, service, generate, nodeStatus } = setUp();
-  const answers = [
-    { status: 502, body: 'busy' },
-    { type: 'image/webp', body: 'picture' },
-  ];
-  await using host = await startLocalService(() => answers.shift());
+  let isBusy = true;
+  await using host = await startLocalService(() =>
+    isBusy ? { status: 502, body: 'busy' } : { type: 'image/webp', body: 'picture' },
+  );
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
   const url = `${host.url}/result`;
   bench.images.mockImplementationOnce(async ({ onStatus }) => {
     onStatus({ phase: 'running', providerTaskId: 'task' });
@@ -161,6 +180,11 @@ test('a paid result is not lost when its host is out of order', async () => {
     status: 202,
     body: { status: 'pending', phase: 'reconnecting' },
   });
+  expect((await nodeStatus()).body).toMatchObject({
+    ...{ status: 'pending', label: 'Provider result awaiting attachment' },
+    detail: 'Failed to download image 1 from Fal recovery',
+  });
+  isBusy = false;
   await service.reconcileRecoverableGenerationJobs(bench.settings);
   expect((await nodeStatus()).body).toMatchObject({
     status: 'success',
@@ -168,30 +192,114 @@ test('a paid result is not lost when its host is out of order', async () => {
   });
 });
 
-test('of several results either all are kept or none', async () => {
+test('a dead link takes no other picture of the order with it', async () => {
   const { bench, service, nodeStatus } = setUp();
-  let isWhole = false;
   await using host = await startLocalService(({ path }) =>
-    path === '/2' && !isWhole ? { status: 404, body: '' } : { type: 'image/png', body: path },
+    path === '/2' ? { status: 404, body: '' } : { type: 'image/png', body: path },
   );
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
   bench.readTask.mockResolvedValue({
     status: 'success',
-    resultUrls: ['/1', '/2'].map((path) => host.url + path),
+    resultUrls: ['/1', '/2', '/3'].map((path) => host.url + path),
   });
   const task = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
   bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job' } as object);
-  const sweep = () => service.reconcileRecoverableGenerationJobs(bench.settings);
-  expect(await sweep()).toMatchObject({ failed: 1 });
-  expect(bench.files('images')).toEqual([]);
-  expect(bench.jobs.getGenerationJob('job')).toMatchObject({
-    status: 'running',
-    phase: 'recovery_attachment_failed',
-    detail: 'Fal recovery download failed: HTTP 404',
+  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  const missingResults = 'Failed to download image 2 from Fal recovery';
+  for (const asked of [service, bench.start()]) {
+    const { body } = await nodeStatus(asked);
+    expect(body).toMatchObject({ status: 'success', missingResults });
+    expect(body.resultUrls).toHaveLength(2);
+  }
+  expect([bench.sidecar('n_0').index, bench.sidecar('n_2').index]).toEqual([0, 2]);
+});
+
+test('a result that ends the process again and again is left alone', async () => {
+  const { bench, service, nodeStatus } = setUp();
+  bench.readTask.mockResolvedValue({ status: 'success', imageBuffer: Buffer.from('a') });
+  const task = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
+  const metadata = { deliveries: 3 };
+  bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job', metadata } as object);
+  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect((await nodeStatus()).body).toMatchObject({
+    ...{ status: 'error', errorMessage: expect.stringContaining('stopped 3 times') },
   });
-  isWhole = true;
-  expect((await nodeStatus()).body).toMatchObject({ status: 'success' });
-  expect(bench.files('images')).toHaveLength(4);
-  expect([bench.sidecar('n_0').index, bench.sidecar('n_1').index]).toEqual([0, 1]);
+});
+
+test('nobody waits longer than a day for a task', async () => {
+  const { bench, service } = setUp();
+  const open = { type: 'image', status: 'running', providerId: 'fal', startedAt: ago(25 * 60) };
+  bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'old', providerTaskId: 'a' } as object);
+  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect(bench.jobs.getGenerationJob('old')).toMatchObject({
+    ...{ status: 'failed', errorMessage: 'The provider did not finish this in a day.' },
+  });
+});
+
+test('an order that is given up stops at the provider, or ends in the media history', async () => {
+  const { bench, service, generate, status } = setUp();
+  bench.images.mockImplementation(({ onStatus, signal }) => {
+    onStatus({ phase: 'running', providerTaskId: 'task' });
+    return followTask(() => bench.readTask('task') as Promise<never>, {
+      ...{ service: 'Fal', limitMs: 60_000, pauseMs: 10, signal },
+    }).then(() => picture('late'));
+  });
+  // The project may have been saved as a copy meanwhile, and the node belongs to that.
+  const order = { ...node, workflowId: 'copy', jobId: 'job' };
+  const cancel = () => bench.call(service.cancelGenerationHandler, { body: order });
+  const part = { ...request, runId: 'run' };
+  const stopped = generate({ ...part, jobId: 'job:variation:1' });
+  await expect.poll(() => bench.images).toHaveBeenCalledTimes(1);
+  expect((await cancel()).body).toMatchObject({ stopped: 1 });
+  expect(await stopped).toMatchObject({ body: { error: 'Generation cancelled' } });
+
+  bench.cancelTask.mockRejectedValueOnce(new Error('It has begun'));
+  const begun = generate({ ...part, jobId: 'job:variation:2' });
+  await expect.poll(() => bench.images).toHaveBeenCalledTimes(2);
+  expect((await cancel()).body).toMatchObject({ stopped: 0 });
+  bench.readTask.mockResolvedValue({ status: 'success' });
+  const { body } = await begun;
+  expect(bench.files('images')).toHaveLength(2);
+  const late = await status({ params: { nodeId: 'n' }, query: { workflowId: 'w', jobId: 'job' } });
+  expect(late.body).toMatchObject({
+    status: 'success',
+    resultUrls: [(body as { resultUrl: string }).resultUrl],
+  });
+});
+
+test('an order that is given up before it went out stays here', async () => {
+  const { bench, service, generate } = setUp();
+  const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });
+  const send = vi.fn().mockRejectedValue(busy);
+  bench.images.mockImplementation((order) =>
+    paidRequest('Fal', send, order).then(() => picture('a')),
+  );
+  const waiting = generate({ ...request, jobId: 'job:variation:1' });
+  await expect.poll(() => send).toHaveBeenCalledOnce();
+  await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'job' } });
+  expect(await waiting).toMatchObject({ body: { error: 'Generation cancelled' } });
+  expect(send).toHaveBeenCalledOnce();
+});
+
+test('an order that is given up on its way is never placed', async () => {
+  const { bench, service, generate } = setUp();
+  await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'late' } });
+  for (const jobId of ['late', 'late:variation:2']) {
+    expect(await generate({ ...request, jobId })).toMatchObject({ status: 409 });
+  }
+  expect(bench.images).not.toHaveBeenCalled();
+  expect(await generate({ ...request, jobId: 'next' })).toMatchObject({ status: 200 });
+});
+
+test('an order that is given up while its inputs are read stays here', async () => {
+  const { bench, service, generate } = setUp();
+  const send = vi.fn(async () => picture('a'));
+  bench.images.mockImplementation((order) => paidRequest('Fal', send, order));
+  const ordered = generate({ ...request, imageBase64: [PNG] });
+  await expect.poll(() => bench.jobs.getGenerationJob('job')).toBeDefined();
+  await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'job' } });
+  expect(await ordered).toMatchObject({ body: { error: 'Generation cancelled' } });
+  expect(send).not.toHaveBeenCalled();
 });
 
 test('a hundred tasks that cannot be read keep no other from its turn', async () => {
@@ -285,15 +393,22 @@ test('without a workflow, a new run answers before the stored result of an earli
   });
 });
 
-test('an edit whose pictures are all gone is refused, not made up', async () => {
+test('an edit with a picture that is gone is refused, not made up', async () => {
   const { bench, generate } = setUp();
-  const imageBase64 = ['/library/images/gone.png'];
-  expect(await generate({ ...request, imageBase64 })).toMatchObject({ status: 400 });
+  const gone = '/library/images/gone.png';
+  for (const [imageBase64, name] of [
+    [gone, 'The connected picture'],
+    [[PNG, gone], 'Connected picture 2'],
+  ]) {
+    expect(await generate({ ...request, imageBase64 })).toMatchObject({
+      status: 400,
+      body: { error: expect.stringContaining(`${name} can't be read`) },
+    });
+  }
   expect(bench.images).not.toHaveBeenCalled();
-  const inline = 'data:image/png;base64,AAAA';
-  await generate({ ...request, imageBase64: [...imageBase64, inline], variations: '4' });
+  await generate({ ...request, imageBase64: [PNG], variations: '4' });
   expect(bench.images).toHaveBeenCalledWith(
-    expect.objectContaining({ images: [inline], variations: 4, apiKey: FAL_KEY }),
+    expect.objectContaining({ imageBase64Array: [PNG], variations: 4, apiKey: FAL_KEY }),
   );
 });
 

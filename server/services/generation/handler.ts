@@ -1,116 +1,48 @@
-import { Failure } from '../../../shared/failure.ts';
-import type { GenerationJobs } from '../../db/generation-jobs.ts';
-import type { GenerationReport, GenerationTracker } from '../generationTracker.ts';
-import type {
-  Branch,
-  BranchRequest,
-  GeneratedResult,
-  GenerationProvider,
-  GenerationSettings,
-} from '../providers/provider.ts';
-import { type ActiveGenerations, videoNodeKey } from './active-generations.ts';
-import { createKeyRemover, describeForLog, getUserFacingGenerationError } from './failures.ts';
-import { fetchResults } from './fetch-results.ts';
-import { reuseExplicitGenerationJob } from './job-claim.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import type { GenerationReport } from '../generationTracker.ts';
 import {
-  getProviderId,
-  getProviderLabel,
-  normalizeModelId,
-  refuseModel,
-} from './model-provider.ts';
-import { createProviderGenerationMetadata } from './provider-generation.ts';
-import type { GenerationRecovery } from './recovery.ts';
-import { saveResults } from './result-files.ts';
-
-/** All that a handler reads of a request, so that it serves callers inside the backend as well. */
-export interface GenerationRequest {
-  body?: unknown;
-  params?: Record<string, unknown>;
-  query?: Record<string, unknown>;
-  settings: GenerationSettings;
-}
-
-export interface GenerationResponse {
-  status(code: number): GenerationResponse;
-  json(value: unknown): unknown;
-}
-
-export interface GenerationAnswer {
-  statusCode: number;
-  payload: unknown;
-}
-
-export interface GenerationParts {
-  jobs: GenerationJobs;
-  tracker: GenerationTracker;
-  active: ActiveGenerations;
-  providers: readonly GenerationProvider[];
-  recovery: GenerationRecovery;
-}
-
-/** Where images and videos differ. */
-export interface GenerationKind<Request extends BranchRequest> {
-  type: 'image' | 'video';
-  defaultModel: string;
-  branchesOf(provider: GenerationProvider): (Branch<Request> | undefined)[];
-  /** Further reasons to answer 400 before anything is reserved. */
-  refuse?(run: GenerationRun): string | undefined;
-  /**
-   * Reads and checks what the branch takes beyond `BranchRequest`. A ratio or resolution given here
-   * goes before the one of the body.
-   */
-  prepare(
-    run: GenerationRun,
-  ): Promise<Omit<Request, keyof BranchRequest> & { aspectRatio?: string; resolution?: string }>;
-  /** What the sidecar keeps beside prompt, model and task. */
-  describe?(run: GenerationRun): Record<string, unknown>;
-}
-
-/** One request on its way. */
-export interface GenerationRun {
-  body: Record<string, unknown>;
-  settings: GenerationSettings;
-  /** Trimmed and in lower case; empty when the request names none. */
-  modelId: string;
-  /** As sent, else the default. */
-  model: string;
-  providerId: string;
-  nodeId: string;
-  /** Names the run in every report to the tracker. */
-  identity: GenerationReport & { provider: string; prompt: string };
-  /** The provider's task, as far as its reports have told. */
-  task: Pick<GenerationReport, 'providerTaskId' | 'providerTaskKind' | 'providerGeneration'>;
-  isTracked: boolean;
-  apiKey?: string;
-}
+  createKeyRemover,
+  describeForLog,
+  getUserFacingGenerationError,
+} from '../providers/failures.ts';
+import { refuseModel } from '../providers/model-provider.ts';
+import type { AcceptedTask, GeneratedResult, GenerationProvider } from '../providers/provider.ts';
+import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
+import { videoNodeKey } from './active-generations.ts';
+import { reuseExplicitGenerationJob } from './job-claim.ts';
+import type { GenerationParts, HandlerAnswer, HandlerRequest, HandlerResponse } from './parts.ts';
+import { collectResults, describeMissing } from './result-files.ts';
+import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
 
 /**
  * Serves one generation from its request to its answer: reserves the job, asks one provider once,
  * saves the results. What breaks off while the provider has the task is left to recovery.
  */
-export function createGenerationHandler<Request extends BranchRequest>(
-  parts: GenerationParts,
-  kind: GenerationKind<Request>,
-) {
+export function createGenerationHandler<
+  Sent extends SentRequest,
+  Request extends ImageAdapterRequest | VideoAdapterRequest,
+>(parts: GenerationParts, kind: GenerationKind<Sent, Request>) {
   const { jobs, tracker, providers, recovery } = parts;
   const { activeImageGenerationJobIds, activeVideoGenerationNodeIds } = parts.active;
   const { type } = kind;
   const isVideo = type === 'video';
   const typeName = isVideo ? 'Video' : 'Image';
+  type Run = GenerationRun<Sent>;
 
-  async function serve(run: GenerationRun): Promise<GenerationAnswer> {
+  async function serve(run: Run): Promise<HandlerAnswer> {
     const refusal = refuseModel(type, run.model, providers) ?? kind.refuse?.(run);
     if (refusal) return { statusCode: 400, payload: { error: refusal } };
     const known = await reuseExplicitGenerationJob(parts, run);
     if (known) return known;
     startTracking(run);
-    return { statusCode: 200, payload: await generate(run) };
+    return generate(run);
   }
 
-  function startTracking(run: GenerationRun) {
-    const { nodeId, identity, settings, body } = run;
+  function startTracking(run: Run) {
+    const { nodeId, identity, settings, sent } = run;
     identity.metadata = {
-      ...(!isVideo && { requestedVariations: variationsOf(body) }),
+      ...('variations' in sent && { requestedVariations: sent.variations }),
       ...(settings.BYOK_API_KEY_ONLY && { credentialMode: 'api-key' }),
       ...(settings.XAI_OAUTH_ONLY && { credentialMode: 'oauth' }),
     };
@@ -122,10 +54,12 @@ export function createGenerationHandler<Request extends BranchRequest>(
     if (!entry) return;
     run.isTracked = true;
     identity.generationJobId = entry.generationJobId;
+    // The person may give the order up while its inputs are still read.
+    if (entry.generationJobId) run.signals = parts.active.signalsFor(entry.generationJobId);
     if (!isVideo && entry.generationJobId) activeImageGenerationJobIds.add(entry.generationJobId);
   }
 
-  function report(run: GenerationRun, event: GenerationReport) {
+  function report(run: Run, event: GenerationReport) {
     if (!run.isTracked) return;
     const { providerTaskId, providerTaskKind, providerGeneration } = event;
     run.task = {
@@ -136,8 +70,8 @@ export function createGenerationHandler<Request extends BranchRequest>(
     tracker.updateGeneration(run.nodeId, { ...run.identity, ...event });
   }
 
-  async function generate(run: GenerationRun) {
-    const { identity, body, modelId, settings } = run;
+  async function generate(run: Run): Promise<HandlerAnswer> {
+    const { identity, sent, modelId, settings } = run;
     const { provider, branch } = findBranch(run);
     const apiKey = await provider.credential(settings);
     run.apiKey = apiKey;
@@ -146,16 +80,17 @@ export function createGenerationHandler<Request extends BranchRequest>(
     identity.metadata = { ...identity.metadata, submitted: true };
     report(run, { phase: 'running', label: `Waiting on ${identity.provider}` });
     const result = await branch.generate({
-      prompt: identity.prompt,
-      aspectRatio: textOf(body.aspectRatio),
-      resolution: textOf(body.resolution),
+      ...{ modelId, apiKey, prompt: sent.prompt, jobId: identity.generationJobId },
       ...prepared,
-      ...{ modelId, apiKey, onStatus: (event) => report(run, event) },
-    } as BranchRequest as Request);
-    return keep(run, provider, result);
+      onStatus: (event) => report(run, event),
+      ...run.signals,
+    } as Request);
+    return 'media' in result
+      ? { statusCode: 200, payload: await keep(run, provider, result) }
+      : { statusCode: 202, payload: leaveToRecovery(run, result) };
   }
 
-  function findBranch({ modelId, model }: GenerationRun) {
+  function findBranch({ modelId, model }: Run) {
     for (const provider of providers) {
       const branch = kind.branchesOf(provider).find((one) => one?.serves(modelId));
       if (branch) return { provider, branch };
@@ -163,22 +98,17 @@ export function createGenerationHandler<Request extends BranchRequest>(
     throw new Failure(`Unsupported ${type} model: ${model}`, { statusCode: 400 });
   }
 
-  async function keep(
-    run: GenerationRun,
-    { id, label }: GenerationProvider,
-    result: GeneratedResult,
-  ) {
+  function leaveToRecovery(run: Run, { status, ...task }: AcceptedTask) {
+    report(run, task);
+    return { ...task, status };
+  }
+
+  async function keep(run: Run, { id, label }: GenerationProvider, result: GeneratedResult) {
     const { identity, nodeId, settings, model, modelId, providerId } = run;
     const { media, providerTaskId, providerTaskKind, providerCost, providerDetails } = result;
     const asList = Array.isArray(media);
     const results = asList ? media : [media];
     if (results.length === 0) throw new Failure(`${label} completed without an ${type} result.`);
-    const folder = isVideo ? settings.VIDEOS_DIR : settings.IMAGES_DIR;
-    const files = await fetchResults(type, folder, results, label, (position) =>
-      isVideo
-        ? `Failed to download video from ${label}`
-        : `Failed to download image ${position} from ${label}`,
-    );
     const task = { providerTaskId, providerTaskKind };
     report(run, {
       phase: 'saving',
@@ -195,29 +125,46 @@ export function createGenerationHandler<Request extends BranchRequest>(
           })
         : undefined);
     const ownDetails = providerDetails && { [id]: providerDetails };
-    const urls = saveResults(
-      type,
-      folder,
-      files,
-      { nodeId, jobId: identity.generationJobId, asList },
-      {
+    const canComeAgain = recovery.canFetchAgain(identity.generationJobId);
+    const collected = await collectResults({
+      ...{ type, media: results, asList, label },
+      folder: isVideo ? settings.VIDEOS_DIR : settings.IMAGES_DIR,
+      names: { nodeId, jobId: identity.generationJobId },
+      description: {
         ...{ prompt: identity.prompt, model, ...kind.describe?.(run) },
         ...{ ...task, ...ownDetails, providerGeneration },
       },
-    );
+      ...(!canComeAgain && {
+        onHold: (reason) =>
+          report(run, {
+            phase: 'saving',
+            label: 'Waiting for the disk',
+            detail: messageOf(reason),
+          }),
+      }),
+    });
+    const { urls } = collected;
+    const loss = describeMissing({ type, label }, collected);
+    // Recovery fetches what may still come, and only that.
+    if (loss && (urls.length === 0 || (loss.mayComeLater && canComeAgain))) throw loss.failure;
+
+    const missingResults = loss?.failure.message;
     const details = { ...task, providerGeneration };
     if (run.isTracked) {
       tracker.completeGeneration(nodeId, {
         ...{ ...identity, ...details, resultUrl: urls[0], resultUrls: urls },
         label: 'Generation complete',
-        detail: `${typeName} saved to library`,
-        metadata: { ...identity.metadata, ...ownDetails },
+        detail: missingResults ?? `${typeName} saved to library`,
+        metadata: { ...identity.metadata, ...ownDetails, missingResults },
       });
     }
-    return { resultUrl: urls[0], ...(asList && { resultUrls: urls }), ...details, providerCost };
+    return {
+      ...{ resultUrl: urls[0], ...(asList && { resultUrls: urls }), ...details, providerCost },
+      missingResults,
+    };
   }
 
-  function fail(run: GenerationRun, error: unknown): GenerationAnswer {
+  function fail(run: Run, error: unknown): HandlerAnswer {
     const { identity, nodeId, settings, apiKey } = run;
     const keys = createKeyRemover(settings, apiKey);
     console.error(`Server ${typeName} Gen Error:`, keys.fromText(describeForLog(error)));
@@ -256,10 +203,10 @@ export function createGenerationHandler<Request extends BranchRequest>(
   }
 
   return async function generationHandler(
-    request: GenerationRequest,
-    response: GenerationResponse,
+    { body, settings }: HandlerRequest,
+    response: HandlerResponse,
   ) {
-    const run = readRun(kind, request);
+    const run = await startRun(kind, body, settings);
     const busyNode =
       isVideo && run.nodeId ? videoNodeKey(run.nodeId, run.identity.workflowId) : undefined;
     if (busyNode && activeVideoGenerationNodeIds.has(busyNode)) {
@@ -269,44 +216,19 @@ export function createGenerationHandler<Request extends BranchRequest>(
         status: 'pending',
       });
     }
-    if (busyNode) activeVideoGenerationNodeIds.add(busyNode);
+    if (busyNode) activeVideoGenerationNodeIds.set(busyNode, run);
     try {
       const { statusCode, payload } = await serve(run).catch((error) => fail(run, error));
       return response.status(statusCode).json(payload);
     } finally {
-      if (busyNode) activeVideoGenerationNodeIds.delete(busyNode);
-      if (run.isTracked) activeImageGenerationJobIds.delete(run.identity.generationJobId ?? '');
+      if (busyNode && activeVideoGenerationNodeIds.get(busyNode) === run) {
+        activeVideoGenerationNodeIds.delete(busyNode);
+      }
+      const jobId = run.isTracked && run.identity.generationJobId;
+      if (jobId) {
+        activeImageGenerationJobIds.delete(jobId);
+        parts.active.forget(jobId);
+      }
     }
-  };
-}
-
-export const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
-
-/** How many pictures the body asks for. */
-export const variationsOf = ({ variations }: GenerationRun['body']) => {
-  const count = Number(variations);
-  return count === 2 || count === 4 ? count : 1;
-};
-
-function readRun(
-  { type, defaultModel }: Pick<GenerationKind<never>, 'type' | 'defaultModel'>,
-  { body: sent, settings }: GenerationRequest,
-): GenerationRun {
-  const body = (sent && typeof sent === 'object' ? sent : {}) as GenerationRun['body'];
-  const sentModel = body[`${type}Model`];
-  const model = String(sentModel || defaultModel);
-  const providerId = getProviderId(model);
-  return {
-    ...{ body, settings, model, providerId, modelId: normalizeModelId(sentModel) },
-    nodeId: textOf(body.nodeId) ?? '',
-    identity: {
-      ...{ type, providerId, model, provider: getProviderLabel(model) },
-      prompt: textOf(body.prompt) ?? '',
-      workflowId: textOf(body.workflowId),
-      runId: textOf(body.runId),
-      generationJobId: textOf(body.jobId),
-    },
-    task: {},
-    isTracked: false,
   };
 }

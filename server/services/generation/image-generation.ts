@@ -1,31 +1,30 @@
-import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
-import type { ImageRequest } from '../providers/provider.ts';
-import { type GenerationKind, textOf, variationsOf } from './handler.ts';
-import { requireReadableMedia } from './media-inputs.ts';
+import type { ImageGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
+import { readEach } from './media-inputs.ts';
+import type { GenerationKind } from './run.ts';
 
 const MAX_ACTIVE_MEDIA_INPUTS = 8;
 
-export const imageGeneration: GenerationKind<ImageRequest> = {
+export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapterRequest> = {
   type: 'image',
   defaultModel: 'gemini-pro',
+  async read(body) {
+    // The validator comes with the first request, since it would hold up the start.
+    const { imageGenerationRequest } = await import('../../../shared/contracts/generation.ts');
+    return imageGenerationRequest.parse(body);
+  },
+  modelOf: ({ imageModel }) => imageModel,
   branchesOf: ({ images }) => [images],
-  async prepare({ body }) {
+  async prepare({ sent }) {
+    const { aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId } = sent;
+    const inputs = sent.imageBase64?.slice(0, MAX_ACTIVE_MEDIA_INPUTS);
     return {
-      images: readInputImages(body.imageBase64),
-      variations: variationsOf(body),
-      imageQuality: textOf(body.imageQuality),
-      transparentBackground: body.transparentBackground === true,
-      webSearch: body.webSearch === true,
-      imageSearch: body.imageSearch === true,
-      thinkingLevel: textOf(body.thinkingLevel),
-      previousInteractionId: textOf(body.previousInteractionId),
+      ...{ aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId },
+      imageBase64Array: await readEach(inputs, 'image', 'Connected picture'),
+      variations: sent.variations ?? 1,
+      transparentBackground: sent.transparentBackground === true,
+      webSearch: sent.webSearch === true,
+      imageSearch: sent.imageSearch === true,
     };
   },
 };
-
-function readInputImages(sent: unknown) {
-  const inputs = [sent].flat().slice(0, MAX_ACTIVE_MEDIA_INPUTS).filter(Boolean);
-  const images = inputs.map(resolveImageToBase64).filter((image) => image !== null);
-  requireReadableMedia(inputs, images);
-  return images;
-}

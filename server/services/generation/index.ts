@@ -1,10 +1,11 @@
-import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import { createGenerationTracker } from '../generationTracker.ts';
-import { GENERATION_PROVIDERS } from '../providers/index.ts';
+import type { GenerationJobs } from '../../db/generation-jobs.ts';
+import { createGenerationTracker, type GenerationListeners } from '../generationTracker.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createActiveGenerations } from './active-generations.ts';
+import { createCancelHandler } from './cancel-handler.ts';
 import { createGenerationHandler } from './handler.ts';
 import { imageGeneration } from './image-generation.ts';
+import { GENERATION_PROVIDERS } from './provider-table.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createRecoverySweep } from './recovery-sweep.ts';
 import { createGenerationStatusHandler } from './status-handler.ts';
@@ -15,22 +16,26 @@ export type GenerationService = ReturnType<typeof createGenerationService>;
 /** Everything that makes media with outside services and the user's own keys. */
 export function createGenerationService({
   jobs,
-  onJobSaved,
   providers = GENERATION_PROVIDERS,
-}: {
+  ...listeners
+}: GenerationListeners & {
   jobs: GenerationJobs;
-  /** Hears of every change of a job, right after it is on disk. */
-  onJobSaved?: (job: GenerationJob) => void;
   providers?: readonly GenerationProvider[];
 }) {
-  const tracker = createGenerationTracker({ jobs, onJobSaved });
+  const tracker = createGenerationTracker({ jobs, ...listeners });
   const active = createActiveGenerations();
   const recovery = createGenerationRecovery({ jobs, tracker, active, providers });
   const parts = { jobs, tracker, active, providers, recovery };
   return {
     generateImageHandler: createGenerationHandler(parts, imageGeneration),
     generateVideoHandler: createGenerationHandler(parts, videoGeneration),
+    cancelGenerationHandler: createCancelHandler(parts),
     generationStatusHandler: createGenerationStatusHandler(parts),
+    /** How many are under way, or about to be, that nobody could go on with after a restart. */
+    countWithoutTask: () =>
+      jobs
+        .listUnfinishedGenerationJobs()
+        .filter((job) => !job.providerTaskId && active.isUnderWay(job)).length,
     ...createRecoverySweep(parts),
   };
 }

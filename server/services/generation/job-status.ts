@@ -1,7 +1,8 @@
 import type { GenerationStatus } from '../../../shared/generation-answers.ts';
-import type { GenerationJob } from '../../db/generation-jobs.ts';
+import { variationJobId } from '../../../shared/variation-jobs.ts';
+import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { LiveGenerationEntry } from '../generationTracker.ts';
-import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
+import { normalizeProviderGenerationMetadata } from '../providers/provider-generation.ts';
 
 export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
   resultUrls.length > 0 || !resultUrl ? resultUrls : [resultUrl];
@@ -14,16 +15,26 @@ export const isOpen = ({ status }: GenerationJob) => status === 'queued' || stat
 export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
   Boolean(providerTaskId) || metadata.submitted === true;
 
-export type JobStatus = GenerationStatus & { providerState?: string };
+/** Whoever asks for the job is told, not only who asks first. */
+const lossOf = (metadata: Record<string, unknown> = {}) => ({
+  missingResults: metadata.missingResults as string | undefined,
+});
 
-export const describeEntry = (entry: LiveGenerationEntry): JobStatus => ({
+/** Every request of an order, whatever project its node belongs to by now. */
+export const findOrder = (jobs: Pick<GenerationJobs, 'getGenerationJob'>, orderId: string) =>
+  [orderId, ...[1, 2, 3, 4].map((number) => variationJobId(orderId, number))].flatMap(
+    (jobId) => jobs.getGenerationJob(jobId) ?? [],
+  );
+
+export const describeEntry = (entry: LiveGenerationEntry): GenerationStatus => ({
   ...entry,
+  ...lossOf(entry.metadata),
   type: entry.type === 'image' ? 'image' : 'video',
   generationStartedAt: entry.startedAt,
 });
 
 /** How a job stands, from its row alone. */
-export function describeJob(job: GenerationJob): JobStatus {
+export function describeJob(job: GenerationJob): GenerationStatus {
   const { status, phase, label, detail, provider, model, updatedAt, completedAt } = job;
   const { providerTaskId, providerTaskKind, providerState } = job;
   const common = {
@@ -45,6 +56,7 @@ export function describeJob(job: GenerationJob): JobStatus {
     ...common,
     resultUrl: job.resultUrl ?? resultUrls[0],
     resultUrls,
+    ...lossOf(job.metadata),
     providerGeneration: normalizeProviderGenerationMetadata(job.providerGeneration),
     createdAt: completedAt ?? updatedAt,
   };

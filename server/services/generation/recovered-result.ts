@@ -1,17 +1,19 @@
 import { Failure } from '../../../shared/failure.ts';
+import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
-import type { GeneratedMedia, GenerationSettings } from '../providers/provider.ts';
-import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
-import { fetchResults, pictureExtension } from './fetch-results.ts';
-import { type JobStatus, startOf } from './job-status.ts';
+import { taskEnded } from '../providers/follow-task.ts';
+import type { GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderGenerationMetadata,
   normalizeProviderGenerationMetadata,
-} from './provider-generation.ts';
-import { saveResults } from './result-files.ts';
+} from '../providers/provider-generation.ts';
+import { mediaOfTask } from '../providers/task-media.ts';
+import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
+import { startOf } from './job-status.ts';
+import { collectResults, describeMissing } from './result-files.ts';
 
-const JPEG_START = 0xff;
+const MOST_DELIVERIES = 3;
 
 /** Brings the media of a task that finished without its request into the library. */
 export async function saveRecoveredProviderResult(
@@ -19,27 +21,30 @@ export async function saveRecoveredProviderResult(
   job: GenerationJob,
   recovery: RecoveryOutcome,
   settings: GenerationSettings,
-): Promise<JobStatus> {
+): Promise<GenerationStatus> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
   const { provider, providerId, providerState, draftId } = recovery;
   const task = { providerTaskId, providerTaskKind };
   const identity = { generationJobId: jobId, workflowId, type, ...task };
+  // Noted before it starts: a result that ends this process again and again is left alone.
+  const metadata = { ...job.metadata, deliveries: Number(job.metadata.deliveries ?? 0) + 1 };
+  if (metadata.deliveries > MOST_DELIVERIES) {
+    throw taskEnded(`Morlavex stopped ${MOST_DELIVERIES} times while it fetched this result.`);
+  }
   tracker.updateGeneration(nodeId, {
     ...identity,
     phase: 'saving',
     label: `Saving ${type}`,
     detail: 'Writing recovered provider result to the local library',
     providerState: 'success',
+    metadata,
   });
 
-  const media = mediaOf(type, recovery);
+  const media = mediaOfTask(type, recovery);
   if (media.length === 0) {
     throw new Failure('Recovered provider task completed but returned no result media');
   }
-  const folder = type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR;
-  const files = await fetchResults(type, folder, media, `${provider} recovery`);
-
   const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
   const isOmni = model === 'gemini-omni';
   const providerGeneration = createProviderGenerationMetadata({
@@ -50,39 +55,37 @@ export async function saveRecoveredProviderResult(
   });
   // The node's own names belong to its newest attempt.
   const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
-  const resultUrls = saveResults(
-    type,
-    folder,
-    files,
-    { nodeId: isNewest ? nodeId : undefined, jobId, asList: files.length > 1 },
-    { prompt: job.prompt ?? '', model: model ?? 'unknown', ...task, providerGeneration },
-  );
+  const label = `${provider} recovery`;
+  const collected = await collectResults({
+    ...{ type, media, label, asList: media.length > 1 },
+    folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
+    names: { nodeId: isNewest ? nodeId : undefined, jobId },
+    description: {
+      prompt: job.prompt ?? '',
+      model: model ?? 'unknown',
+      ...task,
+      providerGeneration,
+    },
+  });
+  const { urls: resultUrls } = collected;
+  const loss = describeMissing({ type, label }, collected);
+  if (loss && (resultUrls.length === 0 || loss.mayComeLater)) throw loss.failure;
 
+  const missingResults = loss?.failure.message;
   const result = {
     resultUrl: resultUrls[0],
     ...{ resultUrls, provider, model, ...task, providerGeneration, providerState },
     label: 'Generation recovered',
-    detail: 'Provider task finished after restart and result was saved',
+    detail: missingResults ?? 'Provider task finished after restart and result was saved',
   };
-  tracker.completeGeneration(nodeId, { ...identity, ...result, providerId });
+  tracker.completeGeneration(nodeId, {
+    ...{ ...identity, ...result, providerId },
+    metadata: { ...metadata, missingResults },
+  });
   return {
     ...{ status: 'success', type, phase: 'recovered', ...result },
+    missingResults,
     createdAt: new Date().toISOString(),
     generationStartedAt: startOf(job),
   };
-}
-
-function mediaOf(type: 'image' | 'video', recovery: RecoveryOutcome): GeneratedMedia[] {
-  const { imageResultUrls, resultUrls, imageBuffers, videoBuffer, imageBuffer } = recovery;
-  const urls = imageResultUrls ?? resultUrls ?? [];
-  const single = videoBuffer ?? imageBuffer;
-  const buffers = type === 'image' && imageBuffers?.length ? imageBuffers : single ? [single] : [];
-  const count = Math.max(urls.length, buffers.length);
-  const media = Array.from({ length: count }, (_, index): GeneratedMedia[] => {
-    const [bytes, url] = [buffers[index], urls[index] ?? undefined];
-    const mimeType = bytes?.[0] === JPEG_START ? 'image/jpeg' : undefined;
-    const extension = type === 'video' ? 'mp4' : pictureExtension(url, mimeType);
-    return bytes ? [{ bytes, extension }] : url ? [{ url }] : [];
-  }).flat();
-  return type === 'image' ? media : media.slice(0, 1);
 }

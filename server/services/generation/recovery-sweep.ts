@@ -2,17 +2,18 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
-import { MAY_HAVE_COST } from '../paid-request.ts';
+import { createKeyRemover } from '../providers/failures.ts';
+import { LONGEST_TASK_MS } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST, wasUnreachable } from '../providers/paid-request.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-import { createKeyRemover, isPassingFailure } from './failures.ts';
 import { startOf, wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
-/** Each finished task stands in memory until it is saved. */
+/** Each may be a whole clip to download. */
 const TASKS_AT_ONCE = 8;
 const DEFAULT_INTERVAL_MS = 30_000;
 const LONGEST_PAUSE_MS = 30 * 60_000;
-const GIVE_UP_AFTER_MS = 24 * 60 * 60_000;
+/** An application that is opened after a long pause still asks this often. */
 const REFUSALS_BEFORE_GIVING_UP = 5;
 
 interface Tries {
@@ -62,19 +63,25 @@ export function createRecoverySweep({
 
   async function isReconciled(job: GenerationJob, settings: GenerationSettings) {
     const lastAt = Date.now();
+    const isOld = lastAt - Date.parse(startOf(job)) > LONGEST_TASK_MS;
+    const provider = job.provider ?? 'The provider';
     try {
-      await recovery.reconcileRecoverableGenerationJob(job, settings);
+      const { status } = await recovery.reconcileRecoverableGenerationJob(job, settings);
       tries.set(job.jobId, { lastAt, nextAt: 0, failures: 0 });
+      if (isOld && status === 'pending') giveUp(job, `${provider} did not finish this in a day.`);
       return true;
     } catch (error) {
       const reason = createKeyRemover(settings).fromText(messageOf(error));
       console.error('[Generation Recovery] Reconciliation failed:', reason);
-      const failures = (tries.get(job.jobId)?.failures ?? 0) + 1;
-      const pause = Math.min(LONGEST_PAUSE_MS, DEFAULT_INTERVAL_MS * 2 ** (failures - 1));
+      const answered = wasUnreachable(error) ? 0 : 1;
+      const failures = (tries.get(job.jobId)?.failures ?? 0) + answered;
+      const pause = Math.min(
+        LONGEST_PAUSE_MS,
+        DEFAULT_INTERVAL_MS * 2 ** Math.max(0, failures - 1),
+      );
       tries.set(job.jobId, { lastAt, nextAt: lastAt + pause, failures });
-      const isOld = lastAt - Date.parse(startOf(job)) > GIVE_UP_AFTER_MS;
-      if (isOld && failures >= REFUSALS_BEFORE_GIVING_UP && !isPassingFailure(error)) {
-        giveUp(job, `${job.provider ?? 'The provider'} could not deliver this result: ${reason}`);
+      if (isOld && failures >= REFUSALS_BEFORE_GIVING_UP) {
+        giveUp(job, `${provider} could not deliver this result: ${reason}`);
       }
       return false;
     }
@@ -91,7 +98,7 @@ export function createRecoverySweep({
       giveUp(
         job,
         wasSubmitted(job)
-          ? `Morlavex was closed before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_COST}`
+          ? `Morlavex stopped before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_COST}`
           : 'Generation was interrupted. Run it again.',
       );
     }

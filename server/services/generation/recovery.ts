@@ -1,6 +1,9 @@
 import { messageOf } from '../../../shared/failure.ts';
+import type { GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
+import { createKeyRemover } from '../providers/failures.ts';
+import { hasTaskEnded } from '../providers/follow-task.ts';
 import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,
@@ -8,8 +11,7 @@ import {
   type RecoveryOutcome,
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
-import { createKeyRemover, isPassingFailure } from './failures.ts';
-import { describeEntry, describeJob, isOpen, type JobStatus } from './job-status.ts';
+import { describeEntry, describeJob, isOpen } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
@@ -26,9 +28,9 @@ export function createGenerationRecovery({
   active: ActiveGenerations;
   providers: readonly GenerationProvider[];
 }) {
-  const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask } =
+  const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask, cancelProviderTask } =
     createProviderTaskRecovery(providers);
-  const activeProviderRecoveries = new Map<string, Promise<JobStatus>>();
+  const activeProviderRecoveries = new Map<string, Promise<GenerationStatus>>();
 
   /** Everybody who meets the same task at the same time shares one read and one save. */
   function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
@@ -42,7 +44,7 @@ export function createGenerationRecovery({
     return recovery;
   }
 
-  async function recover(jobId: string, settings: GenerationSettings): Promise<JobStatus> {
+  async function recover(jobId: string, settings: GenerationSettings): Promise<GenerationStatus> {
     // The caller's copy may be old, and somebody else has brought the job to its end.
     const job = jobs.getGenerationJob(jobId)!;
     if (!isOpen(job)) return describeJob(job);
@@ -56,12 +58,15 @@ export function createGenerationRecovery({
     try {
       return await saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
     } catch (error) {
+      const reason = keys.fromText(messageOf(error));
+      if (hasTaskEnded(error)) return end(job, outcome, reason);
       tracker.updateGeneration(job.nodeId, {
         ...identityOf(job),
         phase: 'recovery_attachment_failed',
         label: 'Provider result awaiting attachment',
-        detail: keys.fromText(messageOf(error)),
+        detail: reason,
         providerState: outcome.providerState ?? 'success',
+        metadata: { ...job.metadata, deliveries: 0 },
       });
       throw error;
     }
@@ -78,14 +83,34 @@ export function createGenerationRecovery({
     return describeEntry(tracker.updateGeneration(job.nodeId, { ...identityOf(job), ...words })!);
   }
 
+  /** Asks the provider, unless a request of this process does so already. */
+  async function reconcileRecoverableGenerationJob(
+    job: GenerationJob,
+    settings: GenerationSettings,
+  ) {
+    if (!active.isBeingServed(job)) return recoverProviderTaskOnce(job, settings);
+    const live = tracker.getGeneration(job.nodeId, job.workflowId);
+    // Parallel requests of one node share its live entry.
+    return live?.generationJobId === job.jobId ? describeEntry(live) : describeJob(job);
+  }
+
   return {
     canRecoverProviderTask,
+    cancelProviderTask,
+    reconcileRecoverableGenerationJob,
 
-    /** The state of a job whose request broke off, when its task can still finish. */
+    /** Whether the results of a request that is being served could be had a second time. */
+    canFetchAgain(jobId: string | undefined) {
+      const job = jobId ? jobs.getGenerationJob(jobId) : undefined;
+      return job !== undefined && resumesBrokenRequest(job);
+    },
+
+    /**
+     * The state of a job whose request broke off while its provider has the task. Only the provider's
+     * own last word ends that: whatever else went wrong, the result may still be had.
+     */
     keepProviderTaskRecovering(error: unknown, job: GenerationJob) {
-      if (!resumesBrokenRequest(job) || !isPassingFailure(error, job.providerState)) {
-        return undefined;
-      }
+      if (!resumesBrokenRequest(job) || hasTaskEnded(error)) return undefined;
       const entry = tracker.updateGeneration(job.nodeId, {
         ...identityOf(job),
         phase: 'reconnecting',
@@ -96,12 +121,18 @@ export function createGenerationRecovery({
       return entry && describeEntry(entry);
     },
 
-    /** Asks the provider, unless a request of this process does so already. */
-    async reconcileRecoverableGenerationJob(job: GenerationJob, settings: GenerationSettings) {
-      if (!active.isBeingServed(job)) return recoverProviderTaskOnce(job, settings);
-      const live = tracker.getGeneration(job.nodeId, job.workflowId);
-      // Parallel requests of one node share its live entry.
-      return live?.generationJobId === job.jobId ? describeEntry(live) : describeJob(job);
+    /** How the job stands, for somebody who waits for it: a provider that can't be asked is no end. */
+    async askHowItStands(
+      job: GenerationJob,
+      settings: GenerationSettings,
+    ): Promise<GenerationStatus> {
+      try {
+        return await reconcileRecoverableGenerationJob(job, settings);
+      } catch (error) {
+        const reason = createKeyRemover(settings).fromText(messageOf(error));
+        console.warn('[Generation Recovery] A task could not be asked for:', reason);
+        return { detail: reason, ...describeJob(jobs.getGenerationJob(job.jobId) ?? job) };
+      }
     },
   };
 }

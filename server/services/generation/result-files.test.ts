@@ -1,20 +1,34 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { fetchResults } from './fetch-results.ts';
-import { saveResults } from './result-files.ts';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { collectResults } from './result-files.ts';
 
-test('when one result cannot be written, none of them stays', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'results-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  mkdirSync(join(folder, 'n_1.json/in the way'), { recursive: true });
-  const media = ['a', 'b'].map((text) => ({ bytes: Buffer.from(text), extension: 'png' }));
-  const files = await fetchResults('image', folder, media, 'Fal');
-  const description = { prompt: '', model: 'm' };
-  const save = () =>
-    saveResults('image', folder, files, { nodeId: 'n', asList: true }, description);
-  expect(save).toThrow();
+function setUp() {
+  const folder = temporaryFolder('results');
   const isMedia = (name: string) => !/^\.(sidecar|lock)/.test(name);
-  expect(readdirSync(folder).filter(isMedia)).toEqual(['n_1.json']);
+  const collect = (...contents: string[]) =>
+    collectResults({
+      ...{ type: 'image', folder, asList: true, label: 'Fal', names: { nodeId: 'n' } },
+      media: contents.map((text) => ({ bytes: Buffer.from(text), extension: 'png' })),
+      description: { prompt: '', model: 'm', providerTaskId: 'task' },
+    });
+  return { folder, collect, files: () => readdirSync(folder).filter(isMedia) };
+}
+
+test('a result that cannot be kept takes no other with it, and comes with the next try', async () => {
+  const { folder, collect, files } = setUp();
+  const inTheWay = join(folder, 'n_1.json');
+  mkdirSync(join(inTheWay, 'folder'), { recursive: true });
+  const { urls, missing } = await collect('a', 'b', '');
+  expect(urls).toHaveLength(1);
+  expect(missing.map(({ position }) => position)).toEqual([2, 3]);
+  rmSync(inTheWay, { recursive: true });
+
+  const again = await collect('a', 'b', 'c');
+  expect(again).toMatchObject({
+    urls: [urls[0], expect.any(String), expect.any(String)],
+    missing: [],
+  });
+  expect(files()).toHaveLength(6);
 });

@@ -1,11 +1,12 @@
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import { Failure } from '../../../shared/failure.ts';
+import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 import { getGeminiOmniPreviousInteractionId } from '../gemini/index.ts';
-import type { ProviderGeneration } from '../provider-adapter.ts';
-import { type GenerationRun, textOf } from './handler.ts';
 import {
   normalizeProviderGenerationMetadata,
   readProviderGenerationForLibraryVideo,
-} from './provider-generation.ts';
+} from '../providers/provider-generation.ts';
+import type { GenerationRun } from './run.ts';
 
 /** The video that a request edits, extends, enhances or takes its motion from. */
 export interface SourceVideo {
@@ -17,22 +18,24 @@ export interface SourceVideo {
   isKeptByProvider: boolean;
 }
 
-export function findSourceVideo(run: GenerationRun): SourceVideo {
-  const { body, modelId, settings } = run;
-  const address = textOf(body.motionReferenceUrl);
+type VideoRun = GenerationRun<VideoGenerationRequest>;
+
+export function findSourceVideo(run: VideoRun): SourceVideo {
+  const { sent, modelId, settings } = run;
+  const { motionReferenceUrl: address, videoMode } = sent;
   const generation =
-    normalizeProviderGenerationMetadata(body.motionReferenceProviderGeneration) ??
+    normalizeProviderGenerationMetadata(sent.motionReferenceProviderGeneration) ??
     readProviderGenerationForLibraryVideo(address, settings.VIDEOS_DIR);
-  const draftId = body.videoMode === 'draft-enhance' ? requireDraft(run, generation) : undefined;
+  const draftId = videoMode === 'draft-enhance' ? requireDraft(run, generation) : undefined;
   const continuesInteraction =
     modelId === 'gemini-omni' &&
-    body.videoMode === 'video-edit' &&
+    (videoMode === 'video-edit' || videoMode === 'extend') &&
     getGeminiOmniPreviousInteractionId(generation) !== undefined;
   const isKeptByProvider = continuesInteraction || draftId !== undefined;
   return { address, generation, draftId, isKeptByProvider };
 }
 
-function requireDraft({ providerId, modelId }: GenerationRun, source?: ProviderGeneration) {
+function requireDraft({ providerId, modelId }: VideoRun, source?: ProviderGeneration) {
   const isMatching = source?.providerId === providerId && source.modelId === `${modelId}-draft`;
   if (isMatching && source.draftId) return source.draftId;
   throw new Failure('Draft Enhance requires the matching completed FLUX 3 Draft generation.', {

@@ -1,13 +1,21 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import { variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
-import { readSidecar } from '../library-sidecar.ts';
+import { readSidecar } from '../library/library-sidecar.ts';
+import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-import { createKeyRemover } from './failures.ts';
-import type { GenerationParts, GenerationRequest, GenerationResponse } from './handler.ts';
-import { describeEntry, describeJob, isOpen, resultUrlsOf, startOf } from './job-status.ts';
-import { normalizeProviderGenerationMetadata } from './provider-generation.ts';
-import { sidecarNodeId, variationNumber } from './result-files.ts';
+import { normalizeProviderGenerationMetadata } from '../providers/provider-generation.ts';
+import {
+  describeEntry,
+  describeJob,
+  findOrder,
+  isOpen,
+  resultUrlsOf,
+  startOf,
+} from './job-status.ts';
+import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
+import { sidecarNodeId } from './result-files.ts';
 
 type Status = Partial<GenerationStatus> & { history?: unknown };
 
@@ -38,26 +46,25 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       const stored = readStoredResult(nodeId, settings);
       return stored ? withHistory(stored) : { status: 'none' };
     }
-    const state = mayAsk
-      ? await recovery.reconcileRecoverableGenerationJob(job, settings)
-      : describeJob(job);
+    const state = mayAsk ? await recovery.askHowItStands(job, settings) : describeJob(job);
     if (mayAsk || state.status === 'success') return withHistory(state);
     return state.status === 'pending'
       ? { ...state, label: state.label ?? 'Waiting for generation' }
       : state;
   }
 
-  /** Of one request, whatever the node did before and after it. */
+  /** Of one order, whatever the node did before and after it. Its variations count as one. */
   async function jobStatusOf(
     jobId: string,
     nodeId: string,
     workflowId: string | undefined,
     settings: GenerationSettings,
   ): Promise<Status> {
-    const job = jobs.getGenerationJob(jobId);
+    const [job] = findOrder(jobs, jobId);
+    if (job && job.jobId !== jobId) return getVariationRunStatus(job, settings);
     if (job) {
       return isOpen(job) && recovery.canRecoverProviderTask(job)
-        ? recovery.reconcileRecoverableGenerationJob(job, settings)
+        ? recovery.askHowItStands(job, settings)
         : describeJob(job);
     }
     const live = tracker.getGeneration(nodeId, workflowId);
@@ -77,7 +84,7 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     await Promise.all(
       readRun()
         .filter((one) => isOpen(one) && recovery.canRecoverProviderTask(one))
-        .map((one) => recovery.reconcileRecoverableGenerationJob(one, settings)),
+        .map((one) => recovery.askHowItStands(one, settings)),
     );
 
     const run = readRun();
@@ -90,7 +97,11 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     const [first] = succeeded;
     if (first) {
       const resultUrls = succeeded.flatMap(resultUrlsOf);
-      return { ...describeJob(first), type: 'image', resultUrl: resultUrls[0], resultUrls };
+      const lost = run.find((one) => !succeeded.includes(one));
+      return {
+        ...{ ...describeJob(first), type: 'image', resultUrl: resultUrls[0], resultUrls },
+        ...(lost && { missingResults: lost.errorMessage ?? 'A variation failed' }),
+      };
     }
     const errorMessage = run[0]?.errorMessage ?? 'All variation generations failed';
     return { ...describeJob(run[0] ?? job), type: 'image', errorMessage };
@@ -128,8 +139,8 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
   }
 
   return async function generationStatusHandler(
-    { params, query, settings }: GenerationRequest,
-    response: GenerationResponse,
+    { params, query, settings }: HandlerRequest,
+    response: HandlerResponse,
   ) {
     try {
       const [workflowId, jobId] = [query?.workflowId, query?.jobId].map((value) =>

@@ -1,12 +1,13 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
-import type { GeneratedResult, VideoRequest } from '../providers/provider.ts';
+import { film, PNG, record } from '../../testing/media-samples.ts';
+import type { GeneratedResult } from '../providers/provider.ts';
+import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 const node = { workflowId: 'w', nodeId: 'n' };
 const request = { ...node, videoModel: 'fal-known', prompt: 'a fox runs' };
-const PNG = 'data:image/png;base64,AAAA';
 
 beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const) {
@@ -25,7 +26,7 @@ function setUp() {
     /** What the provider is asked for. */
     async sent(body: object) {
       expect(await generate(body)).toMatchObject({ status: 200 });
-      return bench.videos.mock.lastCall?.[0] as VideoRequest;
+      return bench.videos.mock.lastCall?.[0] as VideoAdapterRequest;
     },
   };
 }
@@ -58,9 +59,34 @@ test('a node makes one video at a time', async () => {
   });
 });
 
+test('a node whose video hangs can make another one once the first is given up', async () => {
+  const { bench, service, generate } = setUp();
+  const hanging = Promise.withResolvers<GeneratedResult>();
+  bench.videos.mockImplementationOnce(({ onStatus }) => {
+    onStatus({ providerTaskId: 'task' });
+    return hanging.promise;
+  });
+  bench.cancelTask.mockRejectedValue(new Error('It has begun'));
+  const first = generate({ jobId: 'first' });
+  await expect.poll(() => bench.videos).toHaveBeenCalledOnce();
+  await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'first' } });
+  const next = Promise.withResolvers<GeneratedResult>();
+  bench.videos.mockReturnValueOnce(next.promise);
+  const second = generate({ jobId: 'second' });
+  hanging.resolve(clip('late'));
+  expect(await first).toMatchObject({ status: 200 });
+  expect(await generate({ jobId: 'third' })).toMatchObject({ status: 409 });
+  next.resolve(clip('new'));
+  expect(await second).toMatchObject({ status: 200 });
+});
+
 test('whatever goes wrong, the node can run again', async () => {
   const { bench, generate } = setUp();
-  const error = expect.any(String);
+  const gone = '/library/images/gone.png';
+  const unreadable = (name: string) => ({
+    error: expect.stringContaining(`${name} can't be read`),
+    code: 'INPUT_UNREADABLE',
+  });
   const motionControl = { videoModel: 'fal-known-motion-control', videoMode: 'reference' };
   for (const [body, answer] of [
     [{ videoModel: ' Kling-3' }, { error: 'Model  Kling-3 has been removed from Morlavex.' }],
@@ -74,7 +100,10 @@ test('whatever goes wrong, the node can run again', async () => {
       },
     ],
     // Without it, this would be a paid video of something else.
-    [{ imageBase64: '/library/images/gone.png' }, { error }],
+    [{ imageBase64: gone }, unreadable('The start frame')],
+    [{ imageBase64: PNG, lastFrameBase64: gone }, unreadable('The end frame')],
+    [{ motionReferenceUrl: gone }, unreadable('The source video')],
+    [{ referenceImages: [PNG, gone] }, unreadable('Reference image 2')],
   ]) {
     expect(await generate(body!)).toEqual({ status: 400, body: answer });
   }
@@ -106,35 +135,36 @@ test('of too many references, images go before videos and videos before audios',
   const list = (kind: string, count: number) =>
     Array.from({ length: count }, (_, index) => `https://example.com/${kind}/${index}`);
   const references = {
-    referenceImages: ['images/relative.png', ...list('image', 30)],
+    referenceImages: list('image', 30),
     referenceVideos: list('video', 30),
     referenceAudios: list('audio', 10),
   };
-  const counts = (request: VideoRequest) =>
+  const counts = (request: VideoAdapterRequest) =>
     [request.referenceImages, request.referenceVideos, request.referenceAudios].map(
       ({ length }) => length,
     );
-  expect(counts(await sent(references))).toEqual([30, 19, 0]);
+  expect(counts(await sent(references))).toEqual([30, 20, 0]);
 
   const motionReferenceUrl = 'https://example.com/film.mp4';
   const edit = { ...references, videoMode: 'video-edit', motionReferenceUrl };
-  const { referenceVideos, sourceVideoAsSent } = await sent(edit);
-  expect(sourceVideoAsSent).toBe(motionReferenceUrl);
+  const { referenceVideos, ...other } = await sent(edit);
+  expect(other).toMatchObject({ motionReferenceUrl });
   expect([referenceVideos.length, referenceVideos[0]]).toEqual([20, motionReferenceUrl]);
 });
 
 test('a recording from a Mac reaches the provider as a video', async () => {
   const { bench, sent } = setUp();
-  writeFileSync(join(bench.settings.VIDEOS_DIR, 'take.mov'), 'moving');
-  const mov = `data:video/quicktime;base64,${Buffer.from('moving').toString('base64')}`;
+  const take = join(bench.settings.VIDEOS_DIR, 'take.mov');
+  record(...film('red'), '-pix_fmt', 'yuv420p', take);
+  const mov = `data:video/quicktime;base64,${readFileSync(take, 'base64')}`;
   const motionReferenceUrl = '/library/videos/take.mov';
   const motion = { videoModel: 'fal-known-motion-control', videoMode: 'motion-control' };
   expect(await sent({ ...motion, motionReferenceUrl, imageBase64: PNG })).toMatchObject({
-    ...{ sourceVideo: mov, firstFrame: PNG, referenceVideos: [], generateAudio: true },
+    ...{ motionReferenceUrl: mov, imageBase64: PNG, referenceVideos: [], generateAudio: true },
   });
   const edit = { videoMode: 'video-edit', motionReferenceUrl, generateAudio: false };
   expect(await sent({ ...edit, referenceVideos: [motionReferenceUrl] })).toMatchObject({
-    ...{ sourceVideo: mov, referenceVideos: [mov], generateAudio: false },
+    ...{ motionReferenceUrl: mov, referenceVideos: [mov], generateAudio: false },
   });
 });
 
@@ -159,12 +189,16 @@ test('only the draft that the same service made with the matching model is enhan
   expect(bench.videos).not.toHaveBeenCalled();
   expect(await sent(enhance(draft))).toMatchObject({ draftId: 'draft' });
 
-  // The library knows where its videos come from.
-  bench.videos.mockResolvedValueOnce({
-    ...clip('draft'),
-    providerGeneration: { ...draft, generatedAt: '' },
-  });
-  const { body } = await generate({ nodeId: 'draft', videoModel: 'fal-known-draft' });
-  const fromLibrary = { videoMode: 'draft-enhance', motionReferenceUrl: `${body.resultUrl}?t=1` };
-  expect(await sent(fromLibrary)).toMatchObject({ draftId: 'draft' });
+  // The library knows where each of a node's videos comes from.
+  const addresses: string[] = [];
+  for (const draftId of ['first', 'second']) {
+    const providerGeneration = { ...draft, draftId, generatedAt: '' };
+    bench.videos.mockResolvedValueOnce({ ...clip(draftId), providerGeneration });
+    const { body } = await generate({ nodeId: 'draft', videoModel: 'fal-known-draft' });
+    addresses.push(`${body.resultUrl}?t=1`);
+  }
+  for (const [index, draftId] of ['first', 'second'].entries()) {
+    const fromLibrary = { videoMode: 'draft-enhance', motionReferenceUrl: addresses[index] };
+    expect(await sent(fromLibrary)).toMatchObject({ draftId });
+  }
 });

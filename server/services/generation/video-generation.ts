@@ -1,34 +1,40 @@
-import type { VideoMode } from '../provider-adapter.ts';
-import type { VideoRequest } from '../providers/provider.ts';
-import { type GenerationKind, textOf } from './handler.ts';
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import type { GenerationKind } from './run.ts';
 import { findSourceVideo } from './source-video.ts';
 import { readVideoInputs } from './video-inputs.ts';
 
-export const videoGeneration: GenerationKind<VideoRequest> = {
+export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapterRequest> = {
   type: 'video',
   defaultModel: 'veo-3.1',
+  async read(body) {
+    // The validator comes with the first request, since it would hold up the start.
+    const { videoGenerationRequest } = await import('../../../shared/contracts/generation.ts');
+    return videoGenerationRequest.parse(body);
+  },
+  modelOf: ({ videoModel }) => videoModel,
   branchesOf: ({ videos = [] }) => videos,
-  refuse: ({ body, model, modelId }) =>
-    modelId.endsWith('-motion-control') && body.videoMode !== 'motion-control'
+  refuse: ({ sent, model, modelId }) =>
+    modelId.endsWith('-motion-control') && sent.videoMode !== 'motion-control'
       ? `${model} is only available in Motion Control mode with a source video and character image.`
       : undefined,
   async prepare(run) {
-    const { body, settings, nodeId } = run;
+    const { sent, settings, nodeId } = run;
+    const { aspectRatio, resolution, duration, videoMode } = sent;
     const source = findSourceVideo(run);
     return {
-      ...{ settings, nodeId: nodeId || undefined },
-      ...readVideoInputs(body, source),
-      sourceVideoAsSent: source.address,
-      sourceVideoGeneration: source.generation,
+      ...{ aspectRatio, resolution, duration, videoMode },
+      ...(await readVideoInputs(sent, source)),
+      sourceVideoProviderGeneration: source.generation,
       draftId: source.draftId,
-      videoMode: textOf(body.videoMode) as VideoMode | undefined,
-      duration: Number(body.duration) || undefined,
-      generateAudio: body.generateAudio !== false,
-      webSearch: body.webSearch === true,
+      generateAudio: sent.generateAudio !== false,
+      webSearch: sent.webSearch === true,
+      debugImagesDir: settings.IMAGES_DIR,
+      debugNodeId: nodeId || undefined,
     };
   },
-  describe: ({ body }) => ({
-    aspectRatio: textOf(body.aspectRatio) ?? 'Auto',
-    resolution: textOf(body.resolution) ?? 'Auto',
+  describe: ({ sent }) => ({
+    aspectRatio: sent.aspectRatio ?? 'Auto',
+    resolution: sent.resolution ?? 'Auto',
   }),
 };

@@ -1,71 +1,52 @@
-import {
-  type MediaKind,
-  resolveImageToBase64,
-  resolveMediaToBase64,
-} from '../../utils/imageHelpers.ts';
-import type { VideoRequest } from '../providers/provider.ts';
-import type { GenerationRun } from './handler.ts';
-import { requireReadableMedia } from './media-inputs.ts';
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { MediaKind } from '../../../shared/media-types.ts';
+import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import { readEach, readInput, readInputOrAddress } from './media-inputs.ts';
 import type { SourceVideo } from './source-video.ts';
 
 /** Reference images, videos and audios of one request together. */
 const MAX_ACTIVE_VIDEO_MEDIA_INPUTS = 50;
 
 type VideoInputs = Pick<
-  VideoRequest,
-  | 'firstFrame'
-  | 'lastFrame'
-  | 'sourceVideo'
+  VideoAdapterRequest,
+  | 'imageBase64'
+  | 'lastFrameBase64'
+  | 'motionReferenceUrl'
   | 'referenceImages'
   | 'referenceVideos'
   | 'referenceAudios'
 >;
 
-/** The media of a request as its provider gets them. What cannot be read is left out. */
-export function readVideoInputs(body: GenerationRun['body'], source: SourceVideo): VideoInputs {
-  const firstFrame = resolveImageToBase64(body.imageBase64) ?? undefined;
-  const lastFrame = resolveImageToBase64(body.lastFrameBase64) ?? undefined;
-  const sourceVideo = source.isKeptByProvider ? undefined : readVideo(source.address);
-
+/** The media of a request as its provider gets them. */
+export async function readVideoInputs(
+  sent: VideoGenerationRequest,
+  { address, isKeptByProvider }: SourceVideo,
+): Promise<VideoInputs> {
+  const { imageBase64, lastFrameBase64, videoMode } = sent;
+  const firstFrameName = videoMode === 'motion-control' ? 'The character image' : 'The start frame';
   let room = MAX_ACTIVE_VIDEO_MEDIA_INPUTS;
-  const sent: unknown[] = [body.imageBase64, body.lastFrameBase64, source.address];
-  const readReferences = (list: unknown, kind: MediaKind) => {
-    const taken = [list].flat().filter(Boolean).slice(0, room);
+  const readReferences = (kind: MediaKind, list: readonly string[] = []) => {
+    const taken = list.slice(0, room);
     room -= taken.length;
-    sent.push(...taken);
-    return taken.map((one) => readReference(one, kind)).filter((one) => one !== undefined);
+    return readEach(taken, kind, `Reference ${kind}`, readInputOrAddress);
   };
-  const images = readReferences(body.referenceImages, 'image');
-  const videos = readReferences(body.referenceVideos, 'video');
-  const audios = readReferences(body.referenceAudios, 'audio');
-
-  const sourceMedia = sourceVideo ?? webAddressOf(source.address);
-  const references = [...images, ...videos, ...audios];
-  requireReadableMedia(sent, [
-    ...[firstFrame, lastFrame, sourceMedia, source.isKeptByProvider],
-    ...references,
+  const isSent = address && !isKeptByProvider;
+  const [firstFrame, lastFrame, source, images, videos, audios] = await Promise.all([
+    imageBase64 && readInput(imageBase64, 'image', firstFrameName),
+    lastFrameBase64 && readInput(lastFrameBase64, 'image', 'The end frame'),
+    isSent ? readInputOrAddress(address, 'video', 'The source video') : address,
+    readReferences('image', sent.referenceImages),
+    readReferences('video', sent.referenceVideos),
+    readReferences('audio', sent.referenceAudios),
   ]);
   // An edited video counts as the first reference.
-  const edited = body.videoMode === 'video-edit' && sourceMedia ? [sourceMedia] : [];
+  const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
   return {
-    ...{ firstFrame, lastFrame, sourceVideo },
+    ...{ imageBase64: firstFrame, lastFrameBase64: lastFrame },
+    motionReferenceUrl: source,
     referenceImages: images,
     referenceVideos: [...new Set([...edited, ...videos])].slice(0, mostVideos),
     referenceAudios: audios,
   };
-}
-
-/** Recordings of a camera are no MP4 files, and must not be taken for pictures. */
-const readVideo = (address: unknown) =>
-  resolveMediaToBase64(address, 'video') ?? resolveImageToBase64(address) ?? undefined;
-
-function readReference(value: unknown, kind: MediaKind) {
-  const media = kind === 'image' ? resolveImageToBase64(value) : resolveMediaToBase64(value, kind);
-  return media ?? webAddressOf(value);
-}
-
-function webAddressOf(value: unknown) {
-  const text = String(value ?? '').trim();
-  return /^https?:\/\//i.test(text) ? text : undefined;
 }

@@ -1,15 +1,21 @@
 import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { boundedBody } from '../../utils/bounded-body.ts';
+import { retryAfterOf } from '../../utils/http.ts';
 import { toDataUrl } from './data-urls.ts';
-
-export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+import type { MediaReceiver, ReceivedMedia } from './options.ts';
 
 export const isJson = (response: Response) =>
   Boolean(response.headers.get('content-type')?.toLowerCase().includes('application/json'));
 
+/** Finished pictures and clips may stand in the answer itself, a third longer than they are. */
+const LARGEST_ANSWER = 256 * 1024 ** 2;
+
+const whole = ({ body }: Response) => new Response(body && boundedBody(body, LARGEST_ANSWER));
+
 export const readBody = (response: Response): Promise<unknown> =>
-  isJson(response) ? response.json() : response.text();
+  isJson(response) ? whole(response).json() : whole(response).text();
 
 /** The answer's JSON fields; an answer that is no success throws. */
 export async function readFields(response: Response, fallback: string) {
@@ -37,16 +43,31 @@ export async function refusalOf(response: Response, fallback: string) {
   );
 }
 
-/** Milliseconds, or 0 when the answer asks for no pause. */
-export function retryAfterOf({ headers }: Response) {
-  const seconds = Number(headers.get('retry-after'));
-  return Number.isFinite(seconds) && seconds > 0 ? seconds * 1000 : 0;
-}
-
 const DEFAULT_TYPES = { image: 'image/png', video: 'video/mp4' };
 
-/** The answer's file as a data URL. File hosts often don't know what they keep. */
+/** The answer's file. File hosts often don't know what they keep. */
 export async function readMedia(
+  response: Response,
+  family: 'image' | 'video',
+  fallback: string,
+  defaultType = DEFAULT_TYPES[family],
+) {
+  const mediaType = await typeOfMedia(response, family, fallback, defaultType);
+  return toDataUrl(new Uint8Array(await whole(response).arrayBuffer()), mediaType);
+}
+
+export async function receiveClip(
+  response: Response,
+  { receiveFile }: MediaReceiver,
+  fallback: string,
+  defaultType?: string,
+): Promise<ReceivedMedia> {
+  if (!receiveFile || !response.body) return readMedia(response, 'video', fallback, defaultType);
+  const mediaType = await typeOfMedia(response, 'video', fallback, defaultType);
+  return { path: await receiveFile(response.body), mediaType };
+}
+
+async function typeOfMedia(
   response: Response,
   family: 'image' | 'video',
   fallback: string,
@@ -58,6 +79,5 @@ export async function readMedia(
   const isUnknown = !mediaType || /^(application|binary)\/octet-stream$/.test(mediaType);
   // Such as the page of a proxy that could not reach the host.
   if (!isUnknown && !mediaType.startsWith(`${family}/`)) throw new Failure(fallback);
-  const bytes = new Uint8Array(await response.arrayBuffer());
-  return toDataUrl(bytes, isUnknown ? defaultType : mediaType);
+  return isUnknown ? defaultType : mediaType;
 }

@@ -2,9 +2,10 @@ import type { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { gatewayMetadataHeader } from '../../../shared/gateway-metadata.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { paidRequest } from '../paid-request.ts';
+import { generationCancelled } from '../providers/follow-task.ts';
+import { paidRequest, type Sending } from '../providers/paid-request.ts';
 import { readFields } from './answers.ts';
-import type { CredentialSource, ManagedMediaCredential } from './options.ts';
+import type { CredentialSource, ManagedMediaCredential, MediaReceiver } from './options.ts';
 
 interface GatewayRequest {
   path: string;
@@ -18,7 +19,11 @@ interface GatewayRequest {
 export type Gateway = ReturnType<typeof createGateway>;
 
 /** The way to the managed model gateway, with a new key in place of one that it refuses. */
-export function createGateway({ getCredential, repairCredential }: CredentialSource) {
+export function createGateway({
+  getCredential,
+  repairCredential,
+  askGateway = fetch,
+}: CredentialSource & MediaReceiver) {
   async function currentCredential() {
     try {
       return getCredential();
@@ -29,32 +34,47 @@ export function createGateway({ getCredential, repairCredential }: CredentialSou
   }
 
   /** Status 401 means that nothing was done, so the request may go out once more. */
-  async function withCredential(send: (credential: ManagedMediaCredential) => Promise<Response>) {
-    const response = await send(await currentCredential());
+  async function withCredential(
+    ask: (credential: ManagedMediaCredential) => Promise<Response>,
+    recall?: AbortSignal,
+  ) {
+    // A new key may take half a minute.
+    const askUnlessRecalled = (credential: ManagedMediaCredential) => {
+      if (recall?.aborted) throw generationCancelled();
+      return ask(credential);
+    };
+    const response = await askUnlessRecalled(await currentCredential());
     if (response.status !== 401) return response;
     await response.body?.cancel();
-    return send(await repairCredential());
+    return askUnlessRecalled(await repairCredential());
+  }
+
+  async function send(credential: ManagedMediaCredential, request: GatewayRequest) {
+    const content = request.body && (await encode(request.body));
+    return askGateway(`${withoutTrailingSlashes(credential.baseUrl)}${request.path}`, {
+      method: content ? 'POST' : 'GET',
+      headers: { ...content?.headers, ...requestHeaders(credential, request) },
+      body: content?.body,
+    });
   }
 
   return {
     withCredential,
-    request: (request: GatewayRequest) =>
-      withCredential((credential) => sendToGateway(credential, request)),
+    send,
+    request: (request: GatewayRequest, recall?: AbortSignal) =>
+      withCredential((credential) => send(credential, request), recall),
   };
 }
 
-export function sendToGateway(credential: ManagedMediaCredential, request: GatewayRequest) {
-  const { path, body } = request;
-  const isForm = body instanceof FormData;
-  return fetch(`${withoutTrailingSlashes(credential.baseUrl)}${path}`, {
-    method: body ? 'POST' : 'GET',
-    headers: {
-      // A form brings its own type, with the mark between its parts.
-      ...(body && !isForm && { 'Content-Type': 'application/json' }),
-      ...requestHeaders(credential, request),
-    },
-    ...(body && { body: isForm ? body : JSON.stringify(body) }),
-  });
+/** The body as it is sent, with the header that tells its type. */
+export async function encode(body: object | FormData) {
+  if (!(body instanceof FormData)) {
+    return { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+  }
+  // A form brings its own type, with the mark between its parts.
+  const form = new Response(body);
+  const headers = { 'Content-Type': form.headers.get('content-type')! };
+  return { headers, body: await form.arrayBuffer() };
 }
 
 function requestHeaders(
@@ -85,9 +105,14 @@ function requestHeaders(
 export const submit = (
   send: () => Promise<Response>,
   fallback: (status: number) => string,
+  sending?: Sending,
 ): Promise<{ fields: Fields; headers: Headers }> =>
-  paidRequest('the model service', async () => {
-    const response = await send();
-    const fields = await readFields(response, fallback(response.status));
-    return { fields, headers: response.headers };
-  });
+  paidRequest(
+    'the model service',
+    async () => {
+      const response = await send();
+      const fields = await readFields(response, fallback(response.status));
+      return { fields, headers: response.headers };
+    },
+    sending,
+  );

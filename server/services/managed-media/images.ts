@@ -1,45 +1,45 @@
+import type { ImageGenerationRequest } from '../../../shared/contracts/generation.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import type { ManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
-import { readMedia, textOf } from './answers.ts';
+import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import {
+  MANAGED_EDIT_SIZES,
+  type ManagedMediaModel,
+} from '../../../shared/morlavex-managed-models.ts';
+import { mayComeLater, taskEnded } from '../providers/follow-task.ts';
+import type { OrderWatch } from '../providers/paid-request.ts';
+import { readMedia } from './answers.ts';
 import { type InputMedia, toBlob } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
-import { taskEnded } from './polling.ts';
-import type { ManagedMediaRequest } from './request.ts';
+import type { ManagedMediaOptions } from './options.ts';
 
+const NOT_FETCHED = 'Failed to download generated image.';
 const NO_IMAGE = 'LiteLLM image generation returned no image.';
-
-const EDIT_SIZES: Record<string, string> = {
-  '1:1': '1024x1024',
-  '16:9': '1792x1024',
-  '9:16': '1024x1792',
-  '4:3': '1280x896',
-  '3:4': '896x1280',
-};
 
 /** The items of the gateway's answer to one request. */
 export async function requestImages(
   gateway: Gateway,
   { gatewayId }: ManagedMediaModel,
-  request: ManagedMediaRequest,
+  request: ImageGenerationRequest,
   inputs: InputMedia[],
+  watch: OrderWatch,
 ) {
   const work =
     inputs.length > 0
       ? { path: '/v1/images/edits', body: editForm(gatewayId, request, inputs) }
       : { path: '/v1/images/generations', body: generationBody(gatewayId, request) };
   const { fields } = await submit(
-    () => gateway.request({ ...work, modality: 'image', model: gatewayId }),
+    () => gateway.request({ ...work, modality: 'image', model: gatewayId }, watch.recall),
     () => 'LiteLLM image generation failed.',
+    watch,
   );
   const items = Array.isArray(fields.data) ? fields.data.map(fieldsOf) : [];
   if (items.length === 0) throw new Failure(NO_IMAGE);
   return items;
 }
 
-export function generationBody(
+function generationBody(
   model: string,
-  { prompt, aspectRatio, resolution }: ManagedMediaRequest,
+  { prompt, aspectRatio, resolution }: ImageGenerationRequest,
 ) {
   return {
     model,
@@ -52,13 +52,13 @@ export function generationBody(
 
 function editForm(
   model: string,
-  { prompt, aspectRatio }: ManagedMediaRequest,
+  { prompt, aspectRatio }: ImageGenerationRequest,
   inputs: InputMedia[],
 ) {
   const form = new FormData();
   form.append('model', model);
   form.append('prompt', prompt);
-  const size = EDIT_SIZES[aspectRatio];
+  const size = MANAGED_EDIT_SIZES[aspectRatio ?? ''];
   if (size) form.append('size', size);
   for (const [index, input] of inputs.entries()) {
     form.append('image', toBlob(input), `input-${index + 1}.png`);
@@ -66,17 +66,28 @@ function editForm(
   return form;
 }
 
-/** The addresses of the pictures that did not come with the answer. */
-export const linksOf = (items: Fields[]) =>
-  items.map(({ b64_json, url }) => (textOf(b64_json) ? '' : textOf(url))).filter(isLink);
+/** Where a picture lies that did not come with the answer. */
+export const linkOf = ({ b64_json, url }: Fields) =>
+  !textOf(b64_json) && /^https?:/i.test(textOf(url)) ? textOf(url) : undefined;
 
-const isLink = (url: string) => /^https?:/i.test(url);
+/** The picture as a data URL, when it came with the answer. */
+export function inlineImageOf({ b64_json, url }: Fields) {
+  const image = textOf(b64_json) || textOf(url);
+  if (image.startsWith('data:image/')) return image;
+  return textOf(b64_json) ? `data:image/png;base64,${image}` : undefined;
+}
 
-export async function imageObjectToDataUrl(item: Fields) {
-  const base64 = textOf(item.b64_json);
-  if (base64) return base64.startsWith('data:image/') ? base64 : `data:image/png;base64,${base64}`;
+export async function imageObjectToDataUrl(
+  item: Fields,
+  { fetchLink = fetch }: Pick<ManagedMediaOptions, 'fetchLink'> = {},
+) {
+  const inline = inlineImageOf(item);
+  if (inline) return inline;
   const url = textOf(item.url);
   if (!url) throw taskEnded(NO_IMAGE);
-  if (url.startsWith('data:image/')) return url;
-  return readMedia(await fetch(url), 'image', 'Failed to download generated image.');
+  try {
+    return await readMedia(await fetchLink(url), 'image', NOT_FETCHED);
+  } catch (error) {
+    throw mayComeLater(error) ? error : taskEnded(NOT_FETCHED, { cause: error });
+  }
 }

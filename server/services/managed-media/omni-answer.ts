@@ -1,5 +1,5 @@
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
-import { errorTextOf, textOf } from './answers.ts';
+import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { errorTextOf } from './answers.ts';
 
 const outputSteps = ({ steps }: Fields) =>
   (Array.isArray(steps) ? steps : []).map(fieldsOf).filter(({ type }) => type === 'model_output');

@@ -1,5 +1,6 @@
+import { clamp } from '../../../shared/clamp.ts';
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import type { InputMedia } from './data-urls.ts';
-import type { ManagedMediaRequest } from './request.ts';
 
 const MOST_REFERENCE_IMAGES = 10;
 const MOST_REFERENCE_VIDEOS = 3;
@@ -18,12 +19,12 @@ interface MediaInput {
 }
 
 /** What the request asks for, and the media that go with it, in their order. */
-export function planOmniTask(request: ManagedMediaRequest): {
+export function planOmniTask(request: VideoGenerationRequest): {
   task: OmniTask;
   inputs: MediaInput[];
 } {
-  const [startFrame] = request.imageBase64;
-  const [endFrame] = request.lastFrameBase64;
+  const { imageBase64: startFrame, lastFrameBase64: endFrame, videoMode = '' } = request;
+  const { referenceImages = [], referenceVideos = [], motionReferenceUrl } = request;
   if (endFrame && !startFrame) {
     throw new Error('Video Omni interpolation requires a start frame and an end frame.');
   }
@@ -31,15 +32,14 @@ export function planOmniTask(request: ManagedMediaRequest): {
   const video = (value: string): MediaInput => ({ type: 'video', value });
 
   const source = { 'video-edit': 'edit', extend: 'extend' } as const;
-  if (Object.hasOwn(source, request.videoMode)) {
-    const task = source[request.videoMode as keyof typeof source];
-    const [sourceVideo] = request.motionReferenceUrl;
-    if (!sourceVideo) throw new Error(`Video Omni ${task} requires one source video.`);
-    return { task, inputs: [video(sourceVideo)] };
+  if (Object.hasOwn(source, videoMode)) {
+    const task = source[videoMode as keyof typeof source];
+    if (!motionReferenceUrl) throw new Error(`Video Omni ${task} requires one source video.`);
+    return { task, inputs: [video(motionReferenceUrl)] };
   }
   const references = [
-    ...request.referenceImages.slice(0, MOST_REFERENCE_IMAGES).map(image),
-    ...request.referenceVideos.slice(0, MOST_REFERENCE_VIDEOS).map(video),
+    ...referenceImages.slice(0, MOST_REFERENCE_IMAGES).map(image),
+    ...referenceVideos.slice(0, MOST_REFERENCE_VIDEOS).map(video),
   ];
   if (references.length > 0) return { task: 'reference_to_video', inputs: references };
   const frames = [startFrame, endFrame].filter((frame) => frame !== undefined);
@@ -50,13 +50,13 @@ export function omniFormat(
   modelId: string,
   task: OmniTask,
   {
-    resolution,
+    resolution = '',
     aspectRatio,
     duration,
-  }: Pick<ManagedMediaRequest, 'resolution' | 'aspectRatio' | 'duration'>,
+  }: Pick<VideoGenerationRequest, 'resolution' | 'aspectRatio' | 'duration'>,
 ) {
-  const wanted = resolution.toLowerCase();
-  const seconds = Math.min(10, Math.max(3, duration || DEFAULT_SECONDS));
+  const wanted = resolution.trim().toLowerCase();
+  const seconds = clamp(duration || DEFAULT_SECONDS, 3, 10);
   const keepsShape = task === 'edit' || task === 'extend';
   return {
     type: 'video',

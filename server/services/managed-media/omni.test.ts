@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { videoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import { fetchWithCapacityRetry } from './omni.ts';
 import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
 import { omniFormat, planOmniTask } from './omni-request.ts';
-import { readManagedMediaRequest } from './request.ts';
 
 const many = (name: string) => Array.from({ length: 12 }, (_, index) => `${name}${index}`);
 
@@ -26,7 +26,7 @@ test.each([
   },
   { request: { videoMode: 'extend', motionReferenceUrl: 'v' }, task: 'extend', inputs: ['v'] },
 ])('$task takes $inputs', ({ request, task, inputs }) => {
-  const plan = planOmniTask(readManagedMediaRequest(request));
+  const plan = planOmniTask(videoGenerationRequest.parse(request));
   expect({ ...plan, inputs: plan.inputs.map(({ value }) => value) }).toEqual({ task, inputs });
 });
 
@@ -35,7 +35,7 @@ test.each([
   [{ videoMode: 'video-edit' }, 'Video Omni edit requires one source video.'],
   [{ videoMode: 'extend' }, 'Video Omni extend requires one source video.'],
 ])('%o is refused before it costs anything', (request, message) => {
-  expect(() => planOmniTask(readManagedMediaRequest(request))).toThrow(message);
+  expect(() => planOmniTask(videoGenerationRequest.parse(request))).toThrow(message);
 });
 
 const OMNI = 'morlavex-gemini-omni';
@@ -56,7 +56,7 @@ test.each([
   [OMNI, 'extend', { duration: 5 }, { resolution: '720p', duration: '5s' }],
   [OMNI, 'edit', { duration: 5 }, { resolution: '720p' }],
 ] as const)('%s %s asks for the right clip', (model, task, request, format) => {
-  expect(omniFormat(model, task, readManagedMediaRequest(request))).toEqual({
+  expect(omniFormat(model, task, videoGenerationRequest.parse(request))).toEqual({
     type: 'video',
     delivery: 'inline',
     ...format,
@@ -90,6 +90,7 @@ test.each([
   { answers: [503, 429, 200], status: 200, waits: [1500, 3000] },
   { answers: [503, 200], retryAfter: '10', status: 200, waits: [10_000] },
   { answers: [503, 503, 503, 200], status: 503, waits: [1500, 3000] },
+  { answers: [429, 200], retryAfter: '3600', status: 429, waits: [] },
   { answers: [500, 200], status: 500, waits: [] },
 ])('a creation answered with $answers ends with $status', async (given) => {
   const answers = [...given.answers];

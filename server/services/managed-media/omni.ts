@@ -1,11 +1,14 @@
 import { Failure } from '../../../shared/failure.ts';
-import { readFields, readMedia, retryAfterOf, textOf } from './answers.ts';
+import { textOf } from '../../../shared/fields.ts';
+import { retryAfterOf } from '../../utils/http.ts';
+import { taskEnded } from '../providers/follow-task.ts';
+import { LONGEST_WAIT_MS, waitForTurn } from '../providers/paid-request.ts';
+import { readFields, receiveClip } from './answers.ts';
 import type { InputMedia } from './data-urls.ts';
-import { type Gateway, sendToGateway, submit } from './gateway.ts';
+import { type Gateway, submit } from './gateway.ts';
 import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
 import { omniBody, omniFormat, planOmniTask } from './omni-request.ts';
-import type { CloudRelay, PollOptions } from './options.ts';
-import { taskEnded } from './polling.ts';
+import type { CloudRelay, MediaReceiver, PollOptions } from './options.ts';
 import { statusOf, type VideoTasks } from './video-tasks.ts';
 
 const OMNI_TERMINAL_FAILURES = [
@@ -25,7 +28,7 @@ const isBusy = (status: number) => status === 429 || status === 503;
 
 export function createOmniTasks(
   gateway: Gateway,
-  relay: CloudRelay,
+  relay: CloudRelay & MediaReceiver,
   readInput: (value: string) => Promise<InputMedia>,
   sleep: NonNullable<PollOptions['sleep']>,
 ): VideoTasks {
@@ -33,39 +36,38 @@ export function createOmniTasks(
   const throughRelay = (
     ask: (() => Promise<Response | undefined>) | undefined,
     request: { path: string; model: string; body?: object },
+    recall?: AbortSignal,
   ) =>
     gateway.withCredential(async (credential) => {
       const relayed = await ask?.();
       if (relayed && relayed.status !== 404 && relayed.status !== 405) return relayed;
-      return sendToGateway(credential, { ...request, modality: 'video' });
-    });
+      return gateway.send(credential, { ...request, modality: 'video' });
+    }, recall);
 
   return {
     kind: 'interactions',
     timeoutMessage: 'LiteLLM Video Omni generation timed out.',
 
-    async create({ id, gatewayId: model }, request) {
+    async create({ id, gatewayId: model }, request, watch) {
       const { task, inputs } = planOmniTask(request);
       const media = await Promise.all(
         inputs.map(async ({ type, value }) => ({ type, ...(await readInput(value)) })),
       );
       const body = omniBody(model, request.prompt, task, omniFormat(id, task, request), media);
       const { createInteraction } = relay;
+      const relayed = createInteraction && (() => createInteraction(body));
       const { fields } = await submit(
         () =>
           fetchWithCapacityRetry(
-            () =>
-              throughRelay(createInteraction && (() => createInteraction(body)), {
-                path: PATH,
-                model,
-                body,
-              }),
-            sleep,
+            () => throughRelay(relayed, { path: PATH, model, body }, watch.recall),
+            (ms) => waitForTurn('Video Omni', ms, watch, sleep),
           ),
         (status) =>
           isBusy(status)
             ? 'Video Omni is at capacity. Try again shortly.'
             : 'LiteLLM Video Omni generation failed.',
+        // It has come back often enough.
+        { ...watch, patienceMs: 0 },
       );
       const taskId = textOf(fields.id) || textOf(fields.interaction_id);
       if (!taskId) throw new Failure('LiteLLM Video Omni returned no interaction ID.');
@@ -105,9 +107,9 @@ export function createOmniTasks(
           'LiteLLM Video Omni returned an unsupported video URI instead of inline media.',
         );
       }
-      return readMedia(
-        await fetch(uri),
-        'video',
+      return receiveClip(
+        await (relay.fetchLink ?? fetch)(uri),
+        relay,
         'Failed to download Video Omni output.',
         mediaType,
       );
@@ -122,8 +124,10 @@ export async function fetchWithCapacityRetry(
 ) {
   for (let attempt = 1, waitMs = FIRST_CAPACITY_WAIT_MS; ; attempt += 1, waitMs *= 2) {
     const response = await send();
-    if (!isBusy(response.status) || attempt === CREATE_ATTEMPTS) return response;
+    const wait = Math.max(waitMs, retryAfterOf(response));
+    const isLastWord = attempt === CREATE_ATTEMPTS || wait > LONGEST_WAIT_MS;
+    if (!isBusy(response.status) || isLastWord) return response;
     await response.body?.cancel();
-    await sleep(Math.max(waitMs, retryAfterOf(response)));
+    await sleep(wait);
   }
 }

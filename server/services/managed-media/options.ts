@@ -13,12 +13,25 @@ export interface CredentialSource {
   repairCredential(): Promise<ManagedMediaCredential>;
 }
 
+/** A data URL, or a file that was written while it came. */
+export type ReceivedMedia = string | { path: string; mediaType: string };
+
+export interface MediaReceiver {
+  /** Asks the gateway, which may need long for its answer; a page has only its own `fetch`. */
+  askGateway?(url: string, request: RequestInit): Promise<Response>;
+  /** Fetches what a service points to; a page has only its own `fetch`. */
+  fetchLink?(url: string): Promise<Response>;
+  /** Writes a clip to the disk and tells where. Without it a clip has to fit into one text. */
+  receiveFile?(body: ReadableStream<Uint8Array>): Promise<string>;
+}
+
 export interface ManagedAsset {
   type: 'images' | 'videos';
-  /** A data URL. */
-  data: string;
+  data: ReceivedMedia;
   prompt: string;
   metadata: Record<string, string>;
+  /** Told again by whoever fetches the same medium again, so that it is kept once. */
+  taskId?: string;
 }
 
 /** The account service's way to the gateway. Each answer comes unread, whatever its status. */
@@ -42,7 +55,11 @@ export interface PollOptions {
   sleep?(ms: number): Promise<unknown>;
 }
 
-export interface ManagedMediaOptions extends CredentialSource, CloudRelay, PollOptions {
+export interface ManagedMediaOptions
+  extends CredentialSource,
+    CloudRelay,
+    MediaReceiver,
+    PollOptions {
   saveAsset(asset: ManagedAsset): Promise<{ url: string }>;
   readLibraryAsset?: LibraryReader;
 }

@@ -6,18 +6,21 @@ interface Generation {
   kind: 'image' | 'video';
   model: string;
   mode?: string;
+  /** Who does the work, when that is not a managed media model. */
+  provider?: string;
+  feature?: string;
 }
 
 /** Does the work, and tells the analytics service how it went. The work never waits for that. */
 export async function reported<Result>(
   generation: Generation,
-  { getCredential }: CredentialSource,
+  { getCredential }: Pick<CredentialSource, 'getCredential'>,
   work: () => Promise<Result>,
 ) {
   const start = performance.now();
   const report = (status: 'started' | 'succeeded' | 'failed', outcome: object = {}) =>
     trackGeneration(
-      { ...generation, status, provider: MORLAVEX_PROVIDER_ID, managed: true, ...outcome },
+      { provider: MORLAVEX_PROVIDER_ID, ...generation, status, managed: true, ...outcome },
       { surface: 'desktop', userId: userOf(getCredential) },
     );
 

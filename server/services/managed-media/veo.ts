@@ -1,11 +1,11 @@
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
-import { errorTextOf, isJson, readBody, readFields, readMedia, textOf } from './answers.ts';
+import { fieldsOf, textOf } from '../../../shared/fields.ts';
+import { taskEnded } from '../providers/follow-task.ts';
+import { errorTextOf, isJson, readBody, readFields, receiveClip } from './answers.ts';
 import type { InputMedia } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
-import type { CloudRelay } from './options.ts';
-import { taskEnded } from './polling.ts';
-import type { ManagedMediaRequest } from './request.ts';
+import type { CloudRelay, MediaReceiver } from './options.ts';
 import { pinLiteLLMVideoTaskId } from './task-id.ts';
 import { statusOf, type VideoTasks } from './video-tasks.ts';
 
@@ -15,7 +15,7 @@ const DOWNLOAD_FAILED = 'Failed to download generated video.';
 
 export function createVeoTasks(
   gateway: Gateway,
-  relay: CloudRelay,
+  relay: CloudRelay & MediaReceiver,
   readInput: (value: string) => Promise<InputMedia>,
 ): VideoTasks {
   const target = (taskId: string) => `/v1/videos/${encodeURIComponent(taskId)}`;
@@ -25,16 +25,17 @@ export function createVeoTasks(
     kind: 'videos',
     timeoutMessage: 'LiteLLM video generation timed out.',
 
-    async create({ gatewayId: model }, request) {
-      const [startImage] = request.imageBase64;
+    async create({ gatewayId: model }, request, watch) {
+      const { imageBase64: startImage } = request;
       const body = veoBody(model, request, startImage ? await readInput(startImage) : undefined);
       const { createVideo } = relay;
       const { fields, headers } = await submit(
         () =>
           createVideo
-            ? gateway.withCredential(() => createVideo(body))
-            : gateway.request({ path: '/v1/videos', modality, model, body }),
+            ? gateway.withCredential(() => createVideo(body), watch.recall)
+            : gateway.request({ path: '/v1/videos', modality, model, body }, watch.recall),
         () => 'LiteLLM video generation failed.',
+        watch,
       );
       const taskId = pinLiteLLMVideoTaskId(
         textOf(fields.id) || textOf(fields.request_id),
@@ -65,18 +66,18 @@ export function createVeoTasks(
       const response = getVideoContent
         ? await gateway.withCredential(() => getVideoContent(taskId))
         : await gateway.request({ path: `${target(taskId)}/content`, modality });
-      if (!response.ok || !isJson(response)) return readMedia(response, 'video', DOWNLOAD_FAILED);
+      if (!response.ok || !isJson(response)) return receiveClip(response, relay, DOWNLOAD_FAILED);
       const { url, data } = fieldsOf(await readBody(response));
       const link = textOf(url) || textOf(fieldsOf(Array.isArray(data) && data[0]).url);
       if (!link) throw taskEnded('LiteLLM video content returned no video.');
-      return readMedia(await fetch(link), 'video', DOWNLOAD_FAILED);
+      return receiveClip(await (relay.fetchLink ?? fetch)(link), relay, DOWNLOAD_FAILED);
     },
   };
 }
 
 export function veoBody(
   model: string,
-  request: Pick<ManagedMediaRequest, 'prompt' | 'duration' | 'resolution' | 'aspectRatio'>,
+  request: Pick<VideoGenerationRequest, 'prompt' | 'duration' | 'resolution' | 'aspectRatio'>,
   image?: InputMedia,
 ) {
   const { prompt, duration, resolution } = request;
@@ -97,7 +98,7 @@ export function veoBody(
 function veoSize({
   resolution,
   aspectRatio,
-}: Pick<ManagedMediaRequest, 'resolution' | 'aspectRatio'>) {
+}: Pick<VideoGenerationRequest, 'resolution' | 'aspectRatio'>) {
   const isUpright = aspectRatio === '9:16';
   if (resolution === '1080p') return isUpright ? '1080x1920' : '1920x1080';
   if (isUpright) return '720x1280';

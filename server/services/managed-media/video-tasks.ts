@@ -1,6 +1,8 @@
+import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import type { ManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
-import type { ManagedMediaRequest } from './request.ts';
+import type { OrderWatch } from '../providers/paid-request.ts';
+import type { ReceivedMedia } from './options.ts';
 
 /** One of the gateway's two ways to make a clip. */
 export interface VideoTasks {
@@ -9,13 +11,13 @@ export interface VideoTasks {
   /** Sent once. Answers the task with its first state. */
   create(
     model: ManagedMediaModel,
-    request: ManagedMediaRequest,
+    request: VideoGenerationRequest,
+    watch: OrderWatch,
   ): Promise<{ taskId: string; state: Fields }>;
   readState(taskId: string, model: ManagedMediaModel): Promise<Fields>;
   /** Throws for a task that ended without a clip. */
   isFinished(state: Fields): boolean;
-  /** The finished clip as a data URL. */
-  readClip(taskId: string, state: Fields): Promise<string>;
+  readClip(taskId: string, state: Fields): Promise<ReceivedMedia>;
 }
 
 const wordOf = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '');

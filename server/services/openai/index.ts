@@ -1,9 +1,11 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import { lookUp } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
-import { paidRequest } from '../paid-request.ts';
-import type { ImageAdapterRequest } from '../provider-adapter.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 
 export const openaiAddress = (path: string) =>
   withoutTrailingSlashes(process.env.MORLAVEX_OPENAI_API_URL || 'https://api.openai.com/v1') + path;
@@ -16,9 +18,6 @@ const SIZES: Record<string, string> = {
 const FURTHER_SIZES: Record<string, string> = { '16:9': '1536x864', '9:16': '864x1536' };
 const QUALITIES: Record<string, string> = { '1K': 'low', '2K': 'medium', '4K': 'high' };
 
-const lookUp = (table: Record<string, string>, name: string) =>
-  Object.hasOwn(table, name) ? table[name] : undefined;
-
 /** Nothing where the model is to choose. */
 function sizeFor(modelId: string, aspectRatio = '') {
   const ratio = aspectRatio.trim();
@@ -27,15 +26,9 @@ function sizeFor(modelId: string, aspectRatio = '') {
   return lookUp(SIZES, ratio) ?? (takesWideSizes ? lookUp(FURTHER_SIZES, ratio) : undefined);
 }
 
-export interface OpenAIImageRequest
-  extends Omit<ImageAdapterRequest, 'modelId' | 'imageQuality' | 'onStatus'> {
-  modelId?: string;
-  transparentBackground?: boolean;
-}
-
 /** One picture when one was asked for, else the list of those that came. */
 export async function generateOpenAIImage({
-  prompt,
+  prompt = '',
   imageBase64Array = [],
   aspectRatio,
   resolution = '',
@@ -43,7 +36,8 @@ export async function generateOpenAIImage({
   modelId = 'gpt-image-2',
   apiKey,
   transparentBackground = false,
-}: OpenAIImageRequest): Promise<Buffer | Buffer[]> {
+  ...watch
+}: Order<ImageAdapterRequest>): Promise<Buffer | Buffer[]> {
   const count = [2, 4].includes(variations) ? variations : 1;
   const quality = lookUp(QUALITIES, resolution);
   const size = sizeFor(modelId, aspectRatio);
@@ -55,8 +49,8 @@ export async function generateOpenAIImage({
   };
   const isEdit = imageBase64Array.length > 0;
   const answer = isEdit
-    ? await submit('/images/edits', apiKey, await toForm(fields, imageBase64Array))
-    : await submit('/images/generations', apiKey, JSON.stringify(fields));
+    ? await submit('/images/edits', apiKey, await toForm(fields, imageBase64Array), watch)
+    : await submit('/images/generations', apiKey, JSON.stringify(fields), watch);
 
   const items = Array.isArray(answer.data) ? (answer.data as { b64_json?: string }[]) : [];
   const images = items.flatMap(({ b64_json }) =>
@@ -80,23 +74,29 @@ async function toForm(fields: Record<string, string | number>, images: string[])
   return form;
 }
 
-const submit = (path: string, apiKey: string, body: FormData | string) =>
-  paidRequest('OpenAI', async () => {
-    const response = await fetchPatiently(openaiAddress(path), {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${apiKey}`,
-        ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
-      },
-      body,
-    });
-    const { ok, status: statusCode } = response;
-    if (ok) return (await response.json()) as { data?: unknown };
-    const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
-    const { message, code } = providerError?.error ?? {};
-    const reason = message || `OpenAI refused the request: HTTP ${statusCode}`;
-    throw new Failure(reason, { statusCode, code: code ?? undefined, providerError });
-  });
+const submit = (path: string, apiKey: string, body: FormData | string, watch: OrderWatch) =>
+  paidRequest(
+    'OpenAI',
+    async () => {
+      const response = await fetchPatiently(openaiAddress(path), {
+        method: 'POST',
+        headers: {
+          Authorization: `Bearer ${apiKey}`,
+          ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
+        },
+        body,
+      });
+      const { ok, status: statusCode } = response;
+      if (ok) return (await response.json()) as { data?: unknown };
+      const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
+      const { message, code } = providerError?.error ?? {};
+      throw new Failure(message || `OpenAI refused the request: HTTP ${statusCode}`, {
+        ...{ statusCode, code: code ?? undefined, providerError },
+        retryAfterMs: retryAfterOf(response),
+      });
+    },
+    watch,
+  );
 
 interface Refusal {
   error?: { message?: string; code?: string | null };

@@ -1,12 +1,14 @@
 import type { ProviderBalance } from '../../../shared/provider-keys.ts';
+import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 import type { AppLocals, ProviderKeyName } from '../../app-locals.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type {
-  OnProviderStatus,
-  ProviderGeneration,
+  GeneratedMedia,
+  ImageAdapterRequest,
+  ProviderStatusEvent,
   ProviderTaskRecord,
-  VideoMode,
-} from '../provider-adapter.ts';
+  VideoAdapterRequest,
+} from './provider-adapter.ts';
 
 export type ProviderKeys = Partial<Record<ProviderKeyName, string>>;
 
@@ -18,7 +20,7 @@ export interface GenerationSettings extends AppLocals {
 
 /**
  * All that the application knows of one outside media service. A new one is a module with such an
- * entry and a line in the table of `index.ts`; handlers, recovery, key routes and the model picker
+ * entry and a line in `generation/provider-table.ts`; handlers, recovery, key routes and the model picker
  * read the table.
  */
 export interface GenerationProvider {
@@ -51,56 +53,16 @@ export interface Branch<Request> {
   /** Takes the model id trimmed and in lower case. The first branch of the table that says yes runs. */
   serves(modelId: string): boolean;
   /** Calls one operation of the adapter, once: it may cost the user money. */
-  generate(request: Request): Promise<GeneratedResult>;
+  generate(request: Request): Promise<GeneratedResult | AcceptedTask>;
 }
-export type ImageBranch = Branch<ImageRequest>;
-export type VideoBranch = Branch<VideoRequest>;
+export type ImageBranch = Branch<ImageAdapterRequest>;
+export type VideoBranch = Branch<VideoAdapterRequest>;
 
-export interface BranchRequest {
-  /** Trimmed and in lower case; empty when the request names no model. */
-  modelId: string;
-  prompt: string;
-  aspectRatio?: string;
-  resolution?: string;
-  apiKey: string;
-  onStatus: OnProviderStatus;
+/** The service has taken the order and tells the result later: its task reader will ask for it. */
+export interface AcceptedTask extends ProviderStatusEvent {
+  status: 'pending';
+  providerTaskId: string;
 }
-
-export interface ImageRequest extends BranchRequest {
-  /** Input images as data URLs. */
-  images: string[];
-  variations: 1 | 2 | 4;
-  imageQuality?: string;
-  transparentBackground?: boolean;
-  webSearch?: boolean;
-  imageSearch?: boolean;
-  thinkingLevel?: string;
-  previousInteractionId?: string;
-}
-
-export interface VideoRequest extends BranchRequest {
-  /** First and last frame as data URLs. */
-  firstFrame?: string;
-  lastFrame?: string;
-  /** Data URLs or public web addresses. */
-  referenceImages: string[];
-  referenceVideos: string[];
-  referenceAudios: string[];
-  /** The video to edit, extend or take the motion from: as a data URL, and as the request named it. */
-  sourceVideo?: string;
-  sourceVideoAsSent?: string;
-  sourceVideoGeneration?: ProviderGeneration;
-  draftId?: string;
-  duration?: number;
-  generateAudio: boolean;
-  videoMode?: VideoMode;
-  webSearch: boolean;
-  settings: GenerationSettings;
-  nodeId?: string;
-}
-
-/** Bytes, or the public address that they are fetched from. */
-export type GeneratedMedia = { bytes: Buffer; extension: string } | { url: string };
 
 /** What an adapter's answer comes down to. The caller fetches, saves and describes the media. */
 export interface GeneratedResult {
@@ -115,7 +77,10 @@ export interface GeneratedResult {
   providerDetails?: Record<string, unknown>;
 }
 
-/** Finds out what became of a paid task whose request has ended. It never starts one. */
+/**
+ * Finds out what became of a paid task; it never starts one. What it returns is the service's word on
+ * the task. When it throws, the service could not be asked, which says nothing about the task.
+ */
 export interface TaskReader {
   /** "fal", "google-veo": unique among all readers. */
   id: string;
@@ -124,6 +89,8 @@ export interface TaskReader {
   /** All texts are trimmed and in lower case, and empty when the job lacks them. */
   reads(task: { providerId: string; label: string; modelId: string; kind: string }): boolean;
   recover(job: GenerationJob, apiKey: string): Promise<ProviderTaskRecord>;
+  /** Stops a task before it costs anything; fails when the service can't any more. */
+  cancel?(job: GenerationJob, apiKey: string): Promise<void>;
   /** Results of a request that broke off are left to this reader, instead of failing. */
   resumes: ('image' | 'video')[];
 }

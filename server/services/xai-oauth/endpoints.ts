@@ -1,6 +1,9 @@
+import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
+const LARGEST_ANSWER = 1024 ** 2;
 
 /** The settings that lead the sign-in to xAI, or to a server in its place. */
 export const xaiSettings = {
@@ -38,11 +41,18 @@ export function requireSafeAddress(address: string) {
 
 /** Takes half a minute at most, and ends with the sign-in that it serves. */
 export const askXaiSignIn = (address: string | URL, options: RequestInit, signal?: AbortSignal) =>
-  fetch(address, {
-    headers: { Accept: 'application/json' },
-    signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
-    ...options,
-  }).catch((cause) => {
+  fetchPatiently(
+    `${address}`,
+    {
+      headers: { Accept: 'application/json' },
+      signal: AbortSignal.any([
+        AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+        ...(signal ? [signal] : []),
+      ]),
+      ...options,
+    },
+    LARGEST_ANSWER,
+  ).catch((cause) => {
     signal?.throwIfAborted();
     throw new Failure('xAI could not be reached. Check the connection and try again.', { cause });
   });

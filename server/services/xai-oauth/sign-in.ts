@@ -61,7 +61,6 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
   const endpoints = await discoverXaiEndpoints(signal);
 
   const exchange = async (query: URLSearchParams) => {
-    if (query.get('state') !== state) throw new Failure('xAI OAuth state mismatch');
     const refusal = query.get('error_description') || query.get('error');
     if (refusal) throw new Failure(refusal);
     const code = query.get('code');
@@ -75,7 +74,7 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
     signal.throwIfAborted();
     writeTokens(tokensFrom(answer, { activeMode: 'oauth' }));
   };
-  const port = await listen(answerCallback(signIn, exchange), signal);
+  const port = await listen(answerCallback(signIn, state, exchange), signal);
   const redirectUri = `http://127.0.0.1:${port}/callback`;
 
   const timer = setTimeout(() => finish(signIn, 'error', 'xAI login timed out'), SIGN_IN_LIMIT_MS);
@@ -113,6 +112,7 @@ async function listen(answer: RequestListener, signal: AbortSignal) {
 
 function answerCallback(
   signIn: SignIn,
+  state: string,
   exchange: (query: URLSearchParams) => Promise<void>,
 ): RequestListener {
   // A browser may ask twice, and a code can be exchanged only once.
@@ -121,11 +121,16 @@ function answerCallback(
     response.setHeader('Connection', 'close');
     const [path, query] = (request.url ?? '').split('?');
     if (path !== '/callback') return response.writeHead(404).end();
-    outcome ??= exchange(new URLSearchParams(query)).then(() => undefined, messageOf);
+    const answer = (isConnected: boolean) =>
+      response
+        .writeHead(isConnected ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' })
+        .end(callbackPage(isConnected));
+    const fields = new URLSearchParams(query);
+    // Any web page can send somebody here: only xAI knows what this sign-in waits for.
+    if (fields.get('state') !== state) return answer(false);
+    outcome ??= exchange(fields).then(() => undefined, messageOf);
     const failure = await outcome;
-    response
-      .writeHead(failure === undefined ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' })
-      .end(callbackPage(failure === undefined));
+    answer(failure === undefined);
     finish(signIn, failure === undefined ? 'connected' : 'error', failure);
   };
 }

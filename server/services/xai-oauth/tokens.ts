@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
+import { filledTextOf } from '../../../shared/fields.ts';
 import type { XaiCredentialMode } from '../../../shared/provider-keys.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, readSecretJson } from '../../utils/secret-json.ts';
+import { readTokenClaims } from '../../utils/token-claims.ts';
 import { askXaiSignIn } from './endpoints.ts';
 
 /** What `xai-oauth.json` holds. */
@@ -23,8 +25,6 @@ const LONGEST_REASON = 2000;
 
 export const tokenFile = () => join(configFolder(), 'xai-oauth.json');
 
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : undefined);
-
 /** A file that cannot be read counts as signed out. */
 export function readTokens(): XaiTokens {
   try {
@@ -35,11 +35,11 @@ export function readTokens(): XaiTokens {
 }
 
 const toTokens = (content: Record<string, unknown>): XaiTokens => ({
-  accessToken: textOf(content.accessToken),
-  refreshToken: textOf(content.refreshToken),
+  accessToken: filledTextOf(content.accessToken),
+  refreshToken: filledTextOf(content.refreshToken),
   expiresAt: typeof content.expiresAt === 'number' ? content.expiresAt : undefined,
-  accountId: textOf(content.accountId),
-  email: textOf(content.email),
+  accountId: filledTextOf(content.accountId),
+  email: filledTextOf(content.email),
   activeMode: MODES.find((mode) => mode === content.activeMode),
 });
 
@@ -77,12 +77,12 @@ export async function requestTokens(
   if (!response.ok) {
     const { error, error_description } = answer;
     const reason =
-      textOf(error_description) ??
-      textOf(error) ??
+      filledTextOf(error_description) ??
+      filledTextOf(error) ??
       `xAI token exchange failed: HTTP ${response.status}`;
     const secrets = [form.refresh_token, form.code, form.code_verifier].filter(Boolean) as string[];
     const safe = secrets.reduce((text, secret) => text.replaceAll(secret, '[redacted]'), reason);
-    throw new Failure(safe.slice(0, LONGEST_REASON));
+    throw new Failure(safe.slice(0, LONGEST_REASON), { statusCode: response.status });
   }
   if (answer.access_token) return answer;
   throw new Failure('xAI token response did not include an access token');
@@ -93,26 +93,16 @@ export function tokensFrom(
   answer: TokenAnswer,
   { activeMode, refreshToken }: Pick<XaiTokens, 'activeMode' | 'refreshToken'>,
 ): XaiTokens {
-  const { sub, email } = readClaims(answer.id_token || answer.access_token);
+  // For display only.
+  const { sub, email } = readTokenClaims(answer.id_token || answer.access_token);
   const tokens = {
     accessToken: answer.access_token,
-    refreshToken: textOf(answer.refresh_token) ?? refreshToken,
+    refreshToken: filledTextOf(answer.refresh_token) ?? refreshToken,
     expiresAt: Date.now() + (Number(answer.expires_in) || 3600) * 1000 - REFRESH_MARGIN_MS,
-    accountId: textOf(sub),
-    email: textOf(email)?.toLowerCase(),
+    accountId: filledTextOf(sub),
+    email: filledTextOf(email)?.toLowerCase(),
     activeMode,
   };
   if (tokens.refreshToken) return tokens;
   throw new Failure('xAI token response did not include a refresh token');
-}
-
-/** Who signed in, for display: the token came from xAI itself. */
-function readClaims(token = ''): { sub?: unknown; email?: unknown } {
-  const parts = token.split('.');
-  if (parts.length !== 3) return {};
-  try {
-    return JSON.parse(Buffer.from(parts[1]!, 'base64url').toString('utf8')) ?? {};
-  } catch {
-    return {};
-  }
 }

@@ -1,12 +1,13 @@
 import { Failure } from '../../../shared/failure.ts';
+import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
-import { paidRequest } from '../paid-request.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
 export const xaiAddress = (path: string) =>
   requireSafeAddress(process.env.MORLAVEX_XAI_API_URL || 'https://api.x.ai/v1') + path;
 
-interface Question {
+interface Question extends OrderWatch {
   apiKey: string;
   /** Begins the message of a refusal: "xAI video status". */
   label: string;
@@ -23,7 +24,7 @@ export interface XaiAnswer {
 }
 
 export const askXai = (path: string, question: Question) =>
-  question.body ? paidRequest('xAI', () => ask(path, question)) : ask(path, question);
+  question.body ? paidRequest('xAI', () => ask(path, question), question) : ask(path, question);
 
 async function ask(path: string, { apiKey, label, body, signal }: Question) {
   const response = await fetchPatiently(xaiAddress(path), {
@@ -42,7 +43,9 @@ async function ask(path: string, { apiKey, label, body, signal }: Question) {
   const answer = parse(text);
   if (ok) return answer ?? {};
   // The status tells whether a task that was accepted may still finish.
-  const fail = (reason: string) => new Failure(`${label} failed: ${reason}`, { statusCode });
+  const retryAfterMs = retryAfterOf(response);
+  const fail = (reason: string) =>
+    new Failure(`${label} failed: ${reason}`, { statusCode, retryAfterMs });
   if (!answer) throw fail(`HTTP ${statusCode}: ${text.slice(0, 300)}`);
   throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
 }

@@ -1,27 +1,64 @@
-import { Failure } from '../../../shared/failure.ts';
-import { downloadRemoteMediaBuffer } from '../generation/fetch-results.ts';
-import type { ImageAdapterRequest } from '../provider-adapter.ts';
+import type { Failure } from '../../../shared/failure.ts';
+import { followTask } from '../providers/follow-task.ts';
+import type { GeneratedMedia, ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askXai } from './api.ts';
+import { picturesIn, readXaiTask, xaiTaskEnded } from './tasks.ts';
 
 const MOST_INPUTS = 3;
+const POLL_INTERVAL_MS = 2000;
+const LONGEST_WAIT_MS = 600_000;
 
 const normalized = (text = '') => text.trim().toLowerCase();
 
-export type XaiImageRequest = Omit<ImageAdapterRequest, 'modelId' | 'onStatus'> & {
-  modelId?: string;
-};
+export interface XaiPictures {
+  media: GeneratedMedia[];
+  taskId?: string;
+}
 
-/** One picture, or a list when xAI sent more than one. */
-export async function generateXAIImage({
-  prompt,
+/**
+ * Orders pictures by a task, whose id comes at once: a lost connection then loses no paid picture.
+ */
+export async function generateXAIImage(request: Order<ImageAdapterRequest>): Promise<XaiPictures> {
+  const { apiKey, onStatus, signal } = request;
+  const answer = await order(request);
+  const taskId = answer.request_id;
+  if (typeof taskId !== 'string' || !taskId) return { media: picturesIn(answer) };
+  onStatus?.({
+    ...{ phase: 'running', label: 'Waiting on xAI', providerState: 'pending' },
+    ...{ detail: 'Grok Imagine task accepted by provider' },
+    ...{ providerTaskId: taskId, providerTaskKind: 'images' },
+  });
+  const { media = [] } = await followTask(() => readXaiTask('images', taskId, apiKey), {
+    ...{ service: 'xAI', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_INTERVAL_MS, signal },
+    describeEnd: xaiTaskEnded('images'),
+  });
+  return { media, taskId };
+}
+
+async function order(request: Order<ImageAdapterRequest>) {
+  const { apiKey, onStatus, recall } = request;
+  const { path, label, body } = toXaiImageRequest(request);
+  const send = (body: object) => askXai(path, { apiKey, label, body, onStatus, recall });
+  try {
+    return await send({ ...body, deferred: true });
+  } catch (error) {
+    const { statusCode = 0, message } = error as Failure;
+    const isUnknown = [400, 422].includes(statusCode) && message.includes('deferred');
+    // The refusal cost nothing, and the answer itself can hold the pictures too.
+    if (isUnknown) return send({ ...body, response_format: 'b64_json' });
+    throw error;
+  }
+}
+
+function toXaiImageRequest({
+  prompt = '',
   imageBase64Array = [],
   aspectRatio = '',
   resolution = '',
   imageQuality,
   variations = 1,
   modelId = 'grok-imagine-image-2.0',
-  apiKey,
-}: XaiImageRequest): Promise<Buffer | Buffer[]> {
+}: Order<ImageAdapterRequest>) {
   const inputs = imageBase64Array
     .filter(Boolean)
     .slice(0, MOST_INPUTS)
@@ -29,30 +66,21 @@ export async function generateXAIImage({
   const isEdit = inputs.length > 0;
   const isAuto = aspectRatio === 'Auto';
   const quality = normalized(imageQuality);
-  const body = {
-    model:
-      normalized(modelId) === 'grok-imagine-image-quality' ? 'grok-imagine-image-2.0' : modelId,
-    prompt: prompt ?? '',
-    response_format: 'b64_json',
-    ...(aspectRatio && !(isAuto && isEdit) && { aspect_ratio: isAuto ? 'auto' : aspectRatio }),
-    ...(resolution && { resolution: normalized(resolution) === '2k' ? '2k' : '1k' }),
-    ...(['low', 'medium'].includes(quality) && { quality }),
-    ...(isEdit
-      ? inputs.length === 1
-        ? { image: inputs[0] }
-        : { images: inputs }
-      : { n: [2, 4].includes(variations) ? variations : 1 }),
+  return {
+    path: isEdit ? '/images/edits' : '/images/generations',
+    label: isEdit ? 'xAI image edit' : 'xAI image generation',
+    body: {
+      model:
+        normalized(modelId) === 'grok-imagine-image-quality' ? 'grok-imagine-image-2.0' : modelId,
+      prompt,
+      ...(aspectRatio && !(isAuto && isEdit) && { aspect_ratio: isAuto ? 'auto' : aspectRatio }),
+      ...(resolution && { resolution: normalized(resolution) === '2k' ? '2k' : '1k' }),
+      ...(['low', 'medium'].includes(quality) && { quality }),
+      ...(isEdit
+        ? inputs.length === 1
+          ? { image: inputs[0] }
+          : { images: inputs }
+        : { n: [2, 4].includes(variations) ? variations : 1 }),
+    },
   };
-  const { data } = isEdit
-    ? await askXai('/images/edits', { apiKey, body, label: 'xAI image edit' })
-    : await askXai('/images/generations', { apiKey, body, label: 'xAI image generation' });
-  if (!Array.isArray(data) || data.length === 0) throw new Failure('xAI returned no image results');
-  const images = await Promise.all(data.map(readImage));
-  return images.length === 1 ? images[0]! : images;
-}
-
-async function readImage({ b64_json, url }: { b64_json?: string; url?: string }) {
-  if (b64_json) return Buffer.from(b64_json, 'base64');
-  if (url) return downloadRemoteMediaBuffer(url, 'xAI image');
-  throw new Failure('xAI returned no image data');
 }

@@ -11,7 +11,7 @@ test.each<[Partial<XaiVideoInputs>, object]>([
     { duration: 15, aspect_ratio: '2:3', resolution: '1080p' },
   ],
   [
-    { duration: 'abc', aspectRatio: '21:9', resolution: '4k' },
+    { duration: Number.NaN, aspectRatio: '21:9', resolution: '4k' },
     { duration: 6, aspect_ratio: '16:9', resolution: '720p' },
   ],
   [{ duration: 0 }, { duration: 6 }],

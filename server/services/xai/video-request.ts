@@ -1,20 +1,12 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
+import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 export type XaiVideoMode =
   'text-to-video' | 'image-to-video' | 'reference-to-video' | 'edit-video' | 'extend-video';
 
-export interface XaiVideoInputs {
-  prompt: string;
-  imageBase64?: string;
-  referenceImages?: string[];
-  /** The video to edit or extend. */
-  motionReferenceUrl?: string;
-  aspectRatio?: string;
-  resolution?: string;
-  duration?: number | string;
-  modelId?: string;
-  mode?: XaiVideoMode;
-}
+/** `motionReferenceUrl` is the video to edit or extend. */
+export type XaiVideoInputs = Partial<VideoAdapterRequest> & { mode?: XaiVideoMode };
 
 const LATEST_MODEL = 'grok-imagine-video-1.5';
 const LATEST_MODELS = [LATEST_MODEL, 'grok-imagine-video-1.5-preview'];
@@ -84,7 +76,7 @@ function refuseCombination(mode: XaiVideoMode, hasImage: boolean, hasReferences:
   }
 }
 
-function secondsFrom(duration: number | string | undefined, least: number, most: number) {
+function secondsFrom(duration: number | undefined, least: number, most: number) {
   const seconds = Math.round(Number(duration || DEFAULT_SECONDS));
-  return Number.isFinite(seconds) ? Math.min(most, Math.max(least, seconds)) : DEFAULT_SECONDS;
+  return Number.isFinite(seconds) ? clamp(seconds, least, most) : DEFAULT_SECONDS;
 }

@@ -1,4 +1,4 @@
-import type { ScreenPoint } from '../model/points.ts';
+import type { ScreenPoint } from '../../document/points.ts';
 
 /** What an action works on: the nodes it was called for, and where the pointer was. */
 export interface ActionContext {
@@ -22,6 +22,10 @@ export interface CanvasAction {
   shortcuts?: readonly string[];
   /** The browser tells of these keys by an event of its own, as it does when a menu asks for it. */
   isSystemShortcut?: true;
+  /** Goes on while its keys are held. Anything else happens once, however long they are. */
+  repeats?: true;
   isAvailable?(context: ActionContext): boolean;
+  /** Why it can't be done right now, where that isn't plain to see. */
+  refusal?(): string | undefined;
   run(context: ActionContext): void;
 }

@@ -6,47 +6,67 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
-import { getActiveModelIds } from '../../generation/available-models.ts';
-import { getModelDefaultSettings } from '../../generation/model-settings.ts';
+import { connectNodes } from '../../document/connecting.ts';
+import type { CanvasChange } from '../../document/document.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
+import { canvas } from '../../document/store.ts';
+import { getActiveModelIds } from '../../models/available-models.ts';
+import { getModelDefaultSettings } from '../../models/model-settings.ts';
 import { awaitPrompt } from '../controls/prompt-cursor.ts';
-import { connectNodes } from '../model/connecting.ts';
-import type { CanvasChange } from '../model/document.ts';
-import { moveClear } from '../model/free-place.ts';
-import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
-import { canvas } from '../store.ts';
+import { lastCardId } from '../keyboard/last-card.ts';
+import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
-/** Adds a node where the pointer is; called from a connector it is connected at once. */
+/**
+ * Adds a node where the pointer is, or else beside the card where the keys were last. Called from a
+ * connector it is connected at once.
+ */
 export const addNode = (
   type: NodeType,
   { name = type, fields = {} }: { name?: string; fields?: NodePatch } = {},
 ): CanvasAction => ({
   id: `add-${name.toLowerCase().replace(' ', '-')}`,
   label: name,
-  isAvailable: (context) => planNode(type, fields, context) !== undefined,
+  isAvailable(context) {
+    const plan = planNode(type, fields, context);
+    // One that can be connected is enough, of however many.
+    return context.side
+      ? context.nodeIds.some((id) => plan?.connect([id]).length)
+      : plan !== undefined;
+  },
   run(context) {
     const plan = planNode(type, fields, context);
-    if (!plan) return;
-    canvas.edit(plan.changes);
-    canvas.select([plan.id]);
-    awaitPrompt(plan.id);
-    if (context.side)
-      revealNodes([plan.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
+    const connections = plan?.connect(context.nodeIds) ?? [];
+    if (!plan || (context.side && connections.length === 0)) return;
+    const { node } = plan;
+    canvas.edit([{ kind: 'add', nodes: [node] }, ...connections]);
+    canvas.select([node.id]);
+    awaitPrompt(node.id);
+    if (context.side || !context.point)
+      revealNodes([node.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });
 
-/** Nothing when the rules forbid the connection that was asked for. */
+interface PlannedNode {
+  node: WorkflowNode;
+  /** The changes that connect it to them, as far as the rules allow. */
+  connect(nodeIds: readonly string[]): CanvasChange[];
+}
+
 function planNode(
   type: NodeType,
   fields: NodePatch,
   { nodeIds, side, point }: ActionContext,
-): { id: string; changes: CanvasChange[] } | undefined {
+): PlannedNode | undefined {
   const { nodes, viewport } = canvas.getState();
   if (!side) {
-    const node = { ...createNodeAt(type, point ?? { x: 0, y: 0 }, viewport), ...fields };
-    return { id: node.id, changes: [{ kind: 'add', nodes: [node] }] };
+    const given = { ...createNodeAt(type, point ?? middleOfView(), viewport), ...fields };
+    const before = canvas.getNode(lastCardId() ?? '');
+    const beside = before ? { ...given, ...besideSource(given, before, true) } : given;
+    return { node: point ? given : moveClear(beside, nodes), connect: () => [] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
@@ -59,12 +79,12 @@ function planNode(
   };
   // What is dropped somewhere stays there.
   const node = point ? given : moveClear(given, nodes);
-  const connections =
-    side === 'right'
-      ? connectNodes(nodeIds, node.id, [...nodes, node])
-      : connectNodes([node.id], source.id, [...nodes, node]);
-  if (connections.length === 0) return undefined;
-  return { id: node.id, changes: [{ kind: 'add', nodes: [node] }, ...connections] };
+  const all = [...nodes, node];
+  return {
+    node,
+    connect: (ids) =>
+      side === 'right' ? connectNodes(ids, node.id, all) : connectNodes([node.id], source.id, all),
+  };
 }
 
 /** Few models listen: a clip to a sound starts with one of them. */

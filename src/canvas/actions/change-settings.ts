@@ -1,6 +1,6 @@
-import { rememberModelSettings } from '../../generation/model-memory.ts';
-import { getNodeModelId, type ModelSettings } from '../../generation/model-settings.ts';
-import { canvas } from '../store.ts';
+import { canvas } from '../../document/store.ts';
+import { rememberModelSettings } from '../../models/model-memory.ts';
+import { getNodeModelId, type ModelSettings } from '../../models/model-settings.ts';
 
 /** Sets how a node generates; the next new node of its model starts the same way. */
 export function changeSettings(id: string, patch: ModelSettings) {

@@ -1,11 +1,28 @@
-import { getConnectedInputs } from '../model/connected-inputs.ts';
-import { indexNodes } from '../model/node-index.ts';
+import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { getNodeFeed } from '../../document/mend-nodes.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
+import { forgetReplacement } from '../../models/replaced-models.ts';
 import {
   buildSelectionModelPatch,
   getSelectionModelMenu,
+  isMeantFor,
   type SelectionModel,
-} from '../selection/selection-models.ts';
-import { canvas } from '../store.ts';
+  takesFeed,
+} from '../../models/selection-models.ts';
+
+/** The models with which all selected pictures, or all selected clips, can run. */
+export function offerSelectionModels(
+  nodeIds: readonly string[],
+  enabledModels: ReadonlySet<string>,
+) {
+  const index = indexNodes(canvas.getState().nodes);
+  const nodes = nodeIds.flatMap((id) => index.get(id) ?? []);
+  const fed = nodes.map((node) => ({ node, feed: getNodeFeed(node, index) }));
+  return getSelectionModelMenu(nodes, enabledModels).filter((choice) =>
+    fed.every(({ node, feed }) => !isMeantFor(node, choice.kind) || takesFeed(choice, feed)),
+  );
+}
 
 /** Gives every selected picture, or every selected clip, the same model. */
 export function chooseSelectionModel(
@@ -13,15 +30,15 @@ export function chooseSelectionModel(
   choice: SelectionModel,
   enabledModels: ReadonlySet<string>,
 ) {
+  const offered = offerSelectionModels(nodeIds, enabledModels);
+  if (!offered.some(({ model }) => model === choice.model)) return;
   const index = indexNodes(canvas.getState().nodes);
-  const nodes = nodeIds.flatMap((id) => index.get(id) ?? []);
-  const isOffered = getSelectionModelMenu(nodes, enabledModels).some(
-    ({ model }) => model === choice.model,
-  );
-  if (!isOffered) return;
-  const patches = nodes.flatMap((node) => {
-    const patch = buildSelectionModelPatch(node, choice, getConnectedInputs(node, index).length);
-    return patch ? { id: node.id, ...patch } : [];
+  const patches = nodeIds.flatMap((id) => {
+    const node = index.get(id);
+    const inputCount = node ? getConnectedInputs(node, index).length : 0;
+    const patch = node && buildSelectionModelPatch(node, choice, inputCount);
+    return patch ? { id, ...patch } : [];
   });
   canvas.edit({ kind: 'patch-each', patches });
+  for (const { id } of patches) forgetReplacement(id);
 }

@@ -1,21 +1,22 @@
+import { disconnectNodes } from '../../document/connecting.ts';
+import { type Connection, canvas } from '../../document/store.ts';
 import { closeMenu } from '../menus/menu-store.ts';
-import { disconnectNodes } from '../model/connecting.ts';
-import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
-/** Removes the nodes, or the selected connection when no node is meant. */
+/** Removes what was chosen last: selecting a node lets go of a connection. */
 export const deleteSelection: CanvasAction = {
   id: 'delete',
   label: 'Delete',
   shortcuts: ['Delete', 'Backspace'],
   run({ nodeIds }) {
-    const { selectedConnection, nodes } = canvas.getState();
-    if (nodeIds.length > 0) {
-      canvas.edit({ kind: 'remove', ids: nodeIds });
-      closeMenu();
-    } else if (selectedConnection) {
-      canvas.edit(disconnectNodes(selectedConnection, nodes));
-      canvas.selectConnection(undefined);
-    }
+    const { selectedConnection } = canvas.getState();
+    if (selectedConnection) return removeConnection(selectedConnection);
+    canvas.edit({ kind: 'remove', ids: nodeIds });
+    closeMenu();
   },
 };
+
+export function removeConnection(connection: Connection) {
+  canvas.edit(disconnectNodes(connection, canvas.getState().nodes));
+  canvas.selectConnection(undefined);
+}

@@ -1,11 +1,15 @@
-import { duplicateNode } from '../model/duplicate.ts';
-import { canvas } from '../store.ts';
+import { duplicateNode } from '../../document/duplicate.ts';
+import { relink } from '../../document/pasted-nodes.ts';
+import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   const originals = canvas.getState().nodes.filter(({ id }) => nodeIds.includes(id));
   if (originals.length === 0) return;
-  const copies = originals.map((node) => duplicateNode(node, { withResults }));
+  const alone = originals.map((node) => duplicateNode(node, { withResults }));
+  const copyOf = new Map(originals.map(({ id }, index) => [id, alone[index]!.id]));
+  // What was made from one another stays so; whatever else feeds the originals feeds the copies too.
+  const copies = alone.map((copy) => relink(copy, (id) => copyOf.get(id) ?? id));
   canvas.edit({ kind: 'add-copies', nodes: copies });
   canvas.select(copies.map(({ id }) => id));
 }

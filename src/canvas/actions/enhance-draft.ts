@@ -1,8 +1,9 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { generateNodes } from '../../generation/generate-node.ts';
-import { moveClear } from '../model/free-place.ts';
-import { createConnectedNode } from '../model/node-factory.ts';
-import { canvas } from '../store.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { createConnectedNode } from '../../document/node-factory.ts';
+import { shownGeneration } from '../../document/result-generations.ts';
+import { canvas } from '../../document/store.ts';
+import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
 /** The models that make the final film of another one's draft. */
@@ -12,10 +13,10 @@ const FINAL_MODELS: Readonly<Record<string, string>> = {
 };
 
 export function finalModelOf(node: WorkflowNode | undefined) {
-  const draft = node?.type === 'Video' && node.status === 'success' && node.resultUrl;
-  const { draftId, modelId = '', providerId } = node?.providerGeneration ?? {};
+  if (node?.type !== 'Video' || node.status !== 'success') return undefined;
+  const { draftId, modelId = '', providerId } = shownGeneration(node) ?? {};
   const final = FINAL_MODELS[modelId];
-  return draft && draftId && final?.startsWith(`${providerId}-`) ? final : undefined;
+  return draftId && final?.startsWith(`${providerId}-`) ? final : undefined;
 }
 
 /** Makes the final film of a draft, beside it and at once. */
@@ -35,6 +36,6 @@ export const enhanceDraft: CanvasAction = {
     });
     canvas.edit({ kind: 'add', nodes: [moveClear(node, nodes)] });
     canvas.select([node.id]);
-    void generateNodes([node.id]);
+    generateNodes([node.id]);
   },
 };

@@ -1,6 +1,6 @@
 import { canGenerateNode } from '../../../shared/workflow-node.ts';
-import { generateNodes } from '../../generation/generate-node.ts';
-import { canvas } from '../store.ts';
+import { canvas } from '../../document/store.ts';
+import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
 const generatable = (nodeIds: readonly string[]) =>
@@ -14,5 +14,5 @@ export const generateSelection: CanvasAction = {
   id: 'generate',
   label: 'Generate',
   isAvailable: ({ nodeIds }) => generatable(nodeIds).length > 0,
-  run: ({ nodeIds }) => void generateNodes(generatable(nodeIds)),
+  run: ({ nodeIds }) => generateNodes(generatable(nodeIds)),
 };

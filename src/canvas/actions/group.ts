@@ -1,7 +1,7 @@
 import type { GroupAlignment } from '../../../shared/workflow-node.ts';
-import { getCommonGroup, NEW_GROUP_LABEL } from '../model/groups.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas } from '../store.ts';
+import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/groups.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 
 const groupOf = (nodeIds: readonly string[]) => {

@@ -1,7 +1,7 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
-import { moveClear } from '../model/free-place.ts';
-import { createConnectedNode } from '../model/node-factory.ts';
-import { canvas } from '../store.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { createConnectedNode } from '../../document/node-factory.ts';
+import { canvas } from '../../document/store.ts';
 import { revealNodes } from '../view/focus.ts';
 
 const DISTANCE = 440;

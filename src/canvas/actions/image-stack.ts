@@ -1,9 +1,10 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { getImageStackItems } from '../model/image-stacks.ts';
-import { getNodeDisplayUrl } from '../model/node-media.ts';
-import { combineNodes, splitNode } from '../model/stack-changes.ts';
-import { canvas } from '../store.ts';
+import { getImageStackItems } from '../../document/image-stacks.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { combineNodes, splitNode } from '../../document/stack-changes.ts';
+import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
+import { tellLostInputs } from './tell-lost-inputs.ts';
 
 const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
 
@@ -16,8 +17,7 @@ export const combine: CanvasAction = {
     return (
       nodes.length > 1 &&
       nodes.every(
-        (node) =>
-          node.type === 'Image' && getNodeDisplayUrl(node) !== undefined && !isNodeAtWork(node),
+        (node) => node.type === 'Image' && shownPicture(node) !== undefined && !isNodeAtWork(node),
       )
     );
   },
@@ -25,7 +25,7 @@ export const combine: CanvasAction = {
     if (!combine.isAvailable?.(context)) return;
     const combined = combineNodes(context.nodeIds, canvas.getState().nodes);
     if (!combined) return;
-    canvas.edit(combined.changes);
+    tellLostInputs(() => canvas.edit(combined.changes));
     canvas.select(combined.nodeIds);
   },
 };

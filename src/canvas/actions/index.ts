@@ -1,29 +1,47 @@
 import type { CanvasAction } from './action.ts';
+import { addAssets } from './add-assets.ts';
 import { addNode } from './add-node.ts';
+import { addAllToChat, addShownToChat } from './add-to-chat.ts';
+import { analyzeImage } from './analyze-image.ts';
 import { copy, paste } from './clipboard.ts';
+import { connectExisting } from './connect-existing.ts';
+import { copyRunData } from './copy-run-data.ts';
+import { createAsset } from './create-asset.ts';
 import { deleteSelection } from './delete-selection.ts';
 import { duplicate, duplicateWithResults } from './duplicate.ts';
+import { editPicture } from './edit-picture.ts';
 import { enhanceDraft } from './enhance-draft.ts';
 import { generateSelection } from './generate-selection.ts';
 import { groupNodes, ungroupNodes } from './group.ts';
 import { combine, split } from './image-stack.ts';
 import { motionControl } from './motion-control.ts';
+import { saveGroupAsBlueprint } from './save-blueprint.ts';
 import { saveAll, saveShown } from './save-to-device.ts';
 import { clearSelection, selectAll } from './selection.ts';
 import { textToImage } from './text-to-image.ts';
 import { textToVideo } from './text-to-video.ts';
 import { redo, undo } from './undo.ts';
+import { upload } from './upload.ts';
+import { viewMedia } from './view-media.ts';
 import { writeContent } from './write-content.ts';
 
-/** Everything that a person can do with the canvas. Menus and shortcuts are drawn from this list. */
+/** Everything that a person can do with the canvas. Shortcuts come from this list; menus choose from it. */
 export const canvasActions = {
+  upload,
+  addAssets,
+  createAsset,
+  editPicture,
   addImage: addNode('Image'),
   addVideo: addNode('Video'),
   addText: addNode('Text'),
   addAudio: addNode('Audio'),
+  addVideoTrim: addNode('Video Trim'),
+  addAudioTrim: addNode('Audio Trim'),
   editVideo: addNode('Video', { name: 'Video Edit', fields: { videoMode: 'video-edit' } }),
   motionControl,
   enhanceDraft,
+  connectExisting,
+  analyzeImage,
   writeContent,
   textToVideo,
   textToImage,
@@ -36,10 +54,15 @@ export const canvasActions = {
   duplicateWithResults,
   groupNodes,
   ungroupNodes,
+  saveGroupAsBlueprint,
   combine,
   split,
+  viewMedia,
   saveShown,
   saveAll,
+  addShownToChat,
+  addAllToChat,
+  copyRunData,
   deleteSelection,
   selectAll,
   clearSelection,

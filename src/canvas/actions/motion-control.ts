@@ -1,11 +1,11 @@
 import { isVideoNode } from '../../../shared/workflow-node.ts';
-import { getActiveModelIds } from '../../generation/available-models.ts';
-import { getModelDefaultSettings } from '../../generation/model-settings.ts';
-import { MOTION_CONTROL_MODELS } from '../../generation/video-mode.ts';
-import { moveClear } from '../model/free-place.ts';
-import { createConnectedNode, createNodeAt } from '../model/node-factory.ts';
-import { getNodeHeight, getNodeWidth, NODE_GAP } from '../model/node-size.ts';
-import { canvas } from '../store.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
+import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/node-size.ts';
+import { canvas } from '../../document/store.ts';
+import { getActiveModelIds } from '../../models/available-models.ts';
+import { getModelDefaultSettings } from '../../models/model-settings.ts';
+import { MOTION_CONTROL_MODELS } from '../../models/video-mode.ts';
 import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;

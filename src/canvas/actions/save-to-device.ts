@@ -1,22 +1,30 @@
 import { messageOf } from '../../../shared/failure.ts';
-import { showAlert } from '../../ui/alerts.tsx';
-import { getNodeDownloadItems } from '../download/download-items.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { getDownloadItems } from '../download/download-items.ts';
 import { saveMediaToDevice } from '../download/save-media.ts';
-import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
 const itemsOf = (nodeIds: readonly string[], all: boolean) =>
-  nodeIds.flatMap((id) => {
-    const node = canvas.getNode(id);
-    return node ? getNodeDownloadItems(node, all) : [];
-  });
+  getDownloadItems(
+    nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
+    all,
+  );
+
+async function save(nodeIds: readonly string[], all: boolean) {
+  try {
+    const saved = await saveMediaToDevice(itemsOf(nodeIds, all));
+    if (saved) showNote(saved);
+  } catch (error) {
+    showAlert(messageOf(error));
+  }
+}
 
 const saveToDevice = (id: string, label: string, all: boolean): CanvasAction => ({
   id,
   label,
   isAvailable: ({ nodeIds }) => itemsOf(nodeIds, all).length > 0,
-  run: ({ nodeIds }) =>
-    void saveMediaToDevice(itemsOf(nodeIds, all)).catch((error) => showAlert(messageOf(error))),
+  run: ({ nodeIds }) => void save(nodeIds, all),
 });
 
 /** What each node shows. */

@@ -1,6 +1,6 @@
+import { canvas } from '../../document/store.ts';
 import { cancelPointers } from '../gestures/follow-pointer.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
-import { canvas } from '../store.ts';
 import type { CanvasAction } from './action.ts';
 
 export const selectAll: CanvasAction = {
@@ -15,8 +15,10 @@ export const clearSelection: CanvasAction = {
   label: 'Clear Selection',
   shortcuts: ['Escape'],
   run() {
+    const { connection, selectionBox } = useGestures.getState();
+    if (connection) return cancelPointers();
     // A box that is being drawn would select again once it is let go.
-    if (useGestures.getState().selectionBox) cancelPointers();
+    if (selectionBox) cancelPointers();
     canvas.select([]);
   },
 };

@@ -1,5 +1,6 @@
-import { isModalOpen, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
-import { canvas } from '../store.ts';
+import { canvas } from '../../document/store.ts';
+import { hasOwnHistory, keepFieldHistories, travelInField } from '../../ui/field-history.ts';
+import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
 
@@ -20,33 +21,54 @@ function matches(shortcut: string, event: Keys) {
   return isHeld && event.shiftKey === modifiers.includes('Shift');
 }
 
-export const actionFor = (event: Keys): CanvasAction | undefined =>
+const actionFor = (event: Keys): CanvasAction | undefined =>
   Object.values<CanvasAction>(canvasActions).find(
     ({ shortcuts, isSystemShortcut }) =>
       !isSystemShortcut && shortcuts?.some((shortcut) => matches(shortcut, event)),
   );
 
-/** As menus write it: "Ctrl⇧Z". */
-export const shortcutText = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
-  shortcut
-    ?.replace('Mod+', 'Ctrl')
-    .replace('Shift+', '⇧')
-    .replace(/^Delete$/, 'Del');
+/** As menus write it, "Ctrl⇧Z", and as `aria-keyshortcuts` has it. */
+export const describeShortcut = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
+  shortcut === undefined
+    ? undefined
+    : {
+        text: shortcut
+          .replace('Mod+', 'Ctrl')
+          .replace('Shift+', '⇧')
+          .replace(/^Delete$/, 'Del'),
+        keys: shortcut.replace('Mod', 'Control'),
+      };
 
 function handleKey(event: KeyboardEvent) {
-  if (isTextEntryTarget(event.target) || isTextEntryTarget(document.activeElement)) return;
-  if (ownsKeys(event.target)) return;
   const action = actionFor(event);
-  if (!action || isModalOpen()) return;
+  const isWriting = isTextEntryTarget(event.target) || isTextEntryTarget(document.activeElement);
+  if (isWriting && !isLeftToCanvas(event, action)) return;
+  if (!action || ownsKeys(event.target) || isCanvasCovered()) return;
   if (event.ctrlKey || event.metaKey) {
     event.preventDefault();
     event.stopPropagation();
   }
+  if (event.repeat && !action.repeats) return;
   action.run({ nodeIds: canvas.getState().selectedNodeIds });
+}
+
+/**
+ * Undo belongs to the field that somebody writes in. A prompt that has only just opened has nothing
+ * to take back: there it is the canvas that is meant.
+ */
+function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction | undefined) {
+  const { undo, redo } = canvasActions;
+  if ((action !== undo && action !== redo) || !hasOwnHistory(document.activeElement)) return false;
+  event.preventDefault();
+  return !travelInField(document.activeElement, action === undo ? 'past' : 'future');
 }
 
 /** Listens before anything on the page does; answers with the way to stop. */
 export function listenForShortcuts() {
+  const stopHistories = keepFieldHistories();
   document.addEventListener('keydown', handleKey, { capture: true });
-  return () => document.removeEventListener('keydown', handleKey, { capture: true });
+  return () => {
+    stopHistories();
+    document.removeEventListener('keydown', handleKey, { capture: true });
+  };
 }

@@ -1,16 +1,19 @@
-import type { NodePatch } from '../../../shared/workflow-node.ts';
-import { switchImageStackIndex } from '../model/image-stacks.ts';
-import { canvas } from '../store.ts';
+import { takeUpSettings } from '../../document/image-results.ts';
+import { switchImageStackIndex } from '../../document/image-stacks.ts';
+import { shownResultIndex } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { tellLostInputs } from './tell-lost-inputs.ts';
 
-/** Shows another picture of a node, and takes back the settings that it was made with. */
+/** Shows another picture of a node, and takes up the settings that it was made with. */
 export function showResult(id: string, carouselIndex: number) {
   const node = canvas.getNode(id);
-  const settings: NodePatch = node?.carouselSettings?.[carouselIndex] ?? {};
+  if (!node) return;
+  const settings = takeUpSettings(node, shownResultIndex({ ...node, carouselIndex }) ?? 0);
   const mark = `result:${id}`;
   // While several are being made, it is those that one looks through.
-  if (node?.imageArrayConnections?.length && !node.imageVariations?.length) {
+  if (node.imageArrayConnections?.length && !node.imageVariations?.length) {
     const { nodes } = canvas.getState();
     const switched = switchImageStackIndex(nodes, id, carouselIndex, settings);
-    canvas.edit({ kind: 'replace', nodes: switched }, mark);
+    tellLostInputs(() => canvas.edit({ kind: 'replace', nodes: switched }, mark));
   } else canvas.edit({ kind: 'patch', id, patch: { ...settings, carouselIndex } }, mark);
 }

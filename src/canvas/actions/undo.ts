@@ -1,24 +1,49 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { canvas } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
-const canTravel = (direction: 'past' | 'future') => {
-  const { history, nodes } = canvas.getState();
-  return history[direction].length > 0 && !nodes.some(isNodeAtWork);
-};
+type Direction = 'past' | 'future';
+
+const hasSteps = (direction: Direction) => canvas.getState().history[direction].length > 0;
+
+const refusalOf = (direction: Direction) =>
+  hasSteps(direction) && canvas.getState().nodes.some(isNodeAtWork)
+    ? 'Undo and Redo wait while something is generating or queued. Let it finish, or cancel it.'
+    : undefined;
+
+function travel(direction: Direction, step: () => boolean) {
+  const refusal = refusalOf(direction);
+  if (refusal) return showAlert(refusal);
+  const before = indexNodes(canvas.getState().nodes);
+  if (!step()) return;
+  const rewritten = canvas
+    .getState()
+    .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);
+  if (rewritten.length === 0) return;
+  // Words that change where nobody looks would be lost unnoticed.
+  canvas.select(rewritten.map(({ id }) => id));
+  revealNodes(rewritten);
+}
 
 export const undo: CanvasAction = {
   id: 'undo',
   label: 'Undo',
   shortcuts: ['Mod+Z'],
-  isAvailable: () => canTravel('past'),
-  run: () => void canvas.undo(),
+  repeats: true,
+  isAvailable: () => hasSteps('past') && !refusalOf('past'),
+  refusal: () => refusalOf('past'),
+  run: () => travel('past', canvas.undo),
 };
 
 export const redo: CanvasAction = {
   id: 'redo',
   label: 'Redo',
   shortcuts: ['Mod+Shift+Z', 'Ctrl+Y'],
-  isAvailable: () => canTravel('future'),
-  run: () => void canvas.redo(),
+  repeats: true,
+  isAvailable: () => hasSteps('future') && !refusalOf('future'),
+  refusal: () => refusalOf('future'),
+  run: () => travel('future', canvas.redo),
 };

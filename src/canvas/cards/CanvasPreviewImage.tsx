@@ -5,10 +5,7 @@ import {
   chooseCanvasImagePreviewWidth,
 } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { useCanvas } from '../store.ts';
-
-/** Zooming passes through many sizes; only the one where it rests is loaded. */
-const REST_MS = 120;
+import { useRestingZoom } from '../surface/resting-zoom.ts';
 
 interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
   originalSrc: string;
@@ -49,17 +46,12 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
       });
       await image.decode().catch(() => {});
     };
-    const timer = setTimeout(
-      () =>
-        load().then(
-          () => show(wanted),
-          () => show(original),
-        ),
-      original === shown.original ? REST_MS : 0,
+    load().then(
+      () => show(wanted),
+      () => show(original),
     );
     return () => {
       isWanted = false;
-      clearTimeout(timer);
     };
   }, [wanted, original]);
 
@@ -82,13 +74,13 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
 
 type Shown = Required<Pick<PreviewProps, 'originalSrc' | 'cssWidth' | 'cssHeight' | 'selected'>>;
 
-/** Follows the zoom, and renders only when it asks for another size. */
+/** Zooming passes through many sizes; only the one where it rests is loaded. */
 function usePreviewWidth({ originalSrc, ...shown }: Shown) {
   const last = useRef<{ originalSrc: string; width: CanvasImagePreviewWidth | null }>(undefined);
-  return useCanvas(({ viewport }) => {
+  return useRestingZoom((zoom) => {
     const width = chooseCanvasImagePreviewWidth({
       ...shown,
-      zoom: viewport.zoom,
+      zoom,
       devicePixelRatio: window.devicePixelRatio,
       previousWidth: last.current?.originalSrc === originalSrc ? last.current.width : undefined,
     });

@@ -9,5 +9,5 @@ interface CardBodyProps extends ComponentProps<'div'> {
 /** The area inside a card. Its height follows the width, also while that is being dragged. */
 export function CardBody({ id, ...rest }: CardBodyProps) {
   const aspectRatio = useNodeWidth(id) / useNodeHeight(id);
-  return <div className={styles.body} style={{ aspectRatio }} {...rest} />;
+  return <div data-card-body className={styles.body} style={{ aspectRatio }} {...rest} />;
 }

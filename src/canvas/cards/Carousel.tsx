@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import styles from './image-content.module.css';
+import { IconButton } from '../../ui/icon-button.tsx';
+import styles from './carousel.module.css';
 
 interface CarouselProps {
   what: 'image' | 'video';
@@ -10,27 +11,30 @@ interface CarouselProps {
 
 /** The way through several results. */
 export function Carousel({ what, index, count, onShow }: CarouselProps) {
-  const steps = [
-    { title: `Previous ${what}`, step: -1, Icon: ChevronLeft },
-    { title: `Next ${what}`, step: 1, Icon: ChevronRight },
-  ];
+  const goBy = (step: number) => () => onShow((index + step + count) % count);
   return (
     <div className={styles.carousel}>
-      {steps.map(({ title, step, Icon }) => (
-        <button
-          key={title}
-          type="button"
-          title={title}
-          aria-label={title}
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={() => onShow((index + step + count) % count)}
+      <div className={styles.steps} onPointerDown={(event) => event.stopPropagation()}>
+        <IconButton
+          title={`Previous ${what}`}
+          label={`Previous ${what}`}
+          testId="node-result-previous"
+          onClick={goBy(-1)}
         >
-          <Icon size={16} />
-        </button>
-      ))}
-      <output data-testid="node-result-counter">
-        {index + 1} / {count}
-      </output>
+          <ChevronLeft size={16} />
+        </IconButton>
+        <output data-testid="node-result-counter">
+          {index + 1} / {count}
+        </output>
+        <IconButton
+          title={`Next ${what}`}
+          label={`Next ${what}`}
+          testId="node-result-next"
+          onClick={goBy(1)}
+        >
+          <ChevronRight size={16} />
+        </IconButton>
+      </div>
     </div>
   );
 }

@@ -1,6 +1,6 @@
-import { Plus } from 'lucide-react';
+import { Spline } from 'lucide-react';
 import { useAppearance } from '../../ui/appearance.ts';
-import { type Connector, startConnecting } from '../gestures/connect-nodes.ts';
+import { type Connector, offerNewNode, startConnecting } from '../gestures/connect-nodes.ts';
 import styles from './connectors.module.css';
 
 interface ConnectorButtonProps {
@@ -9,6 +9,8 @@ interface ConnectorButtonProps {
   testId: string;
   /** The only node that it belongs to. */
   nodeId?: string;
+  /** A click adds nothing here: a line has to be drawn. */
+  isHandle?: boolean;
   /** Otherwise it shows with the pointer near, where the person wants that. */
   isPersistent: boolean;
   connectorOf(): Connector;
@@ -20,6 +22,7 @@ export function ConnectorButton({
   label,
   testId,
   nodeId,
+  isHandle,
   isPersistent,
   connectorOf,
 }: ConnectorButtonProps) {
@@ -33,13 +36,16 @@ export function ConnectorButton({
       data-node-id={nodeId}
       data-cursor="connector"
       data-side={side}
+      data-handle={isHandle || undefined}
       data-shown={isPersistent ? 'always' : isHidden ? undefined : 'on-hover'}
       onPointerDown={(event) => {
         event.stopPropagation();
         startConnecting(event.nativeEvent, connectorOf());
       }}
+      // The keys click without pressing.
+      onClick={(event) => event.detail === 0 && offerNewNode(connectorOf(), undefined, true)}
     >
-      <Plus size={18} />
+      {isHandle && <Spline size={16} aria-hidden />}
     </button>
   );
 }

@@ -1,16 +1,17 @@
 import { Snowflake } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { takeVideoStill } from '../../generation/generate-node.ts';
+import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
 import { frameTime } from '../../generation/video-frames.ts';
+import { takeVideoStill } from '../../queue/index.ts';
 import { Button } from '../../ui/button.tsx';
-import { canvas, useIsAtWork, useNodeField } from '../store.ts';
 import { CardBody } from './CardBody.tsx';
 import { clockText } from './clock-text.ts';
 import styles from './freeze-frame.module.css';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
+import { useShownPicture } from './shown.ts';
 
 interface FreezeFrameProps {
   id: string;
@@ -24,9 +25,7 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
   const time = useNodeField(id, 'selectedVideoFrameTime') ?? 0;
   const hasFailed = useNodeField(id, 'status') === 'error';
   const isWorking = useIsAtWork(id);
-  const chosenUrl = useNodeField(id, 'selectedVideoFrameUrl');
-  const resultUrl = useNodeField(id, 'resultUrl');
-  const frameUrl = chosenUrl || resultUrl;
+  const frameUrl = useShownPicture(id)?.url;
   const edited = `${videoUrl} ${time}`;
   const [editing, setEditing] = useState<string>();
 
@@ -82,10 +81,10 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
   async function save() {
     setSaving(true);
     try {
-      const selectedVideoFrameUrl = await takeVideoStill(videoUrl, time);
+      const still = await takeVideoStill(videoUrl, time);
       const patch = {
-        selectedVideoFrameUrl,
-        selectedVideoFrameTime: time,
+        selectedVideoFrameUrl: still.url,
+        selectedVideoFrameTime: still.seconds,
         selectedVideoFrameSourceNodeId: sourceId,
         resultAspectRatio: canvas.getNode(sourceId)?.resultAspectRatio,
         isUploadedAsset: false,
@@ -130,7 +129,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
           max={Math.max(duration, 0.01)}
           step={0.01}
           value={time}
-          disabled={isSaving}
+          disabled={isSaving || duration === 0}
           onChange={(event) => seek(event.target.valueAsNumber)}
           onKeyDown={(event) => event.stopPropagation()}
         />

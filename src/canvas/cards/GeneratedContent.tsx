@@ -1,12 +1,15 @@
 import { Images, Pencil, Unplug, Upload } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useNodeField, useScene } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getMediaUrl } from '../../document/shown-picture.ts';
+import { useNodeField, useNodes } from '../../document/store.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { CardBody } from './CardBody.tsx';
 import { useCardChrome } from './card-chrome.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import styles from './image-content.module.css';
+import { useIsSelected } from './selected-cards.ts';
 
 interface GeneratedContentProps {
   id: string;
@@ -18,7 +21,11 @@ interface GeneratedContentProps {
 export function GeneratedContent({ id, inputs, results }: GeneratedContentProps) {
   const status = useNodeField(id, 'status');
   const hasVariations = Boolean(useNodeField(id, 'imageVariations')?.length);
-  const hasResult = Boolean(useNodeField(id, 'resultUrl')) || (hasVariations && status !== 'error');
+  const hasMedia = useNodes((nodes) => {
+    const node = indexNodes(nodes).get(id);
+    return node !== undefined && getMediaUrl(node) !== undefined;
+  });
+  const hasResult = hasMedia || (hasVariations && status !== 'error');
   const given = useGivenKind(id);
 
   const isActive = useCardChrome(id) === 'panel';
@@ -30,7 +37,7 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   return (
     <CardBody id={id}>
       {showsInputs ? inputs : results}
-      {status === 'error' && <GenerationFailure id={id} isOverPicture={hasResult} />}
+      {status === 'error' && hasResult && <GenerationFailure id={id} isOverPicture />}
       {given && <GivenBadge id={id} kind={given} />}
       {canShowInputs && (
         <InputsToggle isOn={showsInputs} onToggle={() => setWantsInputs(!wantsInputs)} />
@@ -41,7 +48,7 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
 
 /** Media that nobody generated here. */
 const useGivenKind = (id: string) =>
-  useScene(({ nodes }) => {
+  useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
     if (!node?.resultUrl) return undefined;
     if (node.isEditedAsset) return 'Edited';
@@ -49,7 +56,7 @@ const useGivenKind = (id: string) =>
   });
 
 function GivenBadge({ id, kind }: { id: string; kind: 'Edited' | 'Uploaded' }) {
-  const isSelected = useScene((state) => isNodeSelected(state, id));
+  const isSelected = useIsSelected(id);
   const Icon = kind === 'Edited' ? Pencil : Upload;
   if (!isSelected) return null;
   return (
@@ -63,16 +70,16 @@ function InputsToggle({ isOn, onToggle }: { isOn: boolean; onToggle(): void }) {
   const label = isOn ? 'Show generated media' : 'Show connected inputs';
   const Icon = isOn ? Images : Unplug;
   return (
-    <button
-      type="button"
+    <IconButton
       className={styles.toggle}
-      aria-label={label}
+      isOverPicture
+      label={label}
       title={label}
-      data-testid="node-input-preview-toggle"
+      testId="node-input-preview-toggle"
       onPointerDown={(event) => event.stopPropagation()}
       onClick={onToggle}
     >
       <Icon size={14} />
-    </button>
+    </IconButton>
   );
 }

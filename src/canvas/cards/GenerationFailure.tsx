@@ -1,13 +1,17 @@
-import { generateNode } from '../../generation/generate-node.ts';
-import { saysEnough } from '../../generation/runner.ts';
+import { useEffect } from 'react';
+import { canGenerateNode } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodeField, useNodes } from '../../document/store.ts';
+import { generateNode } from '../../queue/index.ts';
+import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
 import { Button } from '../../ui/button.tsx';
-import { indexNodes } from '../model/node-index.ts';
-import { useNodeField, useScene } from '../store.ts';
+import { endFailure } from '../actions/dismiss-error.ts';
 import styles from './image-content.module.css';
+import { useSaysEnough } from './readiness.ts';
 
 interface GenerationFailureProps {
   id: string;
-  /** An earlier picture stays in sight above the words. */
+  /** An earlier picture, or what was to be used, stays in sight above the words. */
   isOverPicture: boolean;
 }
 
@@ -15,14 +19,20 @@ interface GenerationFailureProps {
 export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
-  const type = useNodeField(id, 'type');
   // Without a word to go by, another try would only end the same way.
-  const hasWords = useScene(({ nodes }) => {
+  const hasWords = useSaysEnough(id);
+  const isOver = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node !== undefined && saysEnough(node, index);
+    return node !== undefined && hasOutlivedFailure(node, index);
   });
-  const canRetry = (type === 'Image' || type === 'Video') && hasWords;
+  useEffect(() => {
+    if (isOver) endFailure(id, message);
+  }, [id, isOver, message]);
+  const isMade = useNodes((nodes) => {
+    const node = indexNodes(nodes).get(id);
+    return node !== undefined && canGenerateNode(node);
+  });
   return (
     <div
       className={styles.failure}
@@ -31,7 +41,7 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
     >
       <strong>{message}</strong>
       {typeof action === 'string' && <span>{action}</span>}
-      {canRetry && (
+      {isMade && hasWords && (
         <Button
           testId="node-try-again"
           onPointerDown={(event) => event.stopPropagation()}

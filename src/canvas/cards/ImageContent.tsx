@@ -1,7 +1,6 @@
-import { isVideoNode } from '../../../shared/workflow-node.ts';
-import { parentsOf } from '../model/connections.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { useScene } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodes } from '../../document/store.ts';
+import { getMomentSource } from '../../document/video-moment.ts';
 import { FreezeFrame } from './FreezeFrame.tsx';
 import { GeneratedContent } from './GeneratedContent.tsx';
 import { ImageInputs } from './ImageInputs.tsx';
@@ -9,11 +8,10 @@ import { ImageResults } from './ImageResults.tsx';
 
 /** A picture that is made, or taken from a clip. */
 export function ImageContent({ id }: { id: string }) {
-  const clipId = useScene(({ nodes }) => {
+  const clipId = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    const clips = node ? parentsOf(node, index).filter(isVideoNode) : [];
-    return clips.find(({ resultUrl }) => resultUrl)?.id;
+    return node && getMomentSource(node, index)?.id;
   });
   if (clipId) return <FreezeFrame id={id} sourceId={clipId} />;
   return (

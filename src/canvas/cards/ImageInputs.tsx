@@ -1,34 +1,34 @@
 import { Image } from 'lucide-react';
-import { useShallow } from 'zustand/react/shallow';
-import { getConnectedInputs, isImageInput } from '../model/connected-inputs.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { useScene } from '../store.ts';
+import { useState } from 'react';
+import { useVideoSetup } from '../use-video-setup.ts';
+import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
+import styles from './image-inputs.module.css';
+import { useReadiness } from './readiness.ts';
+import { useShownPicture } from './shown.ts';
 
 /** What a picture will be made from. */
 export function ImageInputs({ id }: { id: string }) {
-  const inputIds = useScene(
-    useShallow(({ nodes }) => {
-      const index = indexNodes(nodes);
-      const node = index.get(id);
-      if (!node) return [];
-      return getConnectedInputs(node, index)
-        .filter(isImageInput)
-        .map((input) => input.id);
-    }),
-  );
-  const count = inputIds.length;
-  const inputs = inputIds.map((inputId, i) => ({
-    id: inputId,
+  const { inputs: connected } = useVideoSetup(id);
+  const [trouble, setTrouble] = useState<string>();
+  const readiness = useReadiness(id);
+  // A file would take the place of what was made.
+  const isEmpty = useShownPicture(id) === undefined;
+  const count = connected.length;
+  const inputs = connected.map((input, i) => ({
+    ...input,
     label: count > 1 ? `Image ${i + 1}` : 'Image',
   }));
   return (
     <InputBody id={id} inputs={inputs} mark={<Image size={40} strokeWidth={1} />}>
-      <span>
-        {count === 0 && 'Waiting for input...'}
+      <span role={trouble && 'alert'}>
+        {count === 0 && (trouble ?? readiness)}
         {count === 1 && '1 image input'}
         {count > 1 && `${count} image inputs`}
       </span>
+      {count === 0 && isEmpty && (
+        <ChooseFile id={id} kind="image" className={styles.chooser} onTrouble={setTrouble} />
+      )}
     </InputBody>
   );
 }

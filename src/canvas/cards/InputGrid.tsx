@@ -2,17 +2,20 @@ import { GripVertical } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { inputColumns } from '../../document/connected-inputs.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodes } from '../../document/store.ts';
+import type { ShownInput } from '../../document/video-setup.ts';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { startReordering } from '../gestures/reorder-inputs.ts';
-import { getInputUrl, inputColumns } from '../model/connected-inputs.ts';
-import { indexNodes } from '../model/node-index.ts';
-import type { ShownInput } from '../model/video-setup.ts';
-import { isNodeSelected, useNodeField, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import styles from './image-inputs.module.css';
 import { useMediaSlot } from './media-slots.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+import { useIsSelected } from './selected-cards.ts';
+import { useShownPicture } from './shown.ts';
 
 interface InputGridProps {
   id: string;
@@ -57,7 +60,8 @@ interface InputProps {
   cell: Cell;
 }
 
-function Input({ nodeId, input: { id: inputId, label }, inputIds, row, cell }: InputProps) {
+function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
+  const { id: inputId, sourceId = inputId, label } = input;
   const drag = useGestures(({ inputDrag }) => {
     if (inputDrag?.nodeId !== nodeId) return undefined;
     if (inputDrag.inputId === inputId) return 'source';
@@ -77,23 +81,42 @@ function Input({ nodeId, input: { id: inputId, label }, inputIds, row, cell }: I
     requestAnimationFrame(() => handle.focus());
   };
   return (
-    <div className={styles.input} data-input-id={inputId} data-row={row} data-drag={drag}>
-      <InputMedia nodeId={nodeId} inputId={inputId} cell={cell} />
-      <button
-        type="button"
-        data-input-id={inputId}
-        aria-label={`${label}. Drag or use arrow keys to reorder.`}
-        onPointerDown={(event) => {
-          event.stopPropagation();
-          startReordering(event.nativeEvent, nodeId, inputId, inputIds);
-        }}
-        onKeyDown={moveByKey}
-      >
-        {inputIds.length > 1 && <GripVertical size={11} />}
-        {label}
-      </button>
+    <div
+      className={styles.input}
+      title={useWhichOne(sourceId)}
+      data-input-id={inputId}
+      data-row={row}
+      data-drag={drag}
+    >
+      <InputMedia nodeId={nodeId} inputId={sourceId} cell={cell} />
+      {inputIds.length > 1 ? (
+        <button
+          type="button"
+          className={styles.name}
+          data-input-id={inputId}
+          aria-label={`${label}. Drag or use arrow keys to reorder.`}
+          onPointerDown={(event) => {
+            event.stopPropagation();
+            startReordering(event.nativeEvent, nodeId, inputId, inputIds);
+          }}
+          onKeyDown={moveByKey}
+        >
+          <GripVertical size={11} />
+          {label}
+        </button>
+      ) : (
+        <span className={styles.name}>{label}</span>
+      )}
     </div>
   );
+}
+
+/** A node that holds several gives the one that it shows. */
+function useWhichOne(inputId: string) {
+  const picture = useShownPicture(inputId);
+  if (!picture || picture.count < 2) return undefined;
+  const kind = picture.sourceKind === 'video-last-frame' ? 'Video' : 'Image';
+  return `${kind} ${picture.index + 1} of ${picture.count}`;
 }
 
 /** Clips move only while somebody looks at the node that they feed. */
@@ -102,25 +125,26 @@ function InputMedia({
   inputId,
   cell,
 }: Pick<InputProps, 'nodeId' | 'cell'> & { inputId: string }) {
-  const isClip = useScene(({ nodes }) => {
+  const clipUrl = useNodes((nodes) => {
     const input = indexNodes(nodes).get(inputId);
-    return input !== undefined && isVideoNode(input);
+    return input && isVideoNode(input) ? input.resultUrl : undefined;
   });
-  const lastFrame = useNodeField(inputId, 'lastFrame');
-  const url = useScene(({ nodes }) => {
-    const input = indexNodes(nodes).get(inputId);
-    return input && getInputUrl(input);
-  });
-  const isSelected = useScene((state) => isNodeSelected(state, nodeId));
-  const { isOpen } = useMediaSlot(`${inputId} in ${nodeId}`, isClip && isSelected);
-  const still = isClip ? lastFrame : url;
+  const still = useShownPicture(inputId)?.url;
+  const isSelected = useIsSelected(nodeId);
+  const { isOpen } = useMediaSlot(`${inputId} in ${nodeId}`, clipUrl !== undefined && isSelected);
   return (
     <div className={styles.media}>
       {still && (
         <CanvasPreviewImage originalSrc={still} cssWidth={cell.width} cssHeight={cell.height} />
       )}
-      {isClip && isOpen && url && isSelected && (
-        <video src={resolveMediaUrl(url)} autoPlay muted loop playsInline />
+      {clipUrl && isOpen && isSelected && (
+        <video
+          src={resolveMediaUrl(clipUrl)}
+          autoPlay={!wantsLessMotion()}
+          muted
+          loop
+          playsInline
+        />
       )}
     </div>
   );

@@ -1,18 +1,34 @@
-import { ImageOff, VideoOff } from 'lucide-react';
+import { ImageOff, VideoOff, VolumeX } from 'lucide-react';
+import { isWebAddress } from '../../backend/media-url.ts';
 import styles from './picture.module.css';
 
 const kinds = {
   picture: { Icon: ImageOff, testId: 'node-picture-lost' },
   clip: { Icon: VideoOff, testId: 'node-clip-lost' },
+  sound: { Icon: VolumeX, testId: 'node-sound-lost' },
 };
 
-/** Stands where something was that has left the library. */
-export function LostMedia({ what }: { what: keyof typeof kinds }) {
+interface LostMediaProps {
+  what: keyof typeof kinds;
+  url: string;
+}
+
+/** Stands where something was that has left the library, or never came into it. */
+export function LostMedia({ what, url }: LostMediaProps) {
   const { Icon, testId } = kinds[what];
   return (
     <div className={styles.lost} data-testid={testId}>
       <Icon size={24} />
-      <span>This {what} is no longer in the library.</span>
+      {isWebAddress(url) ? (
+        <>
+          <span>This {what} is only a link, which is not loaded here.</span>
+          <small className={styles.link} title={url}>
+            {url}
+          </small>
+        </>
+      ) : (
+        <span>This {what} is no longer in the library.</span>
+      )}
     </div>
   );
 }

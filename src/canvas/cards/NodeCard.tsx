@@ -1,16 +1,26 @@
 import { memo, type ReactNode } from 'react';
-import { isUploadedMediaNode, type NodeType } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useNodeField, useScene } from '../store.ts';
+import {
+  isAudioNodeType,
+  isReferenceNodeType,
+  isUploadedMediaNode,
+  type NodeType,
+} from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodeField, useNodes } from '../../document/store.ts';
 import { AudioContent } from './AudioContent.tsx';
 import styles from './card.module.css';
 import { ImageContent } from './ImageContent.tsx';
 import { NodeStatus } from './NodeStatus.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
 import { useNodeWidth } from './node-geometry.ts';
+import { OptionsButton } from './OptionsButton.tsx';
+import { ReferenceContent } from './ReferenceContent.tsx';
 import { ResizeHandle } from './ResizeHandle.tsx';
 import { PlainContent } from './StillContent.tsx';
+import { useIsSelected } from './selected-cards.ts';
 import { TextContent } from './TextContent.tsx';
+import { AudioTrimContent } from './trim/AudioTrimContent.tsx';
+import { VideoTrimContent } from './trim/VideoTrimContent.tsx';
 import { VideoContent } from './VideoContent.tsx';
 
 /** What each type shows inside its card. */
@@ -19,14 +29,20 @@ const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> 
   Image: ImageContent,
   Video: VideoContent,
   Audio: AudioContent,
+  ...{ 'Video Trim': VideoTrimContent, 'Audio Trim': AudioTrimContent },
+  ...{ Style: ReferenceContent, Character: ReferenceContent },
+  ...{ Product: ReferenceContent, Background: ReferenceContent },
 };
+
+/** Their cards say inside what they are called. */
+const bearsItsName = (type: NodeType) => isAudioNodeType(type) || isReferenceNodeType(type);
 
 /** The card itself with what is written and pressed around its edge. */
 export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const width = useNodeWidth(id);
-  const isSelected = useScene((state) => isNodeSelected(state, id));
-  const isPicture = useScene(({ nodes }) => {
+  const isSelected = useIsSelected(id);
+  const isPicture = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
     return (
       node?.type === 'Image' &&
@@ -42,13 +58,19 @@ export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
       data-testid="canvas-node-card"
       data-node-cursor-surface="grab"
       data-picture={isPicture || undefined}
+      data-reference={(type && isReferenceNodeType(type)) || undefined}
     >
       <div className={styles.label}>
-        {type !== 'Audio' && <NodeTitle id={id} />}
+        {type === 'Video Trim' ? (
+          <span className={styles.title}>{type}</span>
+        ) : (
+          type && !bearsItsName(type) && <NodeTitle id={id} />
+        )}
         <NodeStatus id={id} />
       </div>
       <Content id={id} />
       {isSelected && <ResizeHandle id={id} />}
+      {isSelected && <OptionsButton />}
     </div>
   );
 });

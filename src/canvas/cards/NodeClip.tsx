@@ -1,8 +1,9 @@
 import { Play } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
-import { useIsAtWork, useNodeField, useScene } from '../store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
@@ -29,9 +30,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const cssHeight = useNodeHeight(id);
   const isMuted = areVideosMuted(useAudioMode());
   const isBusy = useIsAtWork(id);
-  const isAlone = useScene(
-    ({ selectedNodeIds }) => selectedNodeIds.length === 1 && selectedNodeIds[0] === id,
-  );
+  const isAlone = useScene((state) => isOnlySelected(state, id));
   const slot = useMediaSlot(id, isAlone);
   const { open } = slot;
   // Without a picture of its end, the clip has to show itself.
@@ -40,7 +39,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   }, [lastFrame, open]);
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
-      if (isAlone || isBusy || isPlaying) return false;
+      if (isAlone || isBusy || isPlaying || wantsLessMotion()) return false;
       open();
       return true;
     },
@@ -60,7 +59,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
-  if (lostUrl === url) return <LostMedia what="clip" />;
+  if (lostUrl === url || !resolveMediaUrl(url)) return <LostMedia what="clip" url={url} />;
   return (
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}

@@ -1,7 +1,9 @@
-import { cancelGeneration, useLiveStatus } from '../../generation/generate-node.ts';
-import { formatQueueStageLabel } from '../../generation/queue-stage.ts';
-import { useNodeField } from '../store.ts';
-import { GenerationLoader } from './GenerationLoader.tsx';
+import { useState } from 'react';
+import { useNodeField } from '../../document/store.ts';
+import { cancelGeneration, generateNode, useQueueWait, useRunWords } from '../../queue/index.ts';
+import { LATE_RESULT } from '../../queue/queue-stage.ts';
+import { GenerationLoader, LoaderButton } from './GenerationLoader.tsx';
+import { useRunningLabel } from './running-label.ts';
 
 interface NodeLoaderProps {
   id: string;
@@ -9,24 +11,57 @@ interface NodeLoaderProps {
   variation?: number;
 }
 
-/** What a node is waiting for, and the way to stop it while that is still possible. */
+/** What a node is waiting for, and the way to stop it. */
 export function NodeLoader({ id, variation }: NodeLoaderProps) {
   const isQueued = useNodeField(id, 'status') === 'queued';
-  const isCancelable = useNodeField(id, 'generationCancelable') === true;
-  const prompt = useNodeField(id, 'prompt');
-  const isDraft = useNodeField(id, 'videoMode') === 'draft-enhance';
-  const live = useLiveStatus(id);
+  return isQueued ? <QueuedLoader id={id} /> : <RunningLoader id={id} variation={variation} />;
+}
 
-  const task = isDraft ? 'Enhancing draft' : 'Generating';
-  const submitted = isCancelable
-    ? 'Preparing · Preparing request'
-    : `${task} · Submitted to provider`;
-  const running = live ? formatQueueStageLabel(live, 'running') : submitted;
+function QueuedLoader({ id }: { id: string }) {
+  const prompt = useNodeField(id, 'prompt');
+  const { reason, startNodeId, startLabel } = useQueueWait(id);
   return (
     <GenerationLoader
-      label={isQueued ? 'Queued' : running}
+      label="Queued"
       prompt={prompt}
-      onCancel={isQueued || isCancelable ? () => cancelGeneration(id, variation) : undefined}
+      note={reason && `${reason}.`}
+      onCancel={() => cancelGeneration(id)}
+    >
+      {startNodeId && (
+        <LoaderButton testId="queue-wait-start" onPress={() => generateNode(startNodeId)}>
+          {startLabel}
+        </LoaderButton>
+      )}
+    </GenerationLoader>
+  );
+}
+
+function RunningLoader({ id, variation }: NodeLoaderProps) {
+  const isCancelable = useNodeField(id, 'generationCancelable') === true;
+  const prompt = useNodeField(id, 'prompt');
+  const words = useRunWords(id) ?? prompt;
+  const label = useRunningLabel(id);
+  const [isLeaving, setLeaving] = useState(false);
+  const giveUp = () => cancelGeneration(id, variation);
+
+  if (isLeaving) {
+    return (
+      <GenerationLoader label="Stop waiting?" note={LATE_RESULT}>
+        <LoaderButton testId="generation-keep-waiting" onPress={() => setLeaving(false)} autoFocus>
+          Keep waiting
+        </LoaderButton>
+        <LoaderButton testId="generation-stop-waiting" onPress={giveUp}>
+          Stop waiting
+        </LoaderButton>
+      </GenerationLoader>
+    );
+  }
+  return (
+    <GenerationLoader
+      label={label}
+      prompt={words}
+      // Once the order is sent, giving it up may cost something.
+      onCancel={isCancelable ? giveUp : () => setLeaving(true)}
     />
   );
 }

@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { isNodeSelected, useScene } from '../store.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { keepMeasuredRatio } from './measured-ratios.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
 import styles from './picture.module.css';
+import { useIsSelected } from './selected-cards.ts';
 
 interface NodePictureProps {
   id: string;
@@ -16,9 +17,9 @@ interface NodePictureProps {
 export function NodePicture({ id, url, alt }: NodePictureProps) {
   const width = useNodeWidth(id);
   const height = useNodeHeight(id);
-  const isSelected = useScene((state) => isNodeSelected(state, id));
+  const isSelected = useIsSelected(id);
   const [lostUrl, setLostUrl] = useState<string>();
-  if (lostUrl === url) return <LostMedia what="picture" />;
+  if (lostUrl === url || !resolveMediaUrl(url)) return <LostMedia what="picture" url={url} />;
   return (
     <CanvasPreviewImage
       className={styles.picture}
@@ -28,8 +29,12 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
       cssHeight={height}
       selected={isSelected}
       onLoad={({ currentTarget }) => {
-        currentTarget.dataset.loaded = 'true';
         keepMeasuredRatio(id, currentTarget);
+        const giveWay = () => {
+          currentTarget.dataset.loaded = 'true';
+        };
+        // A loaded picture is drawn only once it is decoded.
+        currentTarget.decode().then(giveWay, giveWay);
       }}
       onError={() => setLostUrl(url)}
     />

@@ -1,10 +1,13 @@
 import { Plus } from 'lucide-react';
-import { queueNode, useLiveStatus } from '../../generation/generate-node.ts';
+import { useNodeField } from '../../document/store.ts';
+import { trimKindOf } from '../../document/trim-source.ts';
 import { summarizeGenerationError } from '../../generation/generation-error.ts';
-import { formatQueueStageLabel } from '../../generation/queue-stage.ts';
+import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
-import { useNodeField } from '../store.ts';
+import { queueFrom } from '../controls/generate-from.ts';
+import { useLostInput } from '../use-lost-input.ts';
 import styles from './node-status.module.css';
+import { useRunningLabel } from './running-label.ts';
 
 /** Above the card's right corner: how the node is doing, and the way to start it. */
 export function NodeStatus({ id }: { id: string }) {
@@ -24,7 +27,7 @@ export function NodeStatus({ id }: { id: string }) {
           data-testid="node-queue-button"
           onPointerDown={(event) => event.stopPropagation()}
           onPointerEnter={playHoverSound}
-          onClick={() => queueNode(id)}
+          onClick={({ currentTarget }) => queueFrom(id, currentTarget)}
         >
           <Plus size={12} />
           <span>Queue</span>
@@ -36,41 +39,46 @@ export function NodeStatus({ id }: { id: string }) {
 
 function StatusPill({ id }: { id: string }) {
   const pill = usePill(id);
-  if (!pill) return null;
-  return (
-    <span
-      className={styles.pill}
-      title={pill.detail ?? pill.text}
-      data-testid="node-status"
-      data-tone={pill.tone}
-    >
-      <span>{pill.text}</span>
-    </span>
-  );
+  if (useNodeField(id, 'status') === 'queued') return <QueuedPill id={id} />;
+  return pill && <Pill {...pill} />;
 }
 
-interface Pill {
+function QueuedPill({ id }: { id: string }) {
+  const { reason = 'Waiting in queue' } = useQueueWait(id);
+  return <Pill text="Queued" detail={reason} tone="waiting" />;
+}
+
+const Pill = ({ text, detail = text, tone }: PillProps) => (
+  <span className={styles.pill} title={detail} data-testid="node-status" data-tone={tone}>
+    {text.split(/(?= · )/).map((part) => (
+      <span key={part}>{part}</span>
+    ))}
+  </span>
+);
+
+interface PillProps {
   text: string;
   detail?: string;
-  tone: 'done' | 'waiting' | 'failed';
+  tone: 'done' | 'waiting' | 'failed' | 'lost';
 }
 
-function usePill(id: string): Pill | undefined {
+function usePill(id: string): PillProps | undefined {
+  const type = useNodeField(id, 'type');
   const status = useNodeField(id, 'status');
   const recovered = useNodeField(id, 'generationRecoveryLabel');
   const errorMessage = useNodeField(id, 'errorMessage');
   const providerId = useNodeField(id, 'generationErrorDetails')?.providerId;
-  const live = useLiveStatus(id);
+  const running = useRunningLabel(id);
+  const detail = useLiveStatus(id)?.detail;
+  const lost = useLostInput(id);
 
-  if (status === 'loading') {
-    return { text: formatQueueStageLabel(live, 'running'), detail: live?.detail, tone: 'done' };
-  }
-  if (status === 'queued') {
-    return { text: 'Queued', detail: 'Waiting in queue', tone: 'waiting' };
-  }
+  if (status === 'loading') return { text: running, detail, tone: 'done' };
+  if (status !== 'error' && lost) return { text: 'Input gone', detail: lost.reason, tone: 'lost' };
   if (status !== 'error' && !recovered) return undefined;
+  const isCut = type && trimKindOf({ type });
+  const failure = isCut ? 'Trim failed' : summarizeGenerationError(errorMessage, providerId);
   return {
-    text: recovered || summarizeGenerationError(errorMessage, providerId),
+    text: recovered || failure,
     tone: status === 'error' ? 'failed' : 'done',
   };
 }

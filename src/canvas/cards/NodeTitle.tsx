@@ -1,4 +1,4 @@
-import { canvas, useNodeField } from '../store.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
 import { EditableName } from '../view/EditableName.tsx';
 import styles from './card.module.css';
 

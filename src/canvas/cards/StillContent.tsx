@@ -1,24 +1,17 @@
-import { AudioLines, type LucideIcon, TextInitial } from 'lucide-react';
+import { AudioLines, type LucideIcon, Scissors, TextInitial } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isAudioNodeType, type NodeType } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeStillUrl } from '../model/node-media.ts';
-import { type CanvasState, useNodeField, useScene } from '../store.ts';
+import type { NodeType } from '../../../shared/workflow-node.ts';
+import { useNodeField } from '../../document/store.ts';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodePicture } from './NodePicture.tsx';
 import styles from './picture.module.css';
-
-const stillOf = ({ nodes }: Pick<CanvasState, 'nodes'>, id: string) => {
-  const node = indexNodes(nodes).get(id);
-  if (!node || isAudioNodeType(node.type)) return undefined;
-  return getNodeStillUrl(node);
-};
+import { useShownPicture } from './shown.ts';
 
 /** For types that have nothing of their own to show: their picture, and what went wrong. */
 export function PlainContent({ id }: { id: string }) {
   const hasFailed = useNodeField(id, 'status') === 'error';
-  const hasPicture = useScene((scene) => Boolean(stillOf(scene, id)));
+  const hasPicture = useShownPicture(id) !== undefined;
   return (
     <StillContent id={id}>
       {hasFailed && <GenerationFailure id={id} isOverPicture={hasPicture} />}
@@ -27,17 +20,21 @@ export function PlainContent({ id }: { id: string }) {
 }
 
 /** What has no picture is known by its sign. */
-const signs: Partial<Record<NodeType, LucideIcon>> = { Audio: AudioLines, Text: TextInitial };
+const signs: Partial<Record<NodeType, LucideIcon>> = {
+  ...{ Audio: AudioLines, 'Audio Trim': AudioLines },
+  'Video Trim': Scissors,
+  Text: TextInitial,
+};
 
 /** The one picture that stands for a node. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
-  const url = useScene((state) => stillOf(state, id));
+  const url = useShownPicture(id)?.url;
   const type = useNodeField(id, 'type');
   const Sign = type && signs[type];
   return (
     <CardBody id={id}>
       {url && <NodePicture id={id} url={url} />}
-      {Sign && <Sign className={styles.sign} strokeWidth={1} />}
+      {!url && Sign && <Sign className={styles.sign} strokeWidth={1} />}
       {children}
     </CardBody>
   );

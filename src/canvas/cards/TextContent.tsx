@@ -1,10 +1,13 @@
 import { Image, Maximize2, Minimize2, PenLine, Video } from 'lucide-react';
+import { canvas, isOnlySelected, useNodeField } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
+import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { textToImage } from '../actions/text-to-image.ts';
 import { textToVideo } from '../actions/text-to-video.ts';
 import { writeContent } from '../actions/write-content.ts';
-import { canvas, useNodeField } from '../store.ts';
+import { writeOnSecondClick } from '../gestures/write-on-second-click.ts';
+import { focusCard } from '../keyboard/card-focus.ts';
 import { CardBody } from './CardBody.tsx';
 import styles from './text-content.module.css';
 
@@ -53,11 +56,14 @@ function Suggestions({ id }: { id: string }) {
   );
 }
 
-/** The field takes the focus when somebody asked to write, not when it scrolls into view. */
+/**
+ * The field takes the focus when somebody asked to write, not when it scrolls into view, nor from
+ * another text that the person is at while the assistant adds this one.
+ */
 const focusIfSelected = (field: HTMLTextAreaElement | null) => {
-  const { selectedNodeIds } = canvas.getState();
+  if (isTextEntryTarget(document.activeElement)) return;
   const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
-  if (selectedNodeIds.length === 1 && selectedNodeIds[0] === nodeId) field?.focus();
+  if (isOnlySelected(canvas.getState(), nodeId)) field?.focus();
 };
 
 function Writing({ id }: { id: string }) {
@@ -81,7 +87,8 @@ function Writing({ id }: { id: string }) {
             )
           }
           onBlur={canvas.endStep}
-          onPointerDown={(event) => event.stopPropagation()}
+          onKeyDown={(event) => event.key === 'Escape' && focusCard(id)}
+          {...writeOnSecondClick}
           onWheel={(event) => event.stopPropagation()}
         />
         <Button

@@ -1,10 +1,12 @@
 import { Columns2, Images, Video } from 'lucide-react';
-import type { ResolvedVideoMode } from '../../generation/video-mode.ts';
+import { count } from '../../../shared/count.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
+import { getShownInputs, getVideoSwitches } from '../../document/video-setup.ts';
+import type { ResolvedVideoMode } from '../../models/video-mode.ts';
 import { Button } from '../../ui/button.tsx';
-import { getShownInputs, getVideoSwitches } from '../model/video-setup.ts';
-import { canvas, useNodeField } from '../store.ts';
 import { useVideoSetup } from '../use-video-setup.ts';
 import { InputBody } from './InputBody.tsx';
+import { useReadiness } from './readiness.ts';
 import styles from './video-content.module.css';
 
 const READY: Partial<Record<ResolvedVideoMode, string>> = {
@@ -12,18 +14,20 @@ const READY: Partial<Record<ResolvedVideoMode, string>> = {
   'video-edit': 'Ready to edit',
   extend: 'Ready to extend',
   'draft-enhance': 'Ready to enhance',
-  'text-to-video': 'Waiting for input...',
 };
 
 /** What a clip will be made from, and in which other ways that can be used. */
 export function VideoInputs({ id }: { id: string }) {
   const setup = useVideoSetup(id);
+  const readiness = useReadiness(id);
   const frameInputs = useNodeField(id, 'frameInputs');
   const inputs = getShownInputs({ frameInputs }, setup);
   const isReference = setup.mode === 'reference';
   const told = isReference
-    ? `${inputs.length} ${inputs.length === 1 ? 'reference' : 'references'}`
-    : READY[setup.mode];
+    ? count(inputs.length, 'reference')
+    : setup.mode === 'text-to-video'
+      ? readiness
+      : READY[setup.mode];
   return (
     <InputBody id={id} inputs={inputs} mark={<ModeMark mode={setup.mode} count={inputs.length} />}>
       {told && <span>{told}</span>}

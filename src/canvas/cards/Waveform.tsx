@@ -7,12 +7,18 @@ const HEIGHT = 100;
 interface WaveformProps {
   peaks: readonly number[];
   isGuess: boolean;
+  label?: string;
   /** Its `--progress` says how much has been heard. */
-  ref: Ref<SVGSVGElement>;
+  ref?: Ref<SVGSVGElement>;
 }
 
 /** Drawn as shapes, so that it is sharp at any zoom without being drawn again. */
-export const Waveform = memo(function Waveform({ peaks, isGuess, ref }: WaveformProps) {
+export const Waveform = memo(function Waveform({
+  peaks,
+  isGuess,
+  label = 'Audio waveform',
+  ref,
+}: WaveformProps) {
   const bars = peaks
     .map((peak, i) => {
       const half = (peak * (HEIGHT - STEP)) / 2;
@@ -24,7 +30,7 @@ export const Waveform = memo(function Waveform({ peaks, isGuess, ref }: Waveform
       ref={ref}
       className={styles.waveform}
       role="img"
-      aria-label="Audio waveform"
+      aria-label={label}
       data-guess={isGuess || undefined}
       viewBox={`0 0 ${peaks.length * STEP} ${HEIGHT}`}
       preserveAspectRatio="none"

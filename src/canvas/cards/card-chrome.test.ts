@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../testing.ts';
+import { makeNode } from '../../../tests/make-node.ts';
 import { cardChromeOf } from './card-chrome.ts';
 
 const uploaded: NodePatch = { resultUrl: '/library/images/a.png', isUploadedAsset: true };
+const moment: NodePatch = { selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'clip' };
 
 test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | object, string]>([
   ['an image selected alone', 'Image', {}, {}, 'panel'],
@@ -11,7 +12,7 @@ test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | obj
   ['an image that was dragged', 'Image', {}, { isSuppressed: true }, 'none'],
   ['an uploaded image', 'Image', uploaded, {}, 'connectors'],
   ['an uploaded image that was dragged', 'Image', uploaded, { isSuppressed: true }, 'connectors'],
-  ['a frame of a video', 'Image', {}, { showsVideoFrame: true }, 'connectors'],
+  ['a moment of a clip', 'Image', moment, {}, 'connectors'],
   [
     'an edited image that was dragged',
     'Image',
@@ -22,8 +23,10 @@ test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | obj
   ['a panel taken out of a picture', 'Image', { prompt: 'Extract panel #2' }, {}, 'none'],
   ['an enhanced draft', 'Video', { videoMode: 'draft-enhance' }, {}, 'none'],
   ['a text, which has nothing to set', 'Text', {}, {}, 'connectors'],
+  ['a style', 'Style', {}, {}, 'connectors'],
+  ['a style that is being changed', 'Style', {}, { isEdited: true }, 'panel'],
   ['a link, which feeds nothing', 'Link', {}, {}, 'none'],
 ])('around %s', (_case, type, fields, circumstances, chrome) => {
-  const usual = { isAlone: true, isSuppressed: false, showsVideoFrame: false };
+  const usual = { isAlone: true, isSuppressed: false, isEdited: false };
   expect(cardChromeOf(makeNode('a', type, fields), { ...usual, ...circumstances })).toBe(chrome);
 });

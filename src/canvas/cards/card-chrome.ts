@@ -1,36 +1,39 @@
 import {
+  isReferenceNodeType,
   isUploadedMediaNode,
-  isVideoNode,
   type NodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { isOnlySelected, useScene } from '../../document/store.ts';
+import { showsVideoFrame } from '../../document/video-moment.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { useOpenMenu } from '../menus/menu-store.ts';
-import { parentsOf } from '../model/connections.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, useScene } from '../store.ts';
+import { useIsEdited } from '../references/reference-edit.ts';
 
 /** What surrounds a card: its panel and connectors, the connectors alone, or neither. */
 export type CardChrome = 'panel' | 'connectors' | 'none';
 
 const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video'];
-const TYPES_THAT_ONLY_FEED: readonly NodeType[] = ['Text', 'Audio'];
+const TYPES_WITHOUT_PANEL: readonly NodeType[] = ['Text', 'Audio', 'Video Trim', 'Audio Trim'];
 
 interface Circumstances {
   /** The only selected node, with no menu open. */
   isAlone: boolean;
   /** Dragged or held: the panel stays away until the next press. */
   isSuppressed: boolean;
-  showsVideoFrame: boolean;
+  /** The card of a reference that is being changed. */
+  isEdited: boolean;
 }
 
 export function cardChromeOf(
   node: WorkflowNode,
-  { isAlone, isSuppressed, showsVideoFrame }: Circumstances,
+  { isAlone, isSuppressed, isEdited }: Circumstances,
 ): CardChrome {
   if (!isAlone) return 'none';
-  if (TYPES_THAT_ONLY_FEED.includes(node.type)) return 'connectors';
-  const isGiven = isUploadedMediaNode(node) || (node.type === 'Image' && showsVideoFrame);
+  if (TYPES_WITHOUT_PANEL.includes(node.type)) return 'connectors';
+  if (isReferenceNodeType(node.type)) return isEdited && !isSuppressed ? 'panel' : 'connectors';
+  const isGiven = isUploadedMediaNode(node) || showsVideoFrame(node);
   const hasPanel =
     TYPES_WITH_PANEL.includes(node.type) &&
     !isGiven &&
@@ -44,18 +47,12 @@ export function cardChromeOf(
 export function useCardChrome(id: string): CardChrome {
   const isMenuOpen = useOpenMenu(({ menu }) => menu !== undefined);
   const isSuppressed = useGestures((state) => state.suppressedChromeNodeIds.includes(id));
+  const isEdited = useIsEdited(id);
   return useScene((state) => {
-    const index = indexNodes(state.nodes);
-    const node = index.get(id);
+    const node = indexNodes(state.nodes).get(id);
     const isAlone =
-      !isMenuOpen &&
-      state.selectionDisplayMode === 'box' &&
-      state.selectedNodeIds.length === 1 &&
-      isNodeSelected(state, id);
+      !isMenuOpen && state.selectionDisplayMode === 'box' && isOnlySelected(state, id);
     if (!node || !isAlone) return 'none';
-    const showsVideoFrame = parentsOf(node, index).some(
-      (parent) => isVideoNode(parent) && parent.resultUrl,
-    );
-    return cardChromeOf(node, { isAlone, isSuppressed, showsVideoFrame });
+    return cardChromeOf(node, { isAlone, isSuppressed, isEdited });
   });
 }

@@ -1,16 +1,15 @@
+import type { CanvasChange } from '../../document/document.ts';
+import { canvas } from '../../document/store.ts';
+import { parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { onFrame } from '../gestures/on-frame.ts';
-import { parseAspectRatio } from '../model/aspect-ratio.ts';
-import { canvas } from '../store.ts';
 
-const measured = new Map<string, string>();
+const measured = new Map<string, CanvasChange>();
 
 /** All pictures that have loaded since the last frame change the canvas once. */
 const keep = onFrame(() => {
-  const ratios = [...measured];
+  const changes = [...measured.values()];
   measured.clear();
-  canvas.amend(
-    ratios.map(([id, resultAspectRatio]) => ({ kind: 'patch', id, patch: { resultAspectRatio } })),
-  );
+  canvas.amend(changes);
 });
 
 type Measured = Pick<HTMLImageElement, 'naturalWidth' | 'naturalHeight'>;
@@ -23,6 +22,7 @@ export function keepMeasuredRatio(id: string, { naturalWidth, naturalHeight }: M
   // The clips of a node may differ, and it keeps the ratio of the one that it shows.
   const isRight = known && Math.abs(known / (naturalWidth / naturalHeight) - 1) < 0.01;
   if (isRight || (known && node.type !== 'Video')) return;
-  measured.set(id, `${naturalWidth}/${naturalHeight}`);
+  const patch = { resultAspectRatio: `${naturalWidth}/${naturalHeight}` };
+  measured.set(id, { kind: 'patch', id, patch, where: { resultUrl: node.resultUrl } });
   keep.ask();
 }

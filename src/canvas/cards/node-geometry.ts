@@ -1,9 +1,9 @@
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeHeight, getNodeWidth } from '../model/node-size.ts';
-import { useScene } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
+import { useNodes } from '../../document/store.ts';
 
 const measure = (measureNode: typeof getNodeWidth) => (id: string) =>
-  useScene(({ nodes }) => {
+  useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     return node ? measureNode(node, index.get(node.parentIds[0] ?? '')) : 0;

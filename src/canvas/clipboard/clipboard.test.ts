@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { remapPastedNodes } from '../model/pasted-nodes.ts';
-import { makeNode } from '../testing.ts';
+import { makeNode } from '../../../tests/make-node.ts';
+import { remapPastedNodes } from '../../document/pasted-nodes.ts';
+import { releaseMoments } from '../../document/video-moment.ts';
 import { parseCanvasClipboardHtml } from './read-html.ts';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
@@ -29,21 +30,13 @@ test.each([
   expect(parseCanvasClipboardHtml(html)).toBeUndefined();
 });
 
-test('what a foreign page calls a node is checked field by field', () => {
-  const node = {
-    ...makeNode('a'),
-    resultUrl: 'file:///etc/passwd',
-    resultUrls: ['https://x.test/a.png', 'javascript:alert(1)'],
-    title: { toString: 1 },
-    parentIds: 'abc',
-    status: 'owned',
-    generationErrorDetails: { action: { $$typeof: 1 }, providerId: 'fal' },
-    unknown: 1,
-  };
-  const nodes = [node, { ...node, type: 'Script' }, { ...node, x: null }, null, 7];
-  expect(parseCanvasClipboardHtml(htmlOf({ version: 1, nodes }))?.nodes).toEqual([
-    { ...makeNode('a'), generationErrorDetails: { providerId: 'fal' } },
-  ]);
+test('what a foreign page calls a node is read like one from a file', () => {
+  const nodes = [
+    { ...makeNode('a'), title: {}, resultUrl: 'file:///etc/passwd' },
+    { ...makeNode('b'), type: 'Script' },
+    null,
+  ];
+  expect(parseCanvasClipboardHtml(htmlOf({ version: 1, nodes }))?.nodes).toEqual([makeNode('a')]);
 });
 
 test('pasted nodes are connected with one another, and with no original', () => {
@@ -61,7 +54,7 @@ test('pasted nodes are connected with one another, and with no original', () => 
       ],
     }),
   ];
-  const [second, third] = remapPastedNodes(nodes);
+  const [second, third] = releaseMoments(remapPastedNodes(nodes));
   expect(JSON.parse(JSON.stringify(second))).toEqual(
     makeNode(second?.id as string, 'Image', { status: 'idle' }),
   );

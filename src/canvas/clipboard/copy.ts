@@ -1,16 +1,17 @@
 import { messageOf } from '../../../shared/failure.ts';
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { isImageLikeNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { writeClipboard } from '../../backend/clipboard.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
-import { getReferenceImageUrl } from '../model/node-media.ts';
-import { canvas } from '../store.ts';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
 /** Other programs get the words or the picture, a canvas the nodes themselves. */
 export function clipboardContentOf(nodes: readonly WorkflowNode[]) {
   const [node] = nodes;
-  const picture = nodes.length === 1 && node && getReferenceImageUrl(node);
+  const picture =
+    nodes.length === 1 && node && isImageLikeNode(node) ? shownPicture(node)?.url : undefined;
   if (picture) {
     return {
       html: buildCanvasClipboardHtml(nodes, ''),

@@ -1,16 +1,17 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
-import { showAlert } from '../../ui/alerts.tsx';
-import { createBlankNode } from '../model/node-factory.ts';
-import { centreNodesOn, remapPastedNodes } from '../model/pasted-nodes.ts';
-import { placeInRow } from '../model/place-in-row.ts';
-import { toCanvas } from '../model/points.ts';
-import { canvas } from '../store.ts';
-import { surfaceSize } from '../surface/surface-element.ts';
-import { saveImageDataUrlAsNode } from '../uploads/uploaded-image.ts';
+import { dataUrlOf } from '../../backend/data-url.ts';
+import { createTextNode } from '../../document/node-factory.ts';
+import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/pasted-nodes.ts';
+import { placeInRows } from '../../document/place-in-rows.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { visibleBox } from '../surface/surface-element.ts';
+import { saveImageDataUrlAsNode } from '../uploads/uploaded-nodes.ts';
 import { pendingCopy } from './copy.ts';
 import { pastePoint } from './paste-target.ts';
+import { parseCanvasClipboardHtml } from './read-html.ts';
 import { COMMENT_START } from './write-html.ts';
 
 /** What the browser's own event brings; it is gone once the event is over. */
@@ -35,7 +36,7 @@ const broughtBy = (data: DataTransfer): Brought => ({
  * anything of the kind.
  */
 export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
-  const { generation } = canvas.getState();
+  const { openings } = canvas.getState();
   const point = pastePoint();
   const copy = pendingCopy();
   // What an event brought from before the copy is not what the person means.
@@ -52,11 +53,12 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   };
 
   const html = brought.html.includes(COMMENT_START) ? brought.html : (await read()).html;
-  const copied = await readNodes(html || brought.html);
+  const copied = parseCanvasClipboardHtml(html || brought.html)?.nodes ?? [];
   const place = (nodes: readonly WorkflowNode[]) => {
+    const current = canvas.getState();
     // Another project may have been opened meanwhile.
-    if (canvas.getState().generation !== generation) return;
-    canvas.edit({ kind: 'add', nodes });
+    if (current.openings !== openings) return;
+    canvas.edit({ kind: 'add', nodes: stepAside(nodes, current.nodes) });
     canvas.select(nodes.map(({ id }) => id));
   };
   if (copied.length > 0) {
@@ -69,29 +71,17 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
       ? await Promise.all(brought.images.map(dataUrlOf))
       : [(await read()).imageDataUrl].filter(Boolean);
   const text = brought.text.trim() ? brought.text : (await read()).text;
-  if (pictures.length === 0 && !text.trim()) return false;
+  if (pictures.length === 0 && !text.trim()) {
+    showNote('There is nothing to paste. Copy nodes, a picture or a text first.');
+    return false;
+  }
 
   const { nodes, trouble } = await savePictures(pictures);
-  if (pictures.length === 0) nodes.push(textNode(text));
-  if (nodes.length > 0) place(placeInRow(nodes, point, visibleBox()));
+  if (pictures.length === 0) nodes.push(createTextNode(text));
+  if (nodes.length > 0) place(placeInRows(nodes, point, visibleBox()));
   else showAlert(trouble || 'The clipboard image could not be imported.');
   return true;
 }
-
-async function readNodes(html: string) {
-  if (!html.includes(COMMENT_START)) return [];
-  // Checking what comes from outside takes a library that nothing else of the page needs.
-  const { parseCanvasClipboardHtml } = await import('./read-html.ts');
-  return parseCanvasClipboardHtml(html)?.nodes ?? [];
-}
-
-const dataUrlOf = (file: Blob) =>
-  new Promise<string>((resolve) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => resolve('');
-    reader.readAsDataURL(file);
-  });
 
 async function savePictures(pictures: readonly string[]) {
   const nodes: WorkflowNode[] = [];
@@ -105,19 +95,4 @@ async function savePictures(pictures: readonly string[]) {
     }
   }
   return { nodes, trouble };
-}
-
-const textNode = (text: string): WorkflowNode => ({
-  ...createBlankNode('Text', 0, 0),
-  prompt: text.replaceAll('\r\n', '\n'),
-  model: 'Text',
-  textMode: 'editing',
-});
-
-function visibleBox() {
-  const { viewport } = canvas.getState();
-  const { width, height } = surfaceSize();
-  const start = toCanvas({ x: 0, y: 0 }, viewport);
-  const end = toCanvas({ x: width, y: height }, viewport);
-  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
 }

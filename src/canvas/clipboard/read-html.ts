@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { readForeignNode } from './foreign-node.ts';
+import { readNodes } from '../../document/read-document.ts';
 import { COMMENT_END, COMMENT_START } from './write-html.ts';
 
 export interface CanvasClipboard {
@@ -15,7 +15,7 @@ export function parseCanvasClipboardHtml(html: string): CanvasClipboard | undefi
   try {
     const { version, nodes } = JSON.parse(decodeBase64(payload));
     if (version !== 1 || !Array.isArray(nodes)) return undefined;
-    return { version, nodes: nodes.flatMap((node) => readForeignNode(node) ?? []) };
+    return { version, nodes: readNodes(nodes) };
   } catch {
     return undefined;
   }

@@ -1,14 +1,18 @@
-import { isModalOpen } from '../../ui/key-target.ts';
+import { canvas } from '../../document/store.ts';
+import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
 import { canvasActions } from '../actions/index.ts';
-import { canvas } from '../store.ts';
 import { handleCanvasPaste } from './paste.ts';
 import { canHandleCanvasPaste, followPasteTarget } from './paste-target.ts';
+
+/** Words that somebody writes or has marked. */
+const isTextMeant = () =>
+  isTextEntryTarget(document.activeElement) || document.getSelection()?.type === 'Range';
 
 /** Follows the system's own ways to copy and paste, whether by keys or by a menu. */
 export function listenForClipboard(surface: HTMLElement) {
   const onCopy = (event: ClipboardEvent) => {
     const context = { nodeIds: canvas.getState().selectedNodeIds };
-    if (isModalOpen() || !canHandleCanvasPaste() || context.nodeIds.length === 0) return;
+    if (isModalOpen() || isTextMeant() || context.nodeIds.length === 0) return;
     event.preventDefault();
     canvasActions.copy.run(context);
   };
@@ -18,11 +22,18 @@ export function listenForClipboard(surface: HTMLElement) {
     const isTaken = await handleCanvasPaste(event);
     if (!isTaken) console.debug('Clipboard did not contain a supported canvas payload.');
   };
+  // On Linux the middle button pastes too: beside the canvas that is meant for texts alone.
+  const onRelease = (event: PointerEvent) => {
+    const isMeant = surface.contains(event.target as Node) || isTextEntryTarget(event.target);
+    if (event.button === 1 && !isMeant) event.preventDefault();
+  };
   const unfollow = followPasteTarget(surface);
+  window.addEventListener('pointerup', onRelease);
   window.addEventListener('copy', onCopy);
   window.addEventListener('paste', onPaste);
   return () => {
     unfollow();
+    window.removeEventListener('pointerup', onRelease);
     window.removeEventListener('copy', onCopy);
     window.removeEventListener('paste', onPaste);
   };

@@ -1,13 +1,13 @@
 import { Check, Copy, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
 import { formatGenerationErrorContext } from '../../generation/generation-error.ts';
-import { findCatalogModel, getNodeModelId } from '../../generation/model-settings.ts';
+import { findCatalogModel, getNodeModelId } from '../../models/model-settings.ts';
 import { copyText } from '../../ui/copy-text.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import { dismissError } from '../actions/dismiss-error.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas, useNodeField } from '../store.ts';
 import styles from './controls.module.css';
 import { describeError, writeErrorReport } from './error-report.ts';
 
@@ -26,7 +26,7 @@ export function ErrorReport({ id }: { id: string }) {
   });
   const explanations = [providerMessage && `Provider: ${providerMessage}`, action].filter(Boolean);
   return (
-    <div className={styles.error} role="alert" data-testid="node-error-report">
+    <div className={styles.error} data-testid="node-error-report">
       <p>
         <strong>{message}</strong>
         {context && <span>{context}</span>}

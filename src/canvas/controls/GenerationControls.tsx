@@ -1,53 +1,58 @@
 import { Play } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { generateNode } from '../../generation/generate-node.ts';
-import { saysEnough } from '../../generation/runner.ts';
+import { useNodeField } from '../../document/store.ts';
+import type { MediaModel } from '../../models/model-groups.ts';
 import { Button } from '../../ui/button.tsx';
 import { chooseModel } from '../actions/choose-model.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas, useNodeField } from '../store.ts';
+import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions/improve-prompt.ts';
 import styles from './controls.module.css';
 import { ErrorReport } from './ErrorReport.tsx';
-import type { MediaModel } from './model-groups.ts';
+import { generateFrom } from './generate-from.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
+import { NodeNotice } from './NodeNotice.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
-import { focusPrompt } from './prompt-cursor.ts';
 
 interface GenerationControlsProps {
   id: string;
   mediaType: 'image' | 'video';
   choices: { models: readonly MediaModel[]; model: MediaModel | undefined };
-  notice: ReactNode;
+  /** What the model lacks to do anything at all. */
+  need?: ReactNode;
   /** Whatever the model lets one choose. */
   children: ReactNode;
   /** What else can be started. */
   action?: ReactNode;
+  /** What ends the panel. */
+  ways?: ReactNode;
 }
 
 /** What pictures and clips have in common: the prompt, the model and the way to start. */
 export function GenerationControls(props: GenerationControlsProps) {
-  const { id, mediaType, choices, notice, children, action } = props;
+  const { id, mediaType, choices, need, children, action, ways } = props;
   const recommendedModelIds = useNodeField(id, 'recommendedModelIds');
   const isLoading = useNodeField(id, 'status') === 'loading';
+  const type = useNodeField(id, 'type');
+  const { models } = choices;
   return (
     <>
-      <ErrorReport id={id} />
-      <NodePromptEditor id={id} />
-      {notice && (
-        <p className={styles.notice} role="status" data-testid="node-model-notice">
-          {notice}
-        </p>
-      )}
+      <NodePromptEditor
+        id={id}
+        onImprove={type && canImprovePrompt(type) ? () => improvePrompt(id, models) : undefined}
+      />
       <div className={styles.row}>
         <NodeModelPicker
-          models={choices.models}
+          models={models}
           currentModel={choices.model}
           mediaType={mediaType}
           recommendedModelIds={recommendedModelIds}
-          onSelect={(modelId) => chooseModel(id, modelId)}
+          onSelect={(modelId) => {
+            chooseModel(id, modelId);
+            adjustPromptToModel(id, models);
+          }}
         />
         {children}
         <span className={styles.space} />
+        {ways}
         {!isLoading && action}
         {!isLoading && (
           <Button
@@ -55,17 +60,15 @@ export function GenerationControls(props: GenerationControlsProps) {
             look="primary"
             title="Generate"
             icon={<Play size={13} fill="currentColor" />}
-            onClick={({ currentTarget }) => {
-              const { nodes } = canvas.getState();
-              const node = canvas.getNode(id);
-              if (node && !saysEnough(node, indexNodes(nodes))) focusPrompt(currentTarget);
-              generateNode(id);
-            }}
+            onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
           >
             Generate
           </Button>
         )}
       </div>
+      {/* Below, so that nothing moves away under the pointer when they come. */}
+      <ErrorReport id={id} />
+      <NodeNotice id={id} model={choices.model} need={need} />
     </>
   );
 }

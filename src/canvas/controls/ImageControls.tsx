@@ -4,9 +4,9 @@ import { useImageSettings } from './use-image-settings.ts';
 
 /** How a picture is made. */
 export function ImageControls({ id }: { id: string }) {
-  const { choices, settings, notice } = useImageSettings(id);
+  const { choices, settings } = useImageSettings(id);
   return (
-    <GenerationControls id={id} mediaType="image" choices={choices} notice={notice}>
+    <GenerationControls id={id} mediaType="image" choices={choices}>
       <ImageOptions id={id} choices={choices} settings={settings} />
     </GenerationControls>
   );

@@ -1,9 +1,10 @@
-import { Brain, Grid2x2 } from 'lucide-react';
-import type { ModelSettings } from '../../generation/model-settings.ts';
+import { Grid2x2 } from 'lucide-react';
+import { type ImageChoices, VARIATION_OPTIONS } from '../../models/image-choices.ts';
+import type { ModelSettings } from '../../models/model-settings.ts';
 import { changeSettings } from '../actions/change-settings.ts';
-import { type ImageChoices, VARIATION_OPTIONS } from './image-choices.ts';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
+import { ThinkingToggle } from './ThinkingToggle.tsx';
 import { Toggle } from './Toggle.tsx';
 import { WebSearchToggle } from './WebSearchToggle.tsx';
 
@@ -65,15 +66,10 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
         />
       )}
       {extra.thinkingLevels && (
-        <Toggle
-          testId="node-thinking-toggle"
-          label="Toggle high thinking level"
-          title={settings.thinkingLevel === 'high' ? 'High thinking level' : 'Low thinking level'}
-          isOn={settings.thinkingLevel === 'high'}
-          onChange={(isHigh) => change({ thinkingLevel: isHigh ? 'high' : 'low' })}
-        >
-          <Brain size={15} />
-        </Toggle>
+        <ThinkingToggle
+          level={settings.thinkingLevel}
+          onChange={(thinkingLevel) => change({ thinkingLevel })}
+        />
       )}
       {choices.hasTransparency && (
         <Toggle

@@ -1,15 +1,18 @@
 import { type ComponentType, type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
-import { useNodeField } from '../store.ts';
+import { useNodeField } from '../../document/store.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
-import { focusPanel, focusPrompt, isPromptAwaited } from './prompt-cursor.ts';
+import { focusPrompt, isPromptAwaited } from './prompt-cursor.ts';
+import { ReferenceControls, StyleControls } from './ReferenceControls.tsx';
 import { usePanelPlace } from './use-panel-place.ts';
 import { VideoControls } from './VideoControls.tsx';
 
 const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
   Image: ImageControls,
   Video: VideoControls,
+  Style: StyleControls,
+  ...{ Character: ReferenceControls, Product: ReferenceControls, Background: ReferenceControls },
 };
 
 /** The panel under the one selected node, with everything that decides what it generates. */
@@ -30,13 +33,11 @@ function Panel({ id, children }: { id: string; children: ReactNode }) {
   usePanelPlace(id, panel);
   useEffect(() => {
     if (isPromptAwaited(id)) focusPrompt(panel.current);
-    else if (document.activeElement === document.body) focusPanel(panel.current);
   }, [id]);
   return (
     <section
       ref={panel}
       className={styles.place}
-      tabIndex={-1}
       aria-label="Generation settings"
       data-testid="node-controls"
       data-generation-blocked="false"

@@ -1,16 +1,17 @@
 import { Check, ChevronRight, Heart } from 'lucide-react';
 import { useState } from 'react';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
-import { useManagedModelsTrouble } from '../../generation/available-models.ts';
-import { labelOfProvider } from '../../generation/provider-labels.ts';
-import { MenuButton } from '../../ui/menu-button.tsx';
-import { ModelProviderIcon } from './ModelProviderIcon.tsx';
+import { useManagedModelsTrouble } from '../../models/available-models.ts';
 import {
   groupModels,
   type MediaModel,
   readFavoriteModels,
   writeFavoriteModels,
-} from './model-groups.ts';
+} from '../../models/model-groups.ts';
+import { labelOfProvider, nameAmong } from '../../models/provider-labels.ts';
+import { MenuButton } from '../../ui/menu-button.tsx';
+import { ModelName } from './ModelName.tsx';
+import { ModelProviderIcon } from './ModelProviderIcon.tsx';
 import styles from './node-model-picker.module.css';
 import { focusAtOnce } from './OptionMenu.tsx';
 
@@ -23,14 +24,15 @@ interface NodeModelPickerProps {
 }
 
 export function NodeModelPicker(props: NodeModelPickerProps) {
-  const { currentModel, mediaType } = props;
+  const { models, currentModel, mediaType } = props;
   const label = mediaType === 'video' ? 'Video models' : 'Image models';
   const name = currentModel?.name ?? 'Choose a model';
+  const fullName = currentModel ? nameAmong(currentModel, models) : name;
   return (
     <MenuButton
       testId="node-model-picker"
       label={label}
-      aria-label={`${label}: ${name}`}
+      aria-label={`${label}: ${fullName}`}
       face={
         <span className={styles.face}>
           <ModelProviderIcon provider={currentModel?.provider} mediaType={mediaType} />
@@ -38,7 +40,7 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
         </span>
       }
       width={280}
-      popup="listbox"
+      aria-haspopup="listbox"
       className={styles.button}
     >
       {(close) => <ModelList {...props} close={close} />}
@@ -46,6 +48,7 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
   );
 }
 
+/** Nothing in it moves while it is open: the next click would meet another row. */
 function ModelList({
   models,
   currentModel,
@@ -55,8 +58,9 @@ function ModelList({
   close,
 }: NodeModelPickerProps & { close(): void }) {
   const [favorites, setFavorites] = useState(readFavoriteModels);
-  const [openProvider, setOpenProvider] = useState<string>();
+  const [first] = useState(() => models.filter(({ id }) => favorites.has(id)));
   const trouble = useManagedModelsTrouble();
+  const [hasTrouble] = useState(trouble !== undefined);
 
   const toggleFavorite = (id: string) => {
     const next = new Set(favorites);
@@ -64,52 +68,73 @@ function ModelList({
     setFavorites(next);
     writeFavoriteModels(next);
   };
-  const row = (model: MediaModel, group: string) => (
-    <ModelRow
-      key={model.id}
-      model={model}
-      group={group}
-      mediaType={mediaType}
-      isCurrent={model === currentModel}
-      isFavorite={favorites.has(model.id)}
-      isRecommended={recommendedModelIds.includes(model.id)}
-      onToggleFavorite={() => toggleFavorite(model.id)}
-      onSelect={() => {
-        onSelect(model.id);
-        close();
-      }}
-    />
+  const rows = (label: string, group: string, members: readonly MediaModel[]) => (
+    <>
+      {/* A listbox may hold nothing but options: it owns them, and not the hearts beside them. */}
+      <div
+        role="listbox"
+        aria-label={label}
+        aria-owns={members.map((model) => optionId(group, model)).join(' ')}
+      />
+      {members.map((model) => (
+        <ModelRow
+          key={model.id}
+          model={model}
+          among={group === 'favorite' ? first : []}
+          group={group}
+          mediaType={mediaType}
+          isCurrent={model === currentModel}
+          isFavorite={favorites.has(model.id)}
+          isRecommended={recommendedModelIds.includes(model.id)}
+          onToggleFavorite={() => toggleFavorite(model.id)}
+          onSelect={() => {
+            onSelect(model.id);
+            close();
+          }}
+        />
+      ))}
+    </>
   );
-  const shownFavorites = models.filter(({ id }) => favorites.has(id));
 
   return (
     <div className={styles.list}>
-      {shownFavorites.map((model) => row(model, 'favorite'))}
-      {shownFavorites.length > 0 && <hr className={styles.divider} />}
-      {groupModels(models).map(([provider, members], index) => {
-        const isOpen = provider === openProvider;
-        return (
-          <div key={provider} role="presentation">
-            <button
-              type="button"
-              className={styles.provider}
-              aria-expanded={isOpen}
-              data-testid={`model-picker-provider-${provider}`}
-              ref={index === 0 ? focusAtOnce : undefined}
-              onClick={() => setOpenProvider(isOpen ? undefined : provider)}
-            >
+      {first.length > 0 && (
+        <>
+          {rows('Favorites', 'favorite', first)}
+          <hr className={styles.divider} />
+        </>
+      )}
+      {groupModels(models).map(([provider, members], index) => (
+        <MenuButton
+          key={provider}
+          testId={`model-picker-provider-${provider}`}
+          label={`${labelOfProvider(provider)} models`}
+          // Its face says it in words.
+          aria-label={undefined}
+          face={
+            <>
               <ModelProviderIcon provider={provider} mediaType={mediaType} />
               <span>{labelOfProvider(provider)}</span>
               <small>{members.length}</small>
               <ChevronRight size={14} />
-            </button>
-            {provider === MORLAVEX_PROVIDER_ID && trouble && (
-              <p className={styles.trouble}>{trouble}</p>
-            )}
-            {isOpen && members.map((model) => row(model, provider))}
-          </div>
-        );
-      })}
+            </>
+          }
+          align="beside"
+          width={260}
+          aria-haspopup="listbox"
+          className={styles.provider}
+          ref={index === 0 ? focusAtOnce : undefined}
+        >
+          {() => (
+            <div className={styles.list} ref={focusCurrentModel}>
+              {rows(`${labelOfProvider(provider)} models`, provider, members)}
+            </div>
+          )}
+        </MenuButton>
+      ))}
+      {hasTrouble && models.some(({ provider }) => provider === MORLAVEX_PROVIDER_ID) && (
+        <p className={styles.trouble}>{trouble}</p>
+      )}
       {models.length === 0 && (
         <p className={styles.trouble}>No model that is switched on takes these inputs.</p>
       )}
@@ -117,8 +142,17 @@ function ModelList({
   );
 }
 
+const focusCurrentModel = (list: HTMLElement | null) => {
+  const [first, ...rest] = list?.querySelectorAll<HTMLElement>('[role="option"]') ?? [];
+  (rest.find(({ ariaSelected }) => ariaSelected === 'true') ?? first)?.focus();
+};
+
+const optionId = (group: string, { id }: MediaModel) => `model-picker-option-${group}-${id}`;
+
 interface ModelRowProps {
   model: MediaModel;
+  /** Whatever stands beside it. */
+  among: readonly MediaModel[];
   group: string;
   mediaType: 'image' | 'video';
   isCurrent: boolean;
@@ -128,20 +162,21 @@ interface ModelRowProps {
   onSelect(): void;
 }
 
-function ModelRow({ model, group, mediaType, isCurrent, ...rest }: ModelRowProps) {
+function ModelRow({ model, among, group, mediaType, isCurrent, ...rest }: ModelRowProps) {
   const { isFavorite, isRecommended, onToggleFavorite, onSelect } = rest;
   return (
-    <div className={styles.row} role="presentation">
+    <div className={styles.row}>
       <button
         type="button"
+        id={optionId(group, model)}
         role="option"
         aria-selected={isCurrent}
         className={styles.model}
-        data-testid={`model-picker-option-${group}-${model.id}`}
+        data-testid={optionId(group, model)}
         onClick={onSelect}
       >
         <ModelProviderIcon provider={model.provider} mediaType={mediaType} />
-        <span>{model.name}</span>
+        <ModelName model={model} among={among} />
         {isRecommended && <small>REC</small>}
         {isCurrent && <Check size={14} />}
       </button>

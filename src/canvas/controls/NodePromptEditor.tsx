@@ -1,4 +1,3 @@
-import { Maximize2, Minimize2 } from 'lucide-react';
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -8,12 +7,18 @@ import {
   useRef,
   useState,
 } from 'react';
-import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
-import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import { canRunNode } from '../../../shared/workflow-node.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
+import { forgetPromptImprovementFailure } from '../../models/prompt-improvements.ts';
+import { Notice } from '../../ui/notice.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
-import { canvas, useNodeField } from '../store.ts';
+import { useDictation } from '../../voice/use-dictation.ts';
+import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
+import { focusCard } from '../keyboard/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
+import { generateFrom } from './generate-from.ts';
+import { ImproveButton, ImprovingPrompt } from './ImprovingPrompt.tsx';
 import {
   findCandidates,
   findMention,
@@ -22,16 +27,25 @@ import {
   replaceMention,
 } from './mentions.ts';
 import { PromptChips } from './PromptChips.tsx';
-import { focusPanel } from './prompt-cursor.ts';
+import { PromptTools } from './PromptTools.tsx';
 import editor from './prompt-editor.module.css';
 import { useReferenceAssets, withChip } from './reference-assets.ts';
 import { useOverflow } from './use-overflow.ts';
+import { usePromptImprovement } from './use-prompt-improvement.ts';
 
 const LINES = 4;
 const LINES_EXPANDED = 12;
 
+interface NodePromptEditorProps {
+  id: string;
+  /** What Control or Command with Enter does: as a rule it generates. */
+  onSubmit?(): void;
+  /** Writes the prompt anew; absent where that can't be done. */
+  onImprove?(): void;
+}
+
 /** The prompt of a node. Each letter is on the canvas at once; a stay in the field is one undo step. */
-export function NodePromptEditor({ id }: { id: string }) {
+export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorProps) {
   const prompt = useNodeField(id, 'prompt') ?? '';
   const isExpanded = useNodeField(id, 'isPromptExpanded') ?? false;
   const field = useRef<HTMLTextAreaElement>(null);
@@ -39,9 +53,24 @@ export function NodePromptEditor({ id }: { id: string }) {
   const overflow = useOverflow(field, prompt, isExpanded);
   const mentions = useMentions(id);
   const menuId = useId();
+  const { improvement, failure } = usePromptImprovement(id);
 
   const mark = `prompt:${id}`;
-  const write = (text: string) => canvas.edit({ kind: 'patch', id, patch: { prompt: text } }, mark);
+  const write = (prompt: string) => {
+    forgetPromptImprovementFailure(id);
+    // Nothing is left of what was improved.
+    const patch = prompt ? { prompt } : { prompt, ...withoutImprovement };
+    canvas.edit({ kind: 'patch', id, patch }, mark);
+  };
+  const { openings } = canvas.getState();
+  const dictation = useDictation(field, {
+    read: () => (canvas.getState().openings === openings ? canvas.getNode(id)?.prompt : undefined),
+    write(text, next) {
+      cursor.current = next;
+      write(text);
+      canvas.endStep();
+    },
+  });
 
   function choose({ words, chip }: MentionCandidate) {
     const node = canvas.getNode(id);
@@ -62,15 +91,16 @@ export function NodePromptEditor({ id }: { id: string }) {
     cursor.current = undefined;
   });
 
-  const handleKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     event.stopPropagation();
-    if (mentions.handleKey(event.key, choose)) event.preventDefault();
-    else if (event.key === 'Escape') focusPanel(event.currentTarget);
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      if (onSubmit) onSubmit();
+      else generateFrom(id, event.currentTarget);
+    } else if (mentions.handleKey(event.key, choose)) event.preventDefault();
+    else if (event.key === 'Escape') focusCard(id);
   };
 
-  const canResize = isExpanded || overflow.isOverflowing;
-  const Icon = isExpanded ? Minimize2 : Maximize2;
-  const label = isExpanded ? 'Shrink prompt' : 'Expand prompt';
   return (
     <TooltipGroup className={editor.editor} data-testid="node-prompt-editor" data-ph-mask>
       <PromptChips id={id} />
@@ -84,11 +114,17 @@ export function NodePromptEditor({ id }: { id: string }) {
           onClose={mentions.close}
         />
       )}
-      <div className={editor.frame} {...overflow.edges}>
+      {onImprove && (
+        <ImproveButton
+          id={id}
+          isBusy={dictation.isBusy || improvement !== null}
+          {...{ onImprove }}
+        />
+      )}
+      <div className={editor.frame} data-improvable={onImprove && true} {...overflow.edges}>
         <textarea
           ref={field}
           className={editor.field}
-          data-resizable={canResize || undefined}
           style={{ '--lines': isExpanded ? LINES_EXPANDED : LINES } as CSSProperties}
           aria-label="Prompt"
           aria-controls={mentions.mention ? menuId : undefined}
@@ -99,8 +135,10 @@ export function NodePromptEditor({ id }: { id: string }) {
           placeholder="Enter your prompt..."
           spellCheck={false}
           value={prompt}
+          readOnly={dictation.isBusy || improvement !== null}
           onChange={({ target }) => {
             write(target.value);
+            if (dictation.error) dictation.cancel();
             mentions.read(target.value, target.selectionStart);
           }}
           onScroll={overflow.measure}
@@ -109,22 +147,39 @@ export function NodePromptEditor({ id }: { id: string }) {
           onBlur={canvas.endStep}
         />
       </div>
-      {canResize && (
-        <Tooltip label={label} className={editor.expand}>
-          <PromptInputButton
-            aria-label={label}
-            data-testid="node-prompt-expand"
-            onClick={() =>
-              canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })
-            }
-          >
-            <Icon size={14} />
-          </PromptInputButton>
-        </Tooltip>
+      <PromptTools
+        id={id}
+        isExpanded={isExpanded}
+        canResize={isExpanded || overflow.isOverflowing}
+        onDictate={dictation.supported ? dictation.start : undefined}
+      />
+      {improvement && <ImprovingPrompt {...improvement} />}
+      {dictation.isBusy && (
+        <VoiceRecorderOverlay
+          levelsRef={dictation.levelsRef}
+          field={field}
+          isStarting={dictation.isStarting}
+          isTranscribing={dictation.isTranscribing}
+          cancelOnLeft
+          onConfirm={dictation.confirm}
+          onCancel={dictation.cancel}
+        />
+      )}
+      {(dictation.error || failure) && (
+        <div role="alert">
+          {dictation.error && <Notice testId="node-voice-error">{dictation.error}</Notice>}
+          {failure && <Notice testId="node-improve-error">{failure}</Notice>}
+        </div>
       )}
     </TooltipGroup>
   );
 }
+
+const withoutImprovement = {
+  promptImproved: false,
+  recommendedModelIds: [],
+  lastImprovedPrompt: undefined,
+};
 
 function useMentions(id: string) {
   const pictures = useConnectedPictures(id);
@@ -141,7 +196,9 @@ function useMentions(id: string) {
     highlight,
     close,
     read(text: string, cursor: number) {
-      setMention(findMention(text, cursor));
+      const node = canvas.getNode(id);
+      // Words that are only kept can't bring anything else along.
+      setMention(node && canRunNode(node) ? findMention(text, cursor) : undefined);
       highlight(0);
     },
     /** Whether the key was for the menu. */

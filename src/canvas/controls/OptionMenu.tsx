@@ -36,7 +36,6 @@ export function OptionMenu<Option extends string | number>({
     <MenuButton
       testId={testId}
       label={title}
-      aria-label={`${title}: ${face}`}
       face={face}
       width={isWide ? 236 : 160}
       popup="menu"

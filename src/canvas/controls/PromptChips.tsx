@@ -1,15 +1,17 @@
 import { Lock, X } from 'lucide-react';
 import { useEffect } from 'react';
-import { getReferenceImageUrl } from '../model/node-media.ts';
-import { canvas, useNodeField } from '../store.ts';
+import { textOf } from '../../../shared/fields.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { Thumbnail } from './AssetMentionMenu.tsx';
-import { useConnectedReferences } from './connected-names.ts';
+import { ConnectedText } from './ConnectedText.tsx';
+import { useConnectedReferences, useConnectedTexts } from './connected-names.ts';
 import styles from './prompt-editor.module.css';
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-
-/** What else goes into the prompt: connected references, and chips that can be taken out again. */
+/** What else goes into the prompt: whatever is connected, and chips that can be taken out again. */
 export function PromptChips({ id }: { id: string }) {
+  const texts = useConnectedTexts(id);
   const references = useConnectedReferences(id);
   const chips = useNodeField(id, 'promptChips') ?? [];
   const connectedIds = references.map((node) => node.referenceId || node.styleId || '');
@@ -21,13 +23,16 @@ export function PromptChips({ id }: { id: string }) {
     canvas.amend({ kind: 'patch', id, patch: { promptChips } });
   });
 
-  if (references.length + chips.length === 0) return null;
+  if (texts.length + references.length + chips.length === 0) return null;
   return (
-    <ul className={styles.chips} aria-label="References">
+    <ul className={styles.chips} aria-label="Sent with the prompt">
+      {texts.map((node) => (
+        <ConnectedText key={node.id} node={node} />
+      ))}
       {references.map((node, index) => (
         <li key={node.id} className={styles.chip}>
           <Lock size={11} aria-label="Connected" />
-          <Thumbnail url={getReferenceImageUrl(node)} />
+          <Thumbnail url={shownPicture(node)?.url} />
           {node.title || node.type}
           <small>{connectedIds[index]}</small>
         </li>
@@ -37,10 +42,9 @@ export function PromptChips({ id }: { id: string }) {
           <Thumbnail url={textOf(chip.thumbnailUrl)} />
           {textOf(chip.name)}
           <small>{textOf(chip.referenceId)}</small>
-          <button
-            type="button"
-            aria-label={`Remove ${textOf(chip.name)}`}
-            data-testid="prompt-chip-remove"
+          <IconButton
+            label={`Remove ${textOf(chip.name)}`}
+            testId="prompt-chip-remove"
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => {
               const promptChips = chips.filter((other) => other !== chip);
@@ -48,7 +52,7 @@ export function PromptChips({ id }: { id: string }) {
             }}
           >
             <X size={11} />
-          </button>
+          </IconButton>
         </li>
       ))}
     </ul>

@@ -1,21 +1,21 @@
 import { Sparkles } from 'lucide-react';
+import { canvas, useScene } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { enhanceDraft, finalModelOf } from '../actions/enhance-draft.ts';
-import { canvas, useScene } from '../store.ts';
 import { GenerationControls } from './GenerationControls.tsx';
 import { useVideoSettings } from './use-video-settings.ts';
 import { VideoOptions } from './VideoOptions.tsx';
 
 /** How a clip is made. */
 export function VideoControls({ id }: { id: string }) {
-  const { choices, settings, notice } = useVideoSettings(id);
+  const { choices, settings } = useVideoSettings(id);
   const canEnhance = useScene(() => finalModelOf(canvas.getNode(id)) !== undefined);
   return (
     <GenerationControls
       id={id}
       mediaType="video"
       choices={choices}
-      notice={choices.needsCharacter ? <CharacterNeeded /> : notice}
+      need={choices.needsCharacter && <CharacterNeeded />}
       action={canEnhance && <EnhanceButton id={id} />}
     >
       <VideoOptions id={id} choices={choices} settings={settings} />

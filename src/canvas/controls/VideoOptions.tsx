@@ -1,12 +1,12 @@
 import { Volume2, VolumeX, Zap } from 'lucide-react';
-import type { ModelSettings } from '../../generation/model-settings.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
+import type { ModelSettings } from '../../models/model-settings.ts';
+import type { Locked, VideoChoices } from '../../models/video-choices.ts';
 import { changeSettings } from '../actions/change-settings.ts';
-import { canvas, useNodeField } from '../store.ts';
 import styles from './controls.module.css';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
 import { Toggle } from './Toggle.tsx';
-import type { Locked, VideoChoices } from './video-choices.ts';
 import { WebSearchToggle } from './WebSearchToggle.tsx';
 
 interface VideoOptionsProps {

@@ -1,9 +1,12 @@
 import { useShallow } from 'zustand/react/shallow';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getConnectedInputs, getInputUrl, isImageInput } from '../model/connected-inputs.ts';
-import { parentsOf } from '../model/connections.ts';
-import { indexNodes, type NodeIndex } from '../model/node-index.ts';
-import { useScene } from '../store.ts';
+import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { parentsOf } from '../../document/connections.ts';
+import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import { getPromptSources } from '../../document/prompt.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { useScene } from '../../document/store.ts';
+import { classifyInputNodes } from '../../models/video-mode.ts';
 import type { MentionCandidate } from './mentions.ts';
 
 const useParents = (
@@ -23,18 +26,29 @@ const useParents = (
  * titles, in this order, so it is their number that tells it which one is meant.
  */
 export const useConnectedPictures = (id: string): MentionCandidate[] =>
-  useParents(id, getConnectedInputs)
-    .filter(isImageInput)
-    .map((parent, index) => ({
-      id: parent.id,
-      name: parent.title || parent.type,
-      category: 'Connected',
-      url: getInputUrl(parent),
-      words: `image ${index + 1}`,
-    }));
+  useParents(id, connectedPicturesOf).map((parent, index) => ({
+    id: parent.id,
+    name: parent.title || parent.type,
+    category: 'Connected',
+    url: shownPicture(parent)?.url,
+    words: `image ${index + 1}`,
+  }));
+
+/** A clip is a picture too for an image: its last frame. */
+const connectedPicturesOf = (node: WorkflowNode, index: NodeIndex) => {
+  const sources = getConnectedInputs(node, index).map(({ source }) => source);
+  return node.type === 'Video' ? classifyInputNodes(sources).imageInputNodes : sources;
+};
 
 /** Styles, characters and the like that feed the node, each with its whole description. */
 export const useConnectedReferences = (id: string) => useParents(id, connectedReferencesOf);
 
 export const connectedReferencesOf = (node: WorkflowNode, index: NodeIndex) =>
   parentsOf(node, index).filter(({ type }) => isReferenceNodeType(type));
+
+/** Texts that feed the node: they are sent before its own words. */
+export const useConnectedTexts = (id: string) =>
+  useParents(id, (node, index) => {
+    const sources = new Set<object>(getPromptSources(node, index));
+    return parentsOf(node, index).filter((parent) => parent.type === 'Text' && sources.has(parent));
+  });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { indexNodes } from '../model/node-index.ts';
-import { makeNode } from '../testing.ts';
+import { makeNode } from '../../../tests/make-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { describeError, writeErrorReport } from './error-report.ts';
 
 const failed = makeNode('a', 'Image', {

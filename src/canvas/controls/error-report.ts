@@ -1,14 +1,12 @@
+import { textOf } from '../../../shared/fields.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import {
   findCatalogModel,
   getNodeModelId,
   pickModelSettings,
-} from '../../generation/model-settings.ts';
-import { getInputUrl } from '../model/connected-inputs.ts';
-import { parentsOf } from '../model/connections.ts';
-import type { NodeIndex } from '../model/node-index.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+} from '../../models/model-settings.ts';
 
 /** What went wrong, in the words that the node shows. */
 export function describeError({ errorMessage, generationErrorDetails: details }: WorkflowNode) {
@@ -52,7 +50,7 @@ export function writeErrorReport(
     inputs: {
       parentCount: node.parentIds.length,
       frameInputCount: node.frameInputs?.length ?? 0,
-      hasMediaInput: parentsOf(node, nodes).some(getInputUrl),
+      hasMediaInput: getConnectedInputs(node, nodes).length > 0,
       promptLength: node.prompt.length,
       promptChipCount: node.promptChips?.length ?? 0,
     },

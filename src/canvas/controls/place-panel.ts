@@ -1,6 +1,6 @@
-import { clamp } from '../model/clamp.ts';
-import type { Box, ScreenPoint } from '../model/points.ts';
-import type { Size } from '../model/viewport.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import type { Box, ScreenPoint } from '../../document/points.ts';
+import type { Size } from '../../document/viewport.ts';
 
 const GAP = 12;
 const EDGE = 12;
@@ -50,5 +50,6 @@ export function placePanel(
   };
 }
 
-const within = (start: number, length: number, [from, to]: readonly [number, number]) =>
+/** As far inside as it fits, with some air to the edges. */
+export const within = (start: number, length: number, [from, to]: readonly [number, number]) =>
   clamp(start, from + EDGE, Math.max(from + EDGE, to - EDGE - length));

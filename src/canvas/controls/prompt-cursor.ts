@@ -11,15 +11,9 @@ export function isPromptAwaited(nodeId: string) {
   return isMeant;
 }
 
-/** Puts the cursor into the prompt of the panel that the element belongs to. */
+/** Puts the cursor into the prompt of the node that the element belongs to. */
 export const focusPrompt = (element: Element | null) =>
-  panelOf(element)
+  element
+    ?.closest('[data-testid="canvas-node"]')
     ?.querySelector<HTMLElement>('[data-testid="node-prompt-input"]')
     ?.focus({ preventScroll: true });
-
-/** There the canvas gets its shortcuts, and the prompt is one Tab away. */
-export const focusPanel = (element: Element | null) =>
-  panelOf(element)?.focus({ preventScroll: true });
-
-const panelOf = (element: Element | null) =>
-  element?.closest<HTMLElement>('[data-testid="node-controls"]');

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { assemblePrompt } from '../../generation/prompt.ts';
-import { EMPTY_DOCUMENT } from '../model/document.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas } from '../store.ts';
-import { makeNode } from '../testing.ts';
+import { makeNode } from '../../../tests/make-node.ts';
+import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { assemblePrompt } from '../../document/prompt.ts';
+import { canvas } from '../../document/store.ts';
 import { mentionAsset, withChip } from './reference-assets.ts';
 
 const asset = (id: string, fields: object) =>

@@ -1,16 +1,15 @@
 import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
 import { connectedReferencesOf } from './connected-names.ts';
 import type { MentionCandidate } from './mentions.ts';
 
 type PromptChip = NonNullable<WorkflowNode['promptChips']>[number];
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** A character, a style or the like of the library; its description joins the prompt as a chip. */
 export function mentionAsset(asset: LibraryAsset): MentionCandidate {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../testing.ts';
-import { getNodeDownloadItems, guessMediaFileType } from './download-items.ts';
+import { makeNode } from '../../../tests/make-node.ts';
+import { getDownloadItems, getNodeDownloadItems, guessMediaFileType } from './download-items.ts';
 
 const success = (url: string) => ({ status: 'success', url }) as const;
 
@@ -39,6 +39,19 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
 ])('a download holds %s', (_what, type, fields, all, names) => {
   const items = getNodeDownloadItems(makeNode('id', type, fields), all);
   expect(items.map(({ filename }) => filename)).toEqual(names);
+});
+
+test('the files of several nodes sort as one reads the canvas', () => {
+  const shot = (id: string, x: number, y: number) =>
+    makeNode(id, 'Image', { x, y, prompt: 'Fox', resultUrl: '/a.png' });
+  const nodes = [shot('c', 0, 500), shot('b', 400, 3), makeNode('empty', 'Image'), shot('a', 0, 0)];
+  const nameOf = ({ filename }: { filename: string }) => filename;
+  expect(getDownloadItems(nodes, false).map(nameOf)).toEqual([
+    '03 Fox_c.png',
+    '02 Fox_b.png',
+    '01 Fox_a.png',
+  ]);
+  expect(getDownloadItems(nodes.slice(2), false).map(nameOf)).toEqual(['Fox_a.png']);
 });
 
 test.each([

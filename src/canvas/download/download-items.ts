@@ -1,3 +1,8 @@
+import {
+  formatOfExtension,
+  formatOfMimeType,
+  type MediaKind,
+} from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import {
   isAudioNodeType,
@@ -5,7 +10,8 @@ import {
   isVideoNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { getNodeOutputs } from '../model/node-media.ts';
+import { inReadingOrder } from '../../document/groups.ts';
+import { getNodeOutputs } from '../../document/node-media.ts';
 
 export interface DownloadItem {
   url: string;
@@ -15,47 +21,19 @@ export interface DownloadItem {
   extensions: readonly string[];
 }
 
-type MediaKind = 'image' | 'video' | 'audio';
-
-const TYPES: Record<string, readonly [mimeType: string, ...extensions: string[]]> = {
-  png: ['image/png', '.png'],
-  jpeg: ['image/jpeg', '.jpg', '.jpeg'],
-  webp: ['image/webp', '.webp'],
-  gif: ['image/gif', '.gif'],
-  webm: ['video/webm', '.webm'],
-  quicktime: ['video/quicktime', '.mov'],
-  m4v: ['video/x-m4v', '.m4v'],
-  mp4: ['video/mp4', '.mp4'],
-  mpeg: ['audio/mpeg', '.mp3'],
-  wav: ['audio/wav', '.wav'],
-  ogg: ['audio/ogg', '.ogg'],
-  flac: ['audio/flac', '.flac'],
-  m4a: ['audio/mp4', '.m4a'],
-  aac: ['audio/aac', '.aac'],
-  opus: ['audio/opus', '.opus'],
-};
-
-/** Where the name of a type isn't the ending of its files. */
-const ENDINGS: Record<string, string> = { jpg: 'jpeg', mov: 'quicktime', mp3: 'mpeg' };
-const AUDIO_ENDINGS = ['mpeg', 'wav', 'ogg', 'flac', 'm4a', 'aac', 'opus'];
-const USUAL: Record<MediaKind, string> = { image: 'png', video: 'mp4', audio: 'mpeg' };
-
-const typeNamed = (name: string) => {
-  const [mimeType, ...extensions] = TYPES[name] as readonly [string, ...string[]];
-  return { mimeType, extensions };
-};
+const USUAL: Record<MediaKind, string> = { image: 'png', video: 'mp4', audio: 'mp3' };
 
 export function guessMediaFileType(url: string, kind: MediaKind) {
-  if (url.startsWith('data:')) {
-    const mimeType = /^data:([^;,]+)/.exec(url)?.[1] ?? typeNamed(USUAL[kind]).mimeType;
-    const name = Object.keys(TYPES).find((type) => mimeType.includes(type)) ?? USUAL[kind];
-    return { mimeType, extensions: typeNamed(name).extensions };
-  }
+  const [, ownType] = /^data:([^;,]+)/.exec(url) ?? [];
   const [path = ''] = url.split(/[?#]/, 1);
-  const ending = /\.([a-z\d]{2,5})$/i.exec(path)?.[1]?.toLowerCase() ?? '';
-  const name = ENDINGS[ending] ?? ending;
-  const isKnown = Object.hasOwn(TYPES, name) && (kind === 'audio' || !AUDIO_ENDINGS.includes(name));
-  return typeNamed(isKnown ? name : USUAL[kind]);
+  const [, ending = ''] = /\.([a-z\d]{2,5})$/i.exec(path) ?? [];
+  const named = ownType ? formatOfMimeType(ownType) : formatOfExtension(ending);
+  const isFitting = named && (kind === 'audio' || named.kind !== 'audio');
+  const { mimeTypes, extensions } = isFitting ? named : formatOfExtension(USUAL[kind])!;
+  return {
+    mimeType: ownType ?? mimeTypes[0]!,
+    extensions: extensions.map((extension) => `.${extension}`),
+  };
 }
 
 const kindOf = (node: WorkflowNode): MediaKind =>
@@ -73,6 +51,21 @@ export function getNodeDownloadItems(node: WorkflowNode, all: boolean): Download
     const type = guessMediaFileType(url, kind);
     const number = length > 1 ? `_${i + 1}` : '';
     return { url, filename: `${base}_${node.id}${number}${type.extensions[0]}`, ...type };
+  });
+}
+
+/** Of several nodes: numbered, so that their folder shows them in the order in which one reads the canvas. */
+export function getDownloadItems(nodes: readonly WorkflowNode[], all: boolean): DownloadItem[] {
+  const full = nodes.filter((node) => getNodeOutputs(node).length > 0);
+  if (full.length < 2) return full.flatMap((node) => getNodeDownloadItems(node, all));
+  const place = new Map(inReadingOrder(full).map((node, index) => [node, index + 1]));
+  const digits = Math.max(2, `${full.length}`.length);
+  return full.flatMap((node) => {
+    const number = `${place.get(node)}`.padStart(digits, '0');
+    return getNodeDownloadItems(node, all).map((item) => ({
+      ...item,
+      filename: `${number} ${item.filename}`,
+    }));
   });
 }
 

@@ -1,3 +1,4 @@
+import { Failure } from '../../../shared/failure.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import type { DownloadItem } from './download-items.ts';
 import { MediaZipWriter } from './media-zip-writer.ts';
@@ -37,7 +38,7 @@ async function saveOne(item: DownloadItem) {
     await write(content, filename, file);
   } catch (error) {
     if (isCancelled(error)) return;
-    followLink(resolveMediaUrl(item.url), filename, '_blank');
+    followLink(resolveMediaUrl(item.url) || item.url, filename, '_blank');
   }
 }
 
@@ -67,7 +68,9 @@ async function saveArchive(items: readonly DownloadItem[]) {
 }
 
 async function fetchMedia({ url }: DownloadItem, describe: (status: number) => string) {
-  const response = await fetch(resolveMediaUrl(url), { cache: 'no-store' });
+  const address = resolveMediaUrl(url);
+  if (!address) throw new Failure(`This is only a link: ${url}`);
+  const response = await fetch(address, { cache: 'no-store' });
   if (!response.ok) throw new Error(describe(response.status));
   return response.blob();
 }

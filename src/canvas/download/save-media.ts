@@ -1,3 +1,4 @@
+import { count } from '../../../shared/count.ts';
 import { callShell } from '../../backend/shell.ts';
 import type { DownloadItem } from './download-items.ts';
 
@@ -9,15 +10,27 @@ const askedOfShell = ({ url, filename }: DownloadItem) => ({
 /** As many as the shell writes in one go. */
 const MOST_FILES = 100;
 
-/** Lets the person choose where the files go. */
-export async function saveMediaToDevice(items: readonly DownloadItem[]) {
+/** Lets the person choose where the files go, and says what lies where, unless they thought better of it. */
+export async function saveMediaToDevice(
+  items: readonly DownloadItem[],
+): Promise<string | undefined> {
   const [item] = items;
-  if (!item) return;
+  if (!item) return undefined;
   if (!window.morlavex) {
     const { saveInBrowser } = await import('./save-in-browser.ts');
+    // The browser shows its downloads by itself.
     await saveInBrowser(items);
-  } else if (items.length > MOST_FILES) {
+    return undefined;
+  }
+  if (items.length > MOST_FILES) {
     throw new Error(`Up to ${MOST_FILES} files can be saved at once. Select fewer nodes.`);
-  } else if (items.length === 1) await callShell('save-media-to-device', askedOfShell(item));
-  else await callShell('save-all-media-to-device', { items: items.map(askedOfShell) });
+  }
+  if (items.length === 1) {
+    const saved = await callShell('save-media-to-device', askedOfShell(item));
+    return saved.success ? `Saved as ${saved.filePath}` : undefined;
+  }
+  const saved = await callShell('save-all-media-to-device', { items: items.map(askedOfShell) });
+  return saved.success
+    ? `${count(saved.savedFiles.length, 'file')} saved in ${saved.directory}`
+    : undefined;
 }

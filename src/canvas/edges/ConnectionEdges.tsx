@@ -1,33 +1,61 @@
-import { type MouseEvent, memo } from 'react';
+import { memo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { keepLast } from '../../document/keep-last.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { toCanvas } from '../../document/points.ts';
+import {
+  type CanvasState,
+  type Connection,
+  canvas,
+  isNodeSelected,
+  useNodes,
+  useScene,
+} from '../../document/store.ts';
 import { useAppearance } from '../../ui/appearance.ts';
+import { PointerHint } from '../../ui/pointer-hint.tsx';
+import { removeConnection } from '../actions/delete-selection.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
-import { disconnectNodes } from '../model/connecting.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeBox } from '../model/node-size.ts';
-import { toCanvas } from '../model/points.ts';
-import { type CanvasState, type Connection, canvas, isNodeSelected, useScene } from '../store.ts';
 import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
 import styles from './edges.module.css';
+import { useAppearing } from './use-appearing.ts';
+
+/** A large selection brings along hundreds. */
+const EDGES_A_FRAME = 40;
 
 /** The connections of the canvas, each drawn from the ids that its child lists. */
 export function ConnectionEdges() {
   const hideForInactiveNodes = useAppearance('hideConnectionsForInactiveNodes');
   const keys = useScene(
-    useShallow((state) => visibleConnections(state, hideForInactiveNodes).map(keyOf)),
+    useShallow(({ nodes, selectedNodeIds }) =>
+      listVisible(nodes, selectedNodeIds, hideForInactiveNodes),
+    ),
   );
+  const drawn = useAppearing(keys, EDGES_A_FRAME);
   return (
-    <svg className={styles.edges} aria-hidden>
-      {keys.map((key) => {
-        const [parentId = '', childId = ''] = key.split(' ');
-        return <Edge key={key} parentId={parentId} childId={childId} />;
-      })}
-      <DraggedConnection />
-    </svg>
+    <>
+      <svg className={styles.edges} aria-hidden>
+        {drawn.map((key) => {
+          const [parentId = '', childId = ''] = key.split(' ');
+          return <Edge key={key} parentId={parentId} childId={childId} />;
+        })}
+        <DraggedConnection />
+      </svg>
+      <Hint />
+    </>
   );
 }
 
-const keyOf = ({ parentId, childId }: Connection) => `${parentId} ${childId}`;
+const listVisible = keepLast(
+  (
+    nodes: CanvasState['nodes'],
+    selectedNodeIds: readonly string[],
+    hideForInactiveNodes: boolean,
+  ) =>
+    visibleConnections({ nodes, selectedNodeIds }, hideForInactiveNodes).map(
+      ({ parentId, childId }) => `${parentId} ${childId}`,
+    ),
+);
 
 export function visibleConnections(
   { nodes, selectedNodeIds }: Pick<CanvasState, 'nodes' | 'selectedNodeIds'>,
@@ -45,7 +73,7 @@ export function visibleConnections(
 }
 
 const Edge = memo(function Edge({ parentId, childId }: Connection) {
-  const path = useScene(({ nodes }) => {
+  const path = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const [parent, child] = [index.get(parentId), index.get(childId)];
     return parent && child && connectionPath(parent, child, index);
@@ -54,11 +82,6 @@ const Edge = memo(function Edge({ parentId, childId }: Connection) {
     ({ selectedConnection }) =>
       selectedConnection?.parentId === parentId && selectedConnection.childId === childId,
   );
-  const remove = (event: MouseEvent) => {
-    event.stopPropagation();
-    canvas.edit(disconnectNodes({ parentId, childId }, canvas.getState().nodes));
-    canvas.selectConnection(undefined);
-  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the Delete key does the same once selected
     <g
@@ -72,7 +95,10 @@ const Edge = memo(function Edge({ parentId, childId }: Connection) {
         event.stopPropagation();
         canvas.selectConnection({ parentId, childId });
       }}
-      onDoubleClick={remove}
+      onDoubleClick={(event) => {
+        event.stopPropagation();
+        removeConnection({ parentId, childId });
+      }}
     >
       <path d={path} className={styles.hitArea} data-testid="connection-edge-hit-area" />
       <path d={path} className={styles.line} data-testid="connection-edge-visible" />
@@ -99,4 +125,13 @@ function DraggedConnection() {
       data-testid="connection-dragged"
     />
   );
+}
+
+/** Says before the pointer lets go that nothing will come of it, or what the keys do. */
+function Hint() {
+  const connection = useGestures((gestures) => gestures.connection);
+  const words = connection?.refusal ?? connection?.keyHint;
+  if (!connection || !words) return null;
+  const { x: left, y: top } = connection.end;
+  return <PointerHint point={{ left, top }}>{words}</PointerHint>;
 }

@@ -1,16 +1,25 @@
 import { isImageLikeNode } from '../../../shared/workflow-node.ts';
+import { getConnectedInputs, getInputLimit } from '../../document/connected-inputs.ts';
+import { connectNodes } from '../../document/connecting.ts';
+import { type ConnectionRefusal, refuseConnection } from '../../document/connections.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { getMediaUrl } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';
-import { connectNodes } from '../model/connecting.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeBox } from '../model/node-size.ts';
-import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../model/points.ts';
-import { canvas } from '../store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
-/** A shorter press is a click: it asks for the menu of what can be added. */
-const CLICK_MS = 200;
+/**
+ * A connection begins where the pointer leaves the button. Until then it is a click, which asks for
+ * the menu of what can be added, also when another card lies under the button.
+ */
+const BUTTON_RADIUS = 20;
+/** A line that is thrown that quickly was aimed at no place. */
+const THROW_MS = 200;
 
 export interface Connector {
   nodeIds: readonly string[];
@@ -26,11 +35,24 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
   const started = performance.now();
   const connection = { nodeId, side, memberIds: nodeIds, bounds };
   closeMenu();
-  let end = screenPointOf(event);
-  const show = () =>
+  const start = screenPointOf(event);
+  let end = start;
+  const isDragged = () => Math.hypot(end.x - start.x, end.y - start.y) > BUTTON_RADIUS;
+  const hoveredNode = () => (isDragged() ? nodeUnder(end, nodeIds) : undefined);
+  // Large selections take a while to ask about: once for each card, not with every move over it.
+  let asked: { hoveredNodeId?: string; refusal?: string } = {};
+  const show = () => {
+    const hoveredNodeId = hoveredNode();
+    if (hoveredNodeId !== asked.hoveredNodeId) {
+      const refusal = hoveredNodeId && refusalOf(nodeIds, side, hoveredNodeId);
+      asked = { hoveredNodeId, refusal };
+    }
     useGestures.setState({
-      connection: { ...connection, end, hoveredNodeId: nodeUnder(end, nodeIds) },
+      connection: { ...connection, end, ...asked },
+      // The panel lies over cards to which the line may go.
+      suppressedChromeNodeIds: isDragged() ? nodeIds : [],
     });
+  };
   // The view may move under a pointer that rests at an edge.
   const unsubscribe = canvas.subscribe(({ viewport }, before) => {
     if (viewport !== before.viewport) show();
@@ -44,11 +66,15 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
     },
     end(point, cancelled) {
       unsubscribe();
-      useGestures.setState({ connection: undefined });
+      useGestures.setState({ connection: undefined, suppressedChromeNodeIds: [] });
       if (cancelled) return;
-      const hovered = nodeUnder(point, nodeIds);
-      if (hovered) connect(nodeIds, side, hovered);
-      else offerNewNode(nodeIds, side, performance.now() - started < CLICK_MS ? undefined : point);
+      end = point;
+      const hovered = hoveredNode();
+      const isAimed = isDragged() && performance.now() - started >= THROW_MS;
+      // Thrown quickly, the line was gone before anybody could read why.
+      if (asked.refusal) showAlert(asked.refusal);
+      else if (hovered) drawConnection(nodeIds, side, hovered);
+      else offerNewNode({ nodeIds, side }, isAimed ? point : undefined);
     },
   });
 }
@@ -57,29 +83,83 @@ function nodeUnder(point: ScreenPoint, except: readonly string[]) {
   const { nodes, viewport } = canvas.getState();
   const index = indexNodes(nodes);
   const place = toCanvas(point, viewport);
-  return nodes.find((node) => !except.includes(node.id) && boxHolds(getNodeBox(node, index), place))
+  return nodes.find((node) => boxHolds(getNodeBox(node, index), place) && !except.includes(node.id))
     ?.id;
 }
 
-function connect(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
+export function connect(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
   const { nodes } = canvas.getState();
-  canvas.edit(
-    side === 'right'
-      ? connectNodes(nodeIds, hovered, nodes)
-      : nodeIds.flatMap((id) => connectNodes([hovered], id, nodes)),
-  );
+  return side === 'right'
+    ? connectNodes(nodeIds, hovered, nodes)
+    : nodeIds.flatMap((id) => connectNodes([hovered], id, nodes));
 }
 
-function offerNewNode(nodeIds: readonly string[], side: 'left' | 'right', point?: ScreenPoint) {
-  if (nodeIds.length === 1) return openMenu({ kind: 'node-connector', nodeIds, side, point });
-  if (side === 'left' || !point) return;
+export const pairsOf = (nodeIds: readonly string[], side: 'left' | 'right', hovered: string) =>
+  nodeIds.map((id) =>
+    side === 'right' ? { parentId: id, childId: hovered } : { parentId: hovered, childId: id },
+  );
+
+export function drawConnection(...drawn: Parameters<typeof connect>) {
+  canvas.edit(connect(...drawn));
+  const [nodeIds, side, hovered] = drawn;
+  tellWhatIsUnused(side === 'right' ? [hovered] : nodeIds);
+}
+
+/** More can be connected to a node than goes into what is made with it. */
+function tellWhatIsUnused(childIds: readonly string[]) {
+  const index = indexNodes(canvas.getState().nodes);
+  const isOverfull = (id: string) => {
+    const child = index.get(id);
+    const inputs = child ? getConnectedInputs(child, index) : [];
+    const last = child?.parentIds.findLast((parentId) => {
+      const parent = index.get(parentId);
+      return parent && getMediaUrl(parent);
+    });
+    const isFull = child !== undefined && inputs.length === getInputLimit(child);
+    return isFull && !inputs.some(({ parentId }) => parentId === last);
+  };
+  if (childIds.some(isOverfull)) {
+    showNote('It has all the inputs that it can use. The last ones stay unused.');
+  }
+}
+
+/** In words; nothing when something will be connected. */
+function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
+  // One that can be connected is enough.
+  if (nodeIds.some((id) => connect([id], side, hovered).length > 0)) return undefined;
+  const { nodes } = canvas.getState();
+  const index = indexNodes(nodes);
+  const pairs = pairsOf(nodeIds, side, hovered);
+  const isConnected = pairs.some(({ parentId, childId }) =>
+    index.get(childId)?.parentIds.includes(parentId),
+  );
+  if (isConnected) return 'These are connected already.';
+  const [pair] = pairs;
+  if (!pair) return undefined;
+  const { parentId, childId } = pair;
+  const refusal = refuseConnection(parentId, childId, index) ?? 'type';
+  return refusal === 'type'
+    ? `This ${index.get(childId)?.type} node can’t use that ${index.get(parentId)?.type} node.`
+    : REFUSALS[refusal];
+}
+
+const REFUSALS: Record<Exclude<ConnectionRefusal, 'type'>, string> = {
+  loop: 'That would make a loop.',
+  inputs: 'This node takes no inputs.',
+  clips: 'A Video node takes three clips at most.',
+  references: 'Its model can’t use that as well.',
+  sounds: 'Its model takes no sounds.',
+  moment: 'Only an empty Image node takes a picture from a clip.',
+};
+
+/** What can be added, at the connector or where a connection was dropped. */
+export function offerNewNode({ nodeIds, side }: Connector, point?: ScreenPoint, isByKeys = false) {
+  const menu = { kind: 'node-connector', side, point, isByKeys } as const;
+  if (nodeIds.length === 1) return openMenu({ ...menu, nodeIds });
+  if (!isByKeys && (side === 'left' || !point))
+    return showNote('Drag this to a node to connect all selected ones.');
   const index = indexNodes(canvas.getState().nodes);
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);
-  openMenu({
-    kind: 'node-connector',
-    nodeIds: [first, ...nodeIds.filter((id) => id !== first)],
-    side,
-    point,
-  });
+  openMenu({ ...menu, nodeIds: [first, ...nodeIds.filter((id) => id !== first)] });
 }

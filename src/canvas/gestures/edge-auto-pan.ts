@@ -1,8 +1,8 @@
-import { clamp } from '../model/clamp.ts';
-import type { Box, ScreenPoint } from '../model/points.ts';
-import { panViewport } from '../model/viewport.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import type { Box, ScreenPoint } from '../../document/points.ts';
+import { panViewport } from '../../document/viewport.ts';
 import { pushViewport, screenPointOf, visibleArea } from '../surface/surface-element.ts';
-import { type Gestures, useGestures } from './gesture-store.ts';
+import { isDragging, useGestures } from './gesture-store.ts';
 
 /** How far from an edge the view begins to follow, and how fast it moves at the edge, per frame. */
 const ZONE = 56;
@@ -29,9 +29,6 @@ export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: num
     y: current.y + (target.y - current.y) * share,
   };
 }
-
-const isDragging = ({ isMovingNodes, isResizingNodes, selectionBox, connection }: Gestures) =>
-  Boolean(isMovingNodes || isResizingNodes || selectionBox || connection);
 
 /** Whatever is dragged to an edge of the window takes the view along. */
 export function followAtEdges() {

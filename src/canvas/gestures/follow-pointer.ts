@@ -1,11 +1,14 @@
-import type { ScreenPoint } from '../model/points.ts';
+import type { ScreenPoint } from '../../document/points.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
+
+/** A hand that trembles still clicks. */
+export const CLICK_DISTANCE = 4;
 
 export interface PointerFollower {
   /** Once a frame at most. */
   move?(point: ScreenPoint): void;
-  /** `cancelled` when the system took the pointer away. */
-  end?(point: ScreenPoint, cancelled: boolean): void;
+  /** `cancelled` when the system took the pointer away; else there is the release itself. */
+  end?(point: ScreenPoint, cancelled: boolean, release?: PointerEvent): void;
 }
 
 interface PointerStart {
@@ -44,7 +47,7 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
     stop();
     point = screenPointOf(event);
     follower.move?.(point);
-    follower.end?.(point, false);
+    follower.end?.(point, false, event);
   };
   const cancel = () => {
     stop();

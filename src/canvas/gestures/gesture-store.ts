@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { Box, ScreenPoint } from '../model/points.ts';
+import type { Box, ScreenPoint } from '../../document/points.ts';
 
 export interface ConnectionDrag {
   nodeId: string;
@@ -9,6 +9,10 @@ export interface ConnectionDrag {
   bounds?: Box;
   end: ScreenPoint;
   hoveredNodeId?: string;
+  /** Why the hovered node can't be connected, when it can't. */
+  refusal?: string;
+  /** What the keys do, when it is them that choose the node. */
+  keyHint?: string;
 }
 
 /** What the pointer is doing to the canvas right now. */
@@ -30,3 +34,10 @@ export const useGestures = create<Gestures>(() => ({
   isResizingNodes: false,
   suppressedChromeNodeIds: [],
 }));
+
+export const isDragging = ({
+  isMovingNodes,
+  isResizingNodes,
+  selectionBox,
+  connection,
+}: Gestures) => Boolean(isMovingNodes || isResizingNodes || selectionBox || connection);

@@ -1,7 +1,7 @@
-import { toCanvas } from '../model/points.ts';
-import { canvas } from '../store.ts';
+import { toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
+import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
 /** A press has to travel this far before it moves anything: a shaky click stays a click. */
@@ -11,7 +11,11 @@ const HOLD_MS = 500;
 let moves = 0;
 
 /** Follows a press on a node: held or moved it puts the controls away, moved it takes the nodes along. */
-export function startMovingNodes(event: PointerEvent, nodeIds: readonly string[]) {
+export function startMovingNodes(
+  event: PointerEvent,
+  nodeIds: readonly string[],
+  onClick?: () => void,
+) {
   const start = screenPointOf(event);
   const mark = `move:${++moves}`;
   let isMoving = false;
@@ -48,11 +52,13 @@ export function startMovingNodes(event: PointerEvent, nodeIds: readonly string[]
       suppressChrome();
       useGestures.setState({ isMovingNodes: true });
     },
-    end() {
+    end({ x, y }, cancelled) {
       clearTimeout(hold);
       unsubscribe();
       if (!isMoving) useGestures.setState({ suppressedChromeNodeIds: [] });
       useGestures.setState({ isMovingNodes: false });
+      const isClick = !cancelled && Math.hypot(x - start.x, y - start.y) < CLICK_DISTANCE;
+      if (isClick && !isMoving) onClick?.();
     },
   });
 }

@@ -1,11 +1,8 @@
-import type { ScreenPoint } from '../model/points.ts';
-import { panViewport } from '../model/viewport.ts';
+import type { ScreenPoint } from '../../document/points.ts';
+import { panViewport } from '../../document/viewport.ts';
 import { pushViewport, screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
+import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
-
-/** A hand that trembles still clicks. */
-const CLICK_DISTANCE = 4;
 
 /** The canvas follows the pointer; a press that went nowhere was a click. */
 export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint) => void) {
@@ -22,8 +19,10 @@ export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint)
       last = point;
       if (dx || dy) pushViewport((viewport) => panViewport(viewport, dx, dy));
     },
-    end(point, cancelled) {
+    end(point, cancelled, release) {
       useGestures.setState({ isPanning: false });
+      // On Linux the middle button pastes whatever words are marked, unless its release is taken.
+      if (isPanning) release?.preventDefault();
       if (!isPanning && !cancelled) onClick?.(point);
     },
   });

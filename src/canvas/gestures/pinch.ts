@@ -1,7 +1,7 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport } from '../../../shared/workflow-node.ts';
-import { clamp } from '../model/clamp.ts';
-import type { ScreenPoint } from '../model/points.ts';
-import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../model/viewport.ts';
+import type { ScreenPoint } from '../../document/points.ts';
+import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../../document/viewport.ts';
 import { pushViewport, screenPointOf, surfaceSize } from '../surface/surface-element.ts';
 import { useTouchMode } from '../touch-mode.ts';
 import { cancelPointers } from './follow-pointer.ts';

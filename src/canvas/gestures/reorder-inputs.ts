@@ -1,5 +1,5 @@
+import type { ScreenPoint } from '../../document/points.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
-import type { ScreenPoint } from '../model/points.ts';
 import { elementAt } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';

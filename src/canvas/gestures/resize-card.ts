@@ -1,7 +1,8 @@
-import { clamp } from '../model/clamp.ts';
-import { getNodeWidth } from '../model/node-size.ts';
-import { LEAST_WIDTH, MOST_WIDTH } from '../model/resize-nodes.ts';
-import { canvas } from '../store.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import { getNodeWidth } from '../../document/node-size.ts';
+import { LEAST_WIDTH, MOST_WIDTH } from '../../document/resize-nodes.ts';
+import { canvas } from '../../document/store.ts';
+import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 
@@ -31,4 +32,15 @@ export function startResizing(event: PointerEvent, id: string) {
       if (customWidth !== undefined) canvas.edit({ kind: 'patch', id, patch: { customWidth } });
     },
   });
+}
+
+/** The same by the arrow keys; one press after the other is one step. */
+export function resizeByKey(event: KeyboardEvent, id: string) {
+  const arrow = ARROWS[event.key];
+  const node = canvas.getNode(id);
+  if (!arrow || !node) return;
+  event.preventDefault();
+  const { zoom } = canvas.getState().viewport;
+  const customWidth = resizedWidth(getNodeWidth(node), (arrow.x + arrow.y) * stepOf(event), zoom);
+  canvas.edit({ kind: 'patch', id, patch: { customWidth } }, `resize-keys:${id}`);
 }

@@ -1,7 +1,8 @@
-import { indexNodes } from '../model/node-index.ts';
-import { toCanvas } from '../model/points.ts';
-import { resizeNodesByDrag } from '../model/resize-nodes.ts';
-import { canvas } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { toCanvas } from '../../document/points.ts';
+import { resizeNodesByDrag } from '../../document/resize-nodes.ts';
+import { canvas } from '../../document/store.ts';
+import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
@@ -43,21 +44,14 @@ export function startResizingNodes(event: PointerEvent, nodeIds: readonly string
   });
 }
 
-const KEYS: Partial<Record<string, number>> = {
-  ArrowLeft: -1,
-  ArrowUp: -1,
-  ArrowRight: 1,
-  ArrowDown: 1,
-};
-
 /** The same by the arrow keys; one press after the other is one step. */
 export function resizeNodesByKey(event: KeyboardEvent, nodeIds: readonly string[]) {
-  const direction = KEYS[event.key];
-  if (!direction) return;
+  const arrow = ARROWS[event.key];
+  if (!arrow) return;
   event.preventDefault();
   const { nodes, viewport } = canvas.getState();
   const index = indexNodes(nodes);
-  const distance = (direction * (event.shiftKey ? 50 : 10)) / viewport.zoom;
+  const distance = ((arrow.x + arrow.y) * stepOf(event)) / viewport.zoom;
   const resized = nodeIds.flatMap((id) => index.get(id) ?? []);
   const patches = resizeNodesByDrag(resized, distance, distance, index);
   canvas.edit({ kind: 'patch-each', patches }, `resize-keys:${nodeIds.join()}`);

@@ -1,7 +1,7 @@
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeBox } from '../model/node-size.ts';
-import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../model/points.ts';
-import { canvas } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';

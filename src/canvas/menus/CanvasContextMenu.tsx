@@ -1,13 +1,14 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useRef, useState } from 'react';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { type ScreenPoint, toScreen } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import type { Size } from '../../document/viewport.ts';
 import { playClickSound, stopHoverSound, useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
-import { shortcutText } from '../actions/shortcuts.ts';
+import { describeShortcut } from '../actions/shortcuts.ts';
 import { handleWheel } from '../gestures/wheel.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeBox } from '../model/node-size.ts';
-import { type ScreenPoint, toScreen } from '../model/points.ts';
-import type { Size } from '../model/viewport.ts';
-import { canvas } from '../store.ts';
+import { middleOfView } from '../surface/surface-element.ts';
 import { ContextMenuItem } from './ContextMenuItem.tsx';
 import { MenuPanel } from './MenuPanel.tsx';
 import styles from './menu.module.css';
@@ -38,7 +39,8 @@ interface OpenSubmenu {
   submenu: Submenu;
 }
 
-function Menu({ menu }: { menu: CanvasMenu }) {
+/** What its entries can do is asked once more with each render: not when all that is left is to go. */
+const Menu = memo(function Menu({ menu }: { menu: CanvasMenu }) {
   const [{ title, width, entries }] = useState(() => contentOf(menu));
   const [open, setOpen] = useState<OpenSubmenu>();
   const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -94,10 +96,10 @@ function Menu({ menu }: { menu: CanvasMenu }) {
         key={action.id}
         label={label}
         icon={icon}
-        shortcut={shortcutText(action)}
+        shortcut={describeShortcut(action)}
         isDangerous={isDangerous}
         isDisabled={action.isAvailable?.(context) === false}
-        disabledReason={disabledReason}
+        disabledReason={disabledReason ?? action.refusal?.()}
         speed={isInFlyout ? 'fast' : 'slow'}
         onClick={() => {
           closeMenu();
@@ -142,7 +144,7 @@ function Menu({ menu }: { menu: CanvasMenu }) {
       )}
     </>
   );
-}
+});
 
 interface FlyoutProps extends OpenSubmenu {
   onPointerEnter(): void;
@@ -175,7 +177,8 @@ function Flyout({ opener, submenu, ...rest }: FlyoutProps) {
 const CONNECTOR_DISTANCE = 28;
 
 function pointOf(menu: CanvasMenu): ScreenPoint {
-  if (menu.kind !== 'node-connector' || menu.point) return menu.point as ScreenPoint;
+  if (menu.point) return menu.point;
+  if (menu.kind !== 'node-connector') return middleOfView();
   const { nodes, viewport } = canvas.getState();
   const node = canvas.getNode(menu.nodeIds[0] ?? '');
   if (!node) return { x: 0, y: 0 };

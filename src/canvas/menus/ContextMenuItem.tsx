@@ -1,15 +1,16 @@
 import { ChevronRight, type LucideIcon } from 'lucide-react';
-import { type MouseEvent, type PointerEvent, useState } from 'react';
-import { usePointerHint } from '../../ui/pointer-hint.tsx';
+import { type PointerEvent, useState } from 'react';
+import { useReason } from '../../ui/pointer-hint.tsx';
 import type { ScrambleSpeed } from '../../ui/scramble.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import type { describeShortcut } from '../actions/shortcuts.ts';
 import styles from './menu.module.css';
 
 interface ContextMenuItemProps {
   label: string;
   icon: LucideIcon;
-  shortcut?: string;
+  shortcut?: ReturnType<typeof describeShortcut>;
   isDangerous?: boolean;
   isDisabled?: boolean;
   disabledReason?: string;
@@ -31,7 +32,7 @@ const slug = (label: string) =>
 export function ContextMenuItem(props: ContextMenuItemProps) {
   const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
   const [isActive, setActive] = useState(false);
-  const { handlers, hint } = usePointerHint(isDisabled ? props.disabledReason : undefined);
+  const { handlers, hint } = useReason(isDisabled ? props.disabledReason : undefined);
 
   const enter = (event: PointerEvent<HTMLElement>) => {
     if (isDisabled) return;
@@ -40,7 +41,9 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
     if (event.currentTarget.closest('[data-pointer-moved]')) playHoverSound();
     props.onEnter?.(event.currentTarget);
   };
-  const leave = (event: MouseEvent<HTMLElement>) => {
+  const leave = (event: PointerEvent<HTMLElement>) => {
+    // A finger or a pen that is lifted leaves too, and what it opened has to stay.
+    if (event.pointerType !== 'mouse') return;
     event.currentTarget.closest<HTMLElement>('[role="menu"]')?.focus({ preventScroll: true });
     props.onLeave?.();
   };
@@ -54,7 +57,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       className={styles.item}
       data-testid={`context-menu-item-${slug(label)}`}
       data-danger={isDangerous || undefined}
-      aria-label={label}
+      aria-keyshortcuts={shortcut?.keys}
       aria-disabled={isDisabled || undefined}
       aria-description={isDisabled ? props.disabledReason : undefined}
       aria-haspopup={submenu && 'menu'}
@@ -71,7 +74,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       <span className={styles.label}>
         <ScrambleText text={label} hovered={isActive} speed={props.speed} />
       </span>
-      {shortcut && <kbd>{shortcut}</kbd>}
+      {shortcut && <kbd aria-hidden>{shortcut.text}</kbd>}
       {submenu && <ChevronRight size={14} aria-hidden />}
       {hint}
     </button>

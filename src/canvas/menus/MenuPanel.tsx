@@ -1,7 +1,9 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import type { Size } from '../model/viewport.ts';
+import type { Size } from '../../document/viewport.ts';
+import { isLedByKeys } from '../keyboard/card-focus.ts';
 import styles from './menu.module.css';
 import type { Placement } from './place-menu.ts';
+import { entriesOf } from './use-menu-keys.ts';
 
 interface MenuPanelProps {
   id?: string;
@@ -36,7 +38,10 @@ export function MenuPanel(props: MenuPanelProps) {
 
   const isPlaced = placement !== undefined;
   useLayoutEffect(() => {
-    if (isPlaced && takesFocus) panel.current?.focus({ preventScroll: true });
+    const menu = panel.current;
+    if (!isPlaced || !takesFocus || !menu) return;
+    menu.focus({ preventScroll: true });
+    if (isLedByKeys()) entriesOf(menu)[0]?.focus({ preventScroll: true });
   }, [isPlaced, takesFocus]);
 
   return (
@@ -55,7 +60,7 @@ export function MenuPanel(props: MenuPanelProps) {
         if (movementX || movementY) currentTarget.dataset.pointerMoved = '';
       }}
       onPointerEnter={props.onPointerEnter}
-      onPointerLeave={props.onPointerLeave}
+      onPointerLeave={({ pointerType }) => pointerType === 'mouse' && props.onPointerLeave?.()}
     >
       {children}
     </div>

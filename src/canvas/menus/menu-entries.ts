@@ -1,23 +1,28 @@
 import {
   AudioLines,
+  Cable,
+  Clapperboard,
   ClipboardPaste,
   Image,
+  Images,
   LayoutGrid,
   type LucideIcon,
   PersonStanding,
   Redo2,
+  ScanText,
   Scissors,
   Snowflake,
   StepForward,
   Type,
   Undo2,
+  Upload,
   Video,
   WandSparkles,
 } from 'lucide-react';
 import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { canvas } from '../../document/store.ts';
 import type { ActionContext, CanvasAction } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
-import { canvas } from '../store.ts';
 import type { CanvasMenu } from './menu-store.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
@@ -50,7 +55,12 @@ export interface MenuContent {
 }
 
 const { addImage, addVideo, addText, addAudio, undo, redo, paste } = canvasActions;
-const { editVideo, motionControl, enhanceDraft } = canvasActions;
+const uploadEntry: ActionEntry = { action: canvasActions.upload, icon: Upload };
+const trims = {
+  video: { action: canvasActions.addVideoTrim, icon: Scissors },
+  audio: { action: canvasActions.addAudioTrim, icon: Scissors },
+} satisfies Record<string, ActionEntry>;
+const { editVideo, motionControl, enhanceDraft, connectExisting } = canvasActions;
 
 const image = (label: string): ActionEntry => ({ action: addImage, label, icon: Image });
 const video = (label: string): ActionEntry => ({ action: addVideo, label, icon: Video });
@@ -61,6 +71,9 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
   global: {
     width: 224,
     entries: [
+      uploadEntry,
+      { action: canvasActions.addAssets, icon: Images },
+      'separator',
       image('Image Node'),
       video('Video Node'),
       {
@@ -68,7 +81,7 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
         label: 'More Nodes',
         icon: LayoutGrid,
         width: 192,
-        entries: [text, audio('Audio Node')],
+        entries: [text, audio('Audio Node'), trims.audio],
       },
       'separator',
       { action: undo, icon: Undo2 },
@@ -80,13 +93,19 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
   'add-nodes': {
     title: 'Add Nodes',
     width: 224,
-    entries: [image('Image'), video('Video'), text, audio('Audio')],
+    entries: [image('Image'), video('Video'), text, audio('Audio'), trims.video, trims.audio],
   },
 };
 
-const inputs = [image('Image'), video('Video'), audio('Audio'), text];
-const outputs = [image('Image node'), video('Video node')];
+const existing: ActionEntry = { action: connectExisting, icon: Cable };
+const inputs = [uploadEntry, image('Image'), video('Video'), audio('Audio'), text];
+const outputs = [
+  image('Image node'),
+  video('Video node'),
+  { action: canvasActions.analyzeImage, icon: ScanText },
+];
 const outputsOfSound: readonly ActionEntry[] = [
+  trims.audio,
   {
     ...video('Video node'),
     disabledReason: 'None of your video models takes sounds.',
@@ -96,21 +115,27 @@ const outputsOfClip: readonly ActionEntry[] = [
   { action: enhanceDraft, icon: WandSparkles },
   { action: addImage, label: 'Freeze Frame', icon: Snowflake },
   { action: addVideo, label: 'Video Extend', icon: StepForward },
-  { action: editVideo, icon: Scissors },
+  { action: editVideo, icon: Clapperboard },
   { action: motionControl, icon: PersonStanding },
+  { ...trims.video, label: 'Trim' },
 ];
 
 /** A connector offers only what may be connected to it. */
-function connectorMenu(context: ActionContext): MenuContent {
+function connectorMenu(context: ActionContext, isByKeys = false): MenuContent {
   const source = canvas.getNode(context.nodeIds[0] ?? '');
   const isLeft = context.side === 'left';
   const offered = isLeft ? inputs : outputsOf(source);
-  const possible = offered.filter(({ action }) => action.isAvailable?.(context));
+  const possible = [...offered, ...(isByKeys ? [existing] : [])].filter(
+    ({ action }) => action.isAvailable?.(context) !== false,
+  );
   return {
     title: isLeft ? 'Add Input' : 'Output To',
     width: 224,
     // Without any, the menu shows what a connection from here would be for.
-    entries: possible.length > 0 ? possible : offered,
+    entries:
+      possible.length > 0
+        ? possible
+        : offered.map((entry) => ({ disabledReason: 'This node takes no inputs.', ...entry })),
   };
 }
 
@@ -127,7 +152,7 @@ export function contentOf(menu: CanvasMenu): MenuContent {
     case 'selection-options':
       return { width: 224, entries: selectionEntries(context) };
     case 'node-connector':
-      return connectorMenu(context);
+      return connectorMenu(context, menu.isByKeys);
     default:
       return menus[menu.kind];
   }

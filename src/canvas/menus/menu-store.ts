@@ -1,9 +1,10 @@
 import { create } from 'zustand';
-import type { ScreenPoint } from '../model/points.ts';
+import type { ScreenPoint } from '../../document/points.ts';
 
 /** The menu that is open on the canvas, and what it was opened for. */
 export type CanvasMenu =
-  | { kind: 'global' | 'add-nodes'; point: ScreenPoint }
+  /** Opened by a key, it was called for no place in particular. */
+  | { kind: 'global' | 'add-nodes'; point?: ScreenPoint }
   | { kind: 'node-options' | 'selection-options'; nodeIds: readonly string[]; point: ScreenPoint }
   | {
       kind: 'node-connector';
@@ -12,6 +13,8 @@ export type CanvasMenu =
       side: 'left' | 'right';
       /** Where the connection was dropped; without it the menu stands at the connector. */
       point?: ScreenPoint;
+      /** A pointer would simply draw a connection to what is there already. */
+      isByKeys?: boolean;
     };
 
 interface OpenMenu {

@@ -1,6 +1,6 @@
-import { clamp } from '../model/clamp.ts';
-import type { ScreenPoint } from '../model/points.ts';
-import type { Size } from '../model/viewport.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import type { ScreenPoint } from '../../document/points.ts';
+import type { Size } from '../../document/viewport.ts';
 
 const MARGIN = 8;
 const GAP = 8;

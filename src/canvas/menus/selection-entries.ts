@@ -1,4 +1,5 @@
 import {
+  Bug,
   ClipboardPaste,
   Combine,
   Copy,
@@ -6,22 +7,31 @@ import {
   Download,
   Files,
   Group,
+  Image,
   ImageDown,
   Images,
+  Maximize2,
+  MessageSquarePlus,
+  Pencil,
   Sparkles,
   Split,
   Trash2,
   Ungroup,
+  UserRoundPlus,
+  Workflow,
 } from 'lucide-react';
+import { countNodeOutputs } from '../../document/node-media.ts';
+import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
-import { countNodeOutputs } from '../model/node-media.ts';
-import { canvas } from '../store.ts';
 import type { ActionEntry, MenuEntry, Submenu } from './menu-entries.ts';
 
 const { generateSelection, groupNodes, ungroupNodes, combine, split } = canvasActions;
-const { copy, duplicate, duplicateWithResults, deleteSelection, saveShown, saveAll } =
-  canvasActions;
+const { copy, duplicate, duplicateWithResults, deleteSelection } = canvasActions;
+const { saveShown, saveAll, viewMedia, createAsset, editPicture } = canvasActions;
+const { addShownToChat, addAllToChat, copyRunData } = canvasActions;
+
+const separator = 'separator' as const;
 
 const duplicates: readonly MenuEntry[] = [
   { action: duplicate, icon: CopyPlus },
@@ -33,11 +43,23 @@ const duplicates: readonly MenuEntry[] = [
 /** For one node. */
 export function nodeEntries(context: ActionContext): readonly MenuEntry[] {
   return [
+    ...(isPossible(editPicture, context) ? [{ action: editPicture, icon: Pencil }] : []),
+    {
+      action: createAsset,
+      icon: UserRoundPlus,
+      disabledReason: 'Only for nodes with a picture.',
+    },
+    ...(isPossible(viewMedia, context) ? [{ action: viewMedia, icon: Maximize2 }] : []),
     ...(isPossible(saveShown, context)
-      ? [saveEntry(context, 'Save to Device', 'This Item'), 'separator' as const]
+      ? [saveEntry(context, 'Save to Device', 'This Item'), chatEntry(context), separator]
       : []),
     { action: copy, icon: Copy },
-    { action: { ...canvasActions.paste, isAvailable: () => false }, icon: ClipboardPaste },
+    ...runDataEntry(context),
+    {
+      action: { ...canvasActions.paste, isAvailable: () => false },
+      icon: ClipboardPaste,
+      disabledReason: 'Right-click the empty canvas to paste.',
+    },
     ...(isPossible(split, context) ? [{ action: split, icon: Split }] : []),
     ...duplicates,
   ];
@@ -49,11 +71,24 @@ export function selectionEntries(context: ActionContext): readonly MenuEntry[] {
   const saveLabel = isGrouped ? 'Save All to Device' : 'Save Selected to Device';
   return [
     isGrouped ? { action: ungroupNodes, icon: Ungroup } : { action: groupNodes, icon: Group },
-    { action: generateSelection, icon: Sparkles },
+    {
+      action: generateSelection,
+      icon: Sparkles,
+      disabledReason: 'Only with image and video nodes at rest.',
+    },
+    ...(isGrouped ? [{ action: canvasActions.saveGroupAsBlueprint, icon: Workflow }] : []),
     'separator',
+    { action: viewMedia, label: 'View Full Screen', icon: Maximize2 },
     saveEntry(context, saveLabel, 'Selected Items'),
+    { action: addShownToChat, icon: MessageSquarePlus },
+    {
+      action: createAsset,
+      icon: UserRoundPlus,
+      disabledReason: 'Only with image nodes. Max 4.',
+    },
     'separator',
     { action: copy, icon: Copy },
+    ...runDataEntry(context),
     ...(isPossible(combine, context) ? [{ action: combine, icon: Combine }] : []),
     ...duplicates,
   ];
@@ -62,17 +97,37 @@ export function selectionEntries(context: ActionContext): readonly MenuEntry[] {
 const isPossible = ({ isAvailable }: ActionEntry['action'], context: ActionContext) =>
   isAvailable?.(context) !== false;
 
-/** Asks which pictures are meant where a node has more than the one that it shows. */
-function saveEntry(
-  { nodeIds }: ActionContext,
-  label: string,
-  shown: string,
-): ActionEntry | Submenu {
-  const hasMore = nodeIds.some((id) => {
+const runDataEntry = (context: ActionContext): readonly ActionEntry[] =>
+  isPossible(copyRunData, context) ? [{ action: copyRunData, icon: Bug }] : [];
+
+const hasMoreThanShown = ({ nodeIds }: ActionContext) =>
+  nodeIds.some((id) => {
     const node = canvas.getNode(id);
     return node && countNodeOutputs(node) > 1;
   });
-  if (!hasMore) return { action: saveShown, label, icon: Download };
+
+function chatEntry(context: ActionContext): ActionEntry | Submenu {
+  if (!hasMoreThanShown(context)) return { action: addShownToChat, icon: MessageSquarePlus };
+  return {
+    ...{ id: 'node-add-to-chat', label: addShownToChat.label, icon: MessageSquarePlus, width: 160 },
+    entries: [
+      { action: addShownToChat, label: 'Current item', icon: Image },
+      { action: addAllToChat, icon: Images },
+    ],
+  };
+}
+
+/** Asks which pictures are meant where a node has more than the one that it shows. */
+function saveEntry(context: ActionContext, label: string, shown: string): ActionEntry | Submenu {
+  const { nodeIds } = context;
+  if (!hasMoreThanShown(context)) {
+    return {
+      action: saveShown,
+      label,
+      icon: Download,
+      disabledReason: 'There is nothing to save yet.',
+    };
+  }
   return {
     id: nodeIds.length > 1 ? 'selection-save-to-device' : 'node-save-to-device',
     label,

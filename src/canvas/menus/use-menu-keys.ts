@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { closeMenu, useOpenMenu } from './menu-store.ts';
 
-const entriesOf = (menu: Element) =>
+export const entriesOf = (menu: Element) =>
   [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(
     (entry) => entry.ariaDisabled !== 'true',
   );
@@ -15,6 +15,14 @@ export function useMenuKeys(
   closeSubmenu: () => HTMLElement | undefined,
 ) {
   const [before] = useState(() => document.activeElement as HTMLElement | null);
+  useEffect(
+    () =>
+      useOpenMenu.subscribe(({ menu }) => {
+        const hasFocus = document.activeElement?.closest('[role="menu"]');
+        if (!menu && hasFocus) before?.focus({ preventScroll: true });
+      }),
+    [before],
+  );
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       // One that is fading away takes none.
@@ -36,10 +44,7 @@ export function useMenuKeys(
       else if (key === 'Escape' || key === 'ArrowLeft') {
         const opener = closeSubmenu();
         if (opener) opener.focus();
-        else if (key === 'Escape') {
-          closeMenu();
-          if (before?.isConnected) before.focus({ preventScroll: true });
-        }
+        else if (key === 'Escape') closeMenu();
       } else if (key === 'Tab') closeMenu();
       else if (['ArrowRight', 'Enter', ' '].includes(key) && isSubmenuEntry(active)) {
         openSubmenu(active);
@@ -49,5 +54,5 @@ export function useMenuKeys(
     // On the window, and so ahead of the canvas's shortcuts.
     window.addEventListener('keydown', onKey, { capture: true });
     return () => window.removeEventListener('keydown', onKey, { capture: true });
-  }, [before, openSubmenu, closeSubmenu]);
+  }, [openSubmenu, closeSubmenu]);
 }

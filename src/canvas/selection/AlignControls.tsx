@@ -1,5 +1,6 @@
 import { Columns3, LayoutGrid, Rows3 } from 'lucide-react';
 import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { alignNodes } from '../actions/group.ts';
 import styles from './selection.module.css';
 
@@ -17,18 +18,16 @@ interface AlignControlsProps {
 export const AlignControls = ({ nodeIds, group }: AlignControlsProps) => (
   <fieldset className={styles.layouts} data-testid="selection-align-controls" aria-label="Layout">
     {LAYOUTS.map(({ alignment, label, Icon }) => (
-      <button
+      <IconButton
         key={alignment}
-        type="button"
-        className={styles.tool}
         title={`${label} layout`}
-        aria-label={`${label} layout`}
+        label={`${label} layout`}
         aria-pressed={group ? group.alignment === alignment : undefined}
-        data-testid={`selection-align-${alignment}`}
+        testId={`selection-align-${alignment}`}
         onClick={() => alignNodes(nodeIds, alignment, group?.id)}
       >
         <Icon size={16} aria-hidden />
-      </button>
+      </IconButton>
     ))}
   </fieldset>
 );

@@ -2,24 +2,20 @@ import { MoveDiagonal2 } from 'lucide-react';
 import type { MouseEvent, PointerEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
+import { canvas, useScene } from '../../document/store.ts';
 import { renameGroup } from '../actions/group.ts';
 import { ConnectorButton } from '../cards/ConnectorButton.tsx';
+import { OptionsButton } from '../cards/OptionsButton.tsx';
 import { startMovingNodes } from '../gestures/move-nodes.ts';
 import { startPanning } from '../gestures/pan-canvas.ts';
 import { resizeNodesByKey, startResizingNodes } from '../gestures/resize-nodes.ts';
 import { openMenu } from '../menus/menu-store.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodesBounds } from '../model/node-size.ts';
-import { canvas, useScene } from '../store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { isTouchSelecting, useTouchMode } from '../touch-mode.ts';
 import { EditableName } from '../view/EditableName.tsx';
-import { AlignControls } from './AlignControls.tsx';
-import { SelectionModelPicker } from './SelectionModelPicker.tsx';
+import { getFramedBox } from './framed-box.ts';
+import { SelectionToolbar } from './SelectionToolbar.tsx';
 import styles from './selection.module.css';
-
-const PADDING = 25;
-const PADDING_BELOW = 28.125;
 
 interface SelectionBoundingBoxProps {
   nodeIds: readonly string[];
@@ -35,22 +31,11 @@ export function SelectionBoundingBox({
   isActive = false,
 }: SelectionBoundingBoxProps) {
   const scope = group ? 'group' : 'selection';
-  const bounds = useScene(
-    useShallow(({ nodes }) => {
-      const index = indexNodes(nodes);
-      const framed = nodeIds.flatMap((id) => index.get(id) ?? []);
-      const { left, top, right, bottom } = getNodesBounds(framed, index);
-      return {
-        left: left - PADDING,
-        top: top - PADDING,
-        right: right + PADDING,
-        bottom: bottom + PADDING_BELOW,
-      };
-    }),
-  );
+  const bounds = useScene(useShallow(({ nodes }) => getFramedBox(nodeIds, nodes)));
 
-  const press = ({ target, currentTarget, nativeEvent }: PointerEvent) => {
-    if (target !== currentTarget) return;
+  const press = ({ nativeEvent }: PointerEvent) => {
+    // The middle button moves the canvas from anywhere.
+    if (nativeEvent.button === 1) return;
     nativeEvent.stopPropagation();
     canvas.select(nodeIds);
     if (useTouchMode.getState().isOn && (!isTouchSelecting() || nativeEvent.button !== 0)) {
@@ -77,21 +62,11 @@ export function SelectionBoundingBox({
       data-testid="selection-bounding-box"
       data-selection-scope={scope}
       data-active={isActive || undefined}
-      onPointerDown={press}
+      onPointerDown={(event) => event.target === event.currentTarget && press(event)}
       onContextMenu={openOptions}
     >
-      {(['left', 'right'] as const).map((side) => (
-        <ConnectorButton
-          key={side}
-          side={side}
-          label={side === 'left' ? 'Connect selection input' : 'Connect selection output'}
-          testId={`selection-connector-${side}`}
-          isPersistent={isActive}
-          connectorOf={() => ({ nodeIds, side, bounds })}
-        />
-      ))}
-      <div className={styles.header}>
-        {group && (
+      {group && (
+        <div className={styles.header} onPointerDown={press}>
           <EditableName
             name={group.label}
             label="Group name"
@@ -100,22 +75,9 @@ export function SelectionBoundingBox({
             inputClassName={styles.labelInput}
             onRename={(label) => renameGroup(group.id, label)}
           />
-        )}
-        {isActive && (
-          // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses beside its buttons
-          <div
-            className={styles.toolbar}
-            onPointerDown={(event) => event.stopPropagation()}
-            onContextMenu={(event) => {
-              event.preventDefault();
-              event.stopPropagation();
-            }}
-          >
-            <SelectionModelPicker nodeIds={nodeIds} />
-            <AlignControls nodeIds={nodeIds} group={group} />
-          </div>
-        )}
-      </div>
+        </div>
+      )}
+      {isActive && <SelectionToolbar nodeIds={nodeIds} group={group} />}
       <button
         type="button"
         className={styles.resizeHandle}
@@ -126,6 +88,18 @@ export function SelectionBoundingBox({
       >
         <MoveDiagonal2 size={16} aria-hidden />
       </button>
+      {isActive && <OptionsButton />}
+      {(['left', 'right'] as const).map((side) => (
+        <ConnectorButton
+          key={side}
+          side={side}
+          label={side === 'left' ? 'Connect selection input' : 'Connect selection output'}
+          testId={`selection-connector-${side}`}
+          isHandle
+          isPersistent={isActive}
+          connectorOf={() => ({ nodeIds, side, bounds })}
+        />
+      ))}
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { useShallow } from 'zustand/react/shallow';
+import { getCommonGroup } from '../../document/groups.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { isNodeSelected, type Scene, useScene } from '../../document/store.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
-import { getCommonGroup } from '../model/groups.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { isNodeSelected, type Scene, useScene } from '../store.ts';
 import { SelectionBoundingBox } from './SelectionBoundingBox.tsx';
 
 /** A frame around each group, and one around what is selected together. */

@@ -1,52 +1,69 @@
 import { Boxes, Check, ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useActiveModelIds } from '../../generation/available-models.ts';
-import { useProviderStatuses } from '../../generation/provider-status.ts';
-import { chooseSelectionModel } from '../actions/choose-selection-model.ts';
-import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
-import { indexNodes } from '../model/node-index.ts';
-import { canvas, type Scene, useScene } from '../store.ts';
-import { listModels, placePicker } from './picker-list.ts';
-import styles from './selection.module.css';
+import { keepLast } from '../../document/keep-last.ts';
+import { mendNodesAtRest } from '../../document/mend-nodes.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas, type Scene, useScene } from '../../document/store.ts';
+import { getActiveModelIds, useActiveModelIds } from '../../models/available-models.ts';
+import { nameAmong } from '../../models/provider-labels.ts';
 import {
   getCommonSelectionModel,
   listSelectionModels,
   offeredKinds,
   type SelectionModel,
-} from './selection-models.ts';
+} from '../../models/selection-models.ts';
+import { useProviderStatuses } from '../../providers/provider-status.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import popupStyles from '../../ui/popup.module.css';
+import { chooseSelectionModel, offerSelectionModels } from '../actions/choose-selection-model.ts';
+import { ModelName } from '../controls/ModelName.tsx';
+import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
+import { listModels, placePicker } from './picker-list.ts';
+import styles from './selection.module.css';
+
+/** A frame that is being drawn selects other nodes with every step. */
+const SETTLED_MS = 150;
 
 /** One model for every selected picture, or for every selected clip. */
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
   // Not the nodes themselves: they change with every step of a drag.
   const { hasMedia, commonKind, commonModel, ...offers } = useScene(
-    useShallow((state) => summarize(state, nodeIds)),
+    useShallow(({ nodes }) => summarize(nodes, nodeIds)),
   );
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    const mend = () => mendNodesAtRest(canvas, nodeIds, enabledModels);
+    const timer = setTimeout(mend, SETTLED_MS);
+    return () => clearTimeout(timer);
+  }, [nodeIds, enabledModels]);
   if (!hasMedia) return null;
 
   const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);
-  const models = listSelectionModels(offers, enabledModels);
   const name = common?.model.name ?? 'Mixed';
+  const hasChoice = listSelectionModels(offers, enabledModels).length > 0;
   const close = () => {
     setOpen(false);
     button.current?.focus({ preventScroll: true });
   };
   return (
     <>
-      <button
+      <IconButton
         ref={button}
-        type="button"
-        className={`${styles.tool} ${styles.modelButton}`}
-        title="Change the model of selected image or video nodes"
-        aria-label={`Selected nodes model: ${name}`}
+        testId="selection-model-picker"
+        label={`Selected nodes model: ${name}`}
+        className={styles.modelButton}
+        title={
+          hasChoice
+            ? 'Change the model of selected image or video nodes'
+            : 'No model that is switched on takes the inputs of all of them'
+        }
         aria-haspopup="dialog"
         aria-expanded={isOpen}
-        data-testid="selection-model-picker"
         data-owns-keys
-        disabled={models.length === 0}
+        disabled={!hasChoice}
         onClick={() => setOpen(!isOpen)}
         onKeyDown={(event) => {
           if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
@@ -61,10 +78,10 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         )}
         <span>{name}</span>
         <ChevronDown size={14} aria-hidden />
-      </button>
+      </IconButton>
       {isOpen && (
         <ModelMenu
-          models={models}
+          nodeIds={nodeIds}
           common={common}
           button={button.current as HTMLElement}
           onClose={close}
@@ -79,7 +96,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
   );
 }
 
-function summarize({ nodes }: Scene, nodeIds: readonly string[]) {
+const summarize = keepLast((nodes: Scene['nodes'], nodeIds: readonly string[]) => {
   const index = indexNodes(nodes);
   const selected = nodeIds.flatMap((id) => index.get(id) ?? []);
   const common = getCommonSelectionModel(selected);
@@ -89,10 +106,10 @@ function summarize({ nodes }: Scene, nodeIds: readonly string[]) {
     commonModel: common?.model,
     ...offeredKinds(selected),
   };
-}
+});
 
 interface ModelMenuProps {
-  models: readonly SelectionModel[];
+  nodeIds: readonly string[];
   common: SelectionModel | undefined;
   button: HTMLElement;
   /** Back to the button. */
@@ -102,13 +119,17 @@ interface ModelMenuProps {
   onChoose(choice: SelectionModel): void;
 }
 
-function ModelMenu({ models, common, button, onClose, onDismiss, onChoose }: ModelMenuProps) {
+function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: ModelMenuProps) {
   const id = useId();
   const menu = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState('');
   const [active, setActive] = useState(0);
-  const providers = useProviderStatuses();
+  const isPointing = useRef(false);
+  // As they are now: a row must not move away from under the pointer.
+  const [models] = useState(() => offerSelectionModels(nodeIds, getActiveModelIds()));
+  const [providers] = useState(useProviderStatuses.getState);
   const options = listModels(models, query, providers);
+  const entries = options.map(({ model }) => model);
   const place = usePlace(button);
 
   useLayoutEffect(() => {
@@ -125,11 +146,12 @@ function ModelMenu({ models, common, button, onClose, onDismiss, onChoose }: Mod
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query shows another list.
   useEffect(() => {
     const option = menu.current?.querySelector('[data-active]');
-    option?.scrollIntoView({ block: 'nearest' });
+    if (!isPointing.current) option?.scrollIntoView({ block: 'nearest' });
   }, [active, query]);
 
   const onKey = (event: KeyboardEvent) => {
     event.stopPropagation();
+    isPointing.current = false;
     const count = options.length;
     const option = options[active];
     if (event.key === 'Escape' || event.key === 'Tab') onClose();
@@ -145,7 +167,7 @@ function ModelMenu({ models, common, button, onClose, onDismiss, onChoose }: Mod
       popover="manual"
       role="dialog"
       aria-label="Choose selection model"
-      className={styles.modelMenu}
+      className={`${popupStyles.popup} ${styles.modelMenu}`}
       style={place}
       data-testid="selection-model-menu"
       onPointerDown={(event) => event.stopPropagation()}
@@ -176,18 +198,29 @@ function ModelMenu({ models, common, button, onClose, onDismiss, onChoose }: Mod
             role="option"
             aria-selected={index === active}
             className={styles.option}
-            title={`Apply ${choice.model.name} to selected ${choice.kind} nodes`}
+            title={`Apply ${nameAmong(choice.model, entries)} to selected ${choice.kind} nodes`}
             data-active={index === active || undefined}
             data-testid={`selection-model-option-${choice.model.id}`}
-            onMouseMove={() => setActive(index)}
+            onMouseMove={({ movementX, movementY }) => {
+              // The list may have moved instead.
+              if (!movementX && !movementY) return;
+              isPointing.current = true;
+              setActive(index);
+            }}
             onClick={() => onChoose(choice)}
           >
             <ModelProviderIcon provider={choice.model.provider} mediaType={choice.kind} />
-            <span>{choice.model.name}</span>
+            <ModelName model={choice.model} among={entries} />
             {choice.model === common?.model && <Check size={14} aria-hidden />}
           </div>
         ))}
-        {options.length === 0 && <p className={styles.noModels}>No models found</p>}
+        {options.length === 0 && (
+          <p className={styles.noModels}>
+            {models.length > 0
+              ? 'No models found'
+              : 'No model takes what is connected to all of them.'}
+          </p>
+        )}
       </div>
     </div>
   );

@@ -1,7 +1,7 @@
 import { type ModelTagEntry, scoreModelTagMatch } from '../../../shared/model-tags.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
-import type { Size } from '../model/viewport.ts';
-import type { SelectionModel } from './selection-models.ts';
+import type { Size } from '../../document/viewport.ts';
+import type { SelectionModel } from '../../models/selection-models.ts';
 
 type ProviderStates = Readonly<Record<string, { status: string }>>;
 

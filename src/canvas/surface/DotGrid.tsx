@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
+import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport } from '../../../shared/workflow-node.ts';
+import { canvas } from '../../document/store.ts';
 import { useAppearance } from '../../ui/appearance.ts';
-import { clamp } from '../model/clamp.ts';
-import { canvas } from '../store.ts';
 import styles from './surface.module.css';
 
 /** Coarser grids take over as one zooms out. */
@@ -15,7 +15,7 @@ const LEVELS = [
 
 const SPACINGS = { small: 10, medium: 14, large: 18 };
 
-export const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
+const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
   clamp((zoom - level.minZoom) / (level.fullOpacityZoom - level.minZoom), 0, 1);
 
 /** Dots that stay fixed to the canvas. The view moves them without a render. */

@@ -1,19 +1,15 @@
 import { CanvasNode } from '../cards/CanvasNode.tsx';
-import { LightweightNodeCard } from '../cards/LightweightNodeCard.tsx';
 import { SelectionBoxes } from '../selection/SelectionBoxes.tsx';
 import styles from './surface.module.css';
-import { useDrawnNodes } from './visible-nodes.ts';
+import type { DrawnNode } from './visible-nodes.ts';
 
-const MANY = 40;
-
-export function NodeLayer() {
-  const nodes = useDrawnNodes();
+export function NodeLayer({ nodes }: { nodes: readonly DrawnNode[] }) {
   return (
-    <div className={styles.nodes} data-crowded={nodes.length > MANY || undefined}>
+    <div className={styles.nodes}>
       <SelectionBoxes />
-      {nodes.map(({ id, isLight }) =>
-        isLight ? <LightweightNodeCard key={id} id={id} /> : <CanvasNode key={id} id={id} />,
-      )}
+      {nodes.map(({ id, form }) => (
+        <CanvasNode key={id} id={id} form={form} />
+      ))}
     </div>
   );
 }

@@ -6,14 +6,16 @@ export function SelectionRectangle() {
   if (!box) return null;
   const { start, end } = box;
   return (
-    <div
-      className={styles.selectionRectangle}
-      style={{
-        left: Math.min(start.x, end.x),
-        top: Math.min(start.y, end.y),
-        width: Math.abs(end.x - start.x),
-        height: Math.abs(end.y - start.y),
-      }}
-    />
+    <div className={styles.selecting}>
+      <div
+        className={styles.selectionRectangle}
+        style={{
+          left: Math.min(start.x, end.x),
+          top: Math.min(start.y, end.y),
+          width: Math.abs(end.x - start.x),
+          height: Math.abs(end.y - start.y),
+        }}
+      />
+    </div>
   );
 }

@@ -1,41 +1,65 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
-import { canvas } from '../store.ts';
+import { canvas } from '../../document/store.ts';
+import { NodeLayer } from './NodeLayer.tsx';
+import { whenZoomRests } from './resting-zoom.ts';
 import styles from './surface.module.css';
+import { useDrawnNodes } from './visible-nodes.ts';
+
+const MANY = 40;
+/** On the way to another zoom, controls on cards may be this much too large or too small. */
+const ZOOM_STEP = 0.1;
 
 /** Everything that lies on the canvas moves with this one element; panning renders nothing. */
 export function WorldLayer({ children }: { children: ReactNode }) {
   const world = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    let sharpening: ReturnType<typeof setTimeout> | undefined;
     const place = ({ x, y, zoom }: Viewport, before?: Viewport) => {
       const style = world.current?.style;
       if (!style) return;
       style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
       if (zoom === before?.zoom) return;
-      // Controls on cards keep their size on the screen by this. Setting it restyles every card, so
-      // it stays as it is where they stop growing, which is also where most cards are in view.
-      const readableZoom = String(Math.max(zoom, 0.5));
-      if (style.getPropertyValue('--zoom') !== readableZoom) {
-        style.setProperty('--zoom', readableZoom);
-      }
-      clearTimeout(sharpening);
-      sharpening = setTimeout(() => sharpen(style), 160);
+      setReadableZoom(style, zoom, before ? ZOOM_STEP : 0);
     };
     place(canvas.getState().viewport);
-    const unsubscribe = canvas.subscribe(({ viewport }, before) => {
-      if (viewport !== before.viewport) place(viewport, before.viewport);
-    });
+    const stops = [
+      whenZoomRests(() => {
+        if (!world.current) return;
+        setReadableZoom(world.current.style, canvas.getState().viewport.zoom);
+        sharpen(world.current.style);
+      }),
+      canvas.subscribe(({ viewport }, before) => {
+        if (viewport !== before.viewport) place(viewport, before.viewport);
+      }),
+    ];
     return () => {
-      clearTimeout(sharpening);
-      unsubscribe();
+      for (const stop of stops) stop();
     };
   }, []);
+  const nodes = useDrawnNodes();
   return (
-    <div ref={world} className={styles.world} data-canvas-world>
+    <div
+      ref={world}
+      className={styles.world}
+      data-canvas-world
+      data-crowded={nodes.length > MANY || undefined}
+    >
       {children}
+      <NodeLayer nodes={nodes} />
     </div>
   );
+}
+
+/**
+ * Controls on cards keep their size on the screen by this. It restyles every card, so it stays as it is
+ * where they stop growing, which is also where most cards are in view, and follows in steps elsewhere.
+ */
+function setReadableZoom(style: CSSStyleDeclaration, zoom: number, step = 0) {
+  const next = Math.max(zoom, 0.5);
+  const last = Number(style.getPropertyValue('--zoom'));
+  if (next !== last && !(Math.abs(next / last - 1) < step)) {
+    style.setProperty('--zoom', String(next));
+  }
 }
 
 /**

@@ -1,21 +1,29 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodesBounds } from '../model/node-size.ts';
-import type { Box, ScreenPoint } from '../model/points.ts';
-import { constrainViewport, type Size, subtractOverlays } from '../model/viewport.ts';
-import { canvas } from '../store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodesBounds } from '../../document/node-size.ts';
+import { type Box, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { constrainViewport, type Size, subtractOverlays } from '../../document/viewport.ts';
 
 let element: HTMLElement | null = null;
+let size: Size = { width: 0, height: 0 };
+let observer: ResizeObserver | undefined;
 
 /** The element on which the canvas is drawn, for gestures and whoever places things in view. */
-export const setSurfaceElement = (next: HTMLElement | null) => {
+export function setSurfaceElement(next: HTMLElement | null) {
   element = next;
-};
+  observer?.disconnect();
+  const measure = () => {
+    size = { width: next?.clientWidth ?? 0, height: next?.clientHeight ?? 0 };
+  };
+  measure();
+  if (!next) return;
+  observer = new ResizeObserver(measure);
+  observer.observe(next);
+}
 
-export const surfaceSize = (): Size => ({
-  width: element?.clientWidth ?? 0,
-  height: element?.clientHeight ?? 0,
-});
+/** Known without asking the element: while the view moves, that would lay out the page twice a frame. */
+export const surfaceSize = () => size;
 
 export function screenPointOf(event: { clientX: number; clientY: number }): ScreenPoint {
   const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
@@ -41,6 +49,21 @@ export function visibleArea(): Box {
     };
   });
   return subtractOverlays({ left: 0, top: 0, right: width, bottom: height }, overlays);
+}
+
+/** The same in canvas units. */
+export function visibleBox(): Box {
+  const { viewport } = canvas.getState();
+  const { left, top, right, bottom } = visibleArea();
+  const start = toCanvas({ x: left, y: top }, viewport);
+  const end = toCanvas({ x: right, y: bottom }, viewport);
+  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+}
+
+/** Of what no panel covers. */
+export function middleOfView(): ScreenPoint {
+  const { left, top, right, bottom } = visibleArea();
+  return { x: (left + right) / 2, y: (top + bottom) / 2 };
 }
 
 const bounds = new WeakMap<readonly WorkflowNode[], Box>();

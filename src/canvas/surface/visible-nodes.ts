@@ -1,25 +1,30 @@
 import { useEffect, useState } from 'react';
-import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
+import { isNodeAtWork, type Viewport } from '../../../shared/workflow-node.ts';
+import { getNodeBoxes } from '../../document/node-size.ts';
+import { type Box, boxesMeet, toCanvas } from '../../document/points.ts';
+import { type CanvasState, canvas, isNodeSelected, isOnlySelected } from '../../document/store.ts';
+import { isDragging, useGestures } from '../gestures/gesture-store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
-import type { NodeIndex } from '../model/node-index.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodeBox } from '../model/node-size.ts';
-import { type Box, boxesMeet, toCanvas } from '../model/points.ts';
-import { type CanvasState, canvas, isNodeSelected } from '../store.ts';
 import { surfaceSize } from './surface-element.ts';
 
 export interface DrawnNode {
   id: string;
-  /** At a distance a node shows just its picture. */
-  isLight: boolean;
+  /**
+   * At a distance a node shows just its picture, unless it is at work or the only selected one. One that
+   * is selected or at work keeps its place where it is out of sight and has not been seen yet.
+   */
+  form: 'full' | 'light' | 'place';
 }
 
 /** Pixels around the window in which nodes are drawn as well. */
 const MARGIN = 240;
-/** How many cards may appear in one frame, so that a jump across the canvas never stalls it. */
-const NEW_FULL_CARDS = 6;
-const NEW_LIGHT_CARDS = 60;
+/**
+ * How many cards may appear in one frame, so that neither a jump across the canvas nor a large selection
+ * stalls it. One that only changes its form can wait for the hand to rest.
+ */
+const NEW_CARDS = { full: 3, light: 20, place: 60 };
+const CHANGED_CARDS = { full: 1, light: 1, place: 60 };
+const AT_REST = { full: 6, light: 40, place: 120 };
 
 /** Between the two, cards stay in the form they have, so that they don't flicker. */
 const LIGHT_BELOW = 0.26;
@@ -28,13 +33,23 @@ const FULL_FROM = 0.32;
 export const isLightweightNodeZoom = (zoom: number, wasLight: boolean) =>
   wasLight ? zoom < FULL_FROM : zoom <= LIGHT_BELOW;
 
-/** The part of the canvas in which nodes are worth drawing. */
-export function viewBounds({ viewport }: Pick<CanvasState, 'viewport'>): Box | undefined {
+/** The part of the canvas in which nodes are worth drawing; without a margin, that in sight. */
+function viewBounds({ viewport }: Pick<CanvasState, 'viewport'>, margin = MARGIN): Box | undefined {
   const { width, height } = surfaceSize();
   if (!width || !height) return undefined;
-  const start = toCanvas({ x: -MARGIN, y: -MARGIN }, viewport);
-  const end = toCanvas({ x: width + MARGIN, y: height + MARGIN }, viewport);
+  const start = toCanvas({ x: -margin, y: -margin }, viewport);
+  const end = toCanvas({ x: width + margin, y: height + margin }, viewport);
   return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+}
+
+/** Whether there are nodes, and none of them is in the window. */
+export function isOutOfSight({ nodes, viewport }: Pick<CanvasState, 'nodes' | 'viewport'>) {
+  const window = viewBounds({ viewport }, 0);
+  return (
+    window !== undefined &&
+    nodes.length > 0 &&
+    !getNodeBoxes(nodes).some((box) => boxesMeet(box, window))
+  );
 }
 
 /** Which nodes are drawn, in drawing order, kept up to date while the canvas moves. */
@@ -43,16 +58,19 @@ export function useDrawnNodes() {
   useEffect(() => {
     let current: readonly DrawnNode[] = [];
     let isLight = false;
+    let viewport: Viewport | undefined;
     const update = onFrame(() => {
       const state = canvas.getState();
       isLight = isLightweightNodeZoom(state.viewport.zoom, isLight);
       const wanted = wantedNodes(state, isLight);
-      const next = appearGradually(wanted, current);
-      if (!isSame(current, next)) {
-        current = next;
-        setDrawn(next);
+      const isMoving = state.viewport !== viewport || isDragging(useGestures.getState());
+      const next = appearGradually(wanted, current, isMoving);
+      viewport = state.viewport;
+      if (!isSame(current, next.drawn)) {
+        current = next.drawn;
+        setDrawn(current);
       }
-      if (next.length < wanted.length) update.ask();
+      if (!next.isComplete) update.ask();
     });
     const observer = new ResizeObserver(update.ask);
     observer.observe(document.documentElement);
@@ -79,31 +97,47 @@ export function useDrawnNodes() {
   return drawn;
 }
 
-export function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
-  const index: NodeIndex = indexNodes(state.nodes);
+function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
+  const boxes = getNodeBoxes(state.nodes);
   const bounds = viewBounds(state);
   const connecting = useGestures.getState().connection?.nodeId;
-  return state.nodes.flatMap((node) => {
-    const isBusy = isNodeSelected(state, node.id) || isNodeAtWork(node);
-    const isNear = !bounds || boxesMeet(getNodeBox(node, index), bounds);
-    if (!isBusy && !isNear && node.id !== connecting) return [];
-    return { id: node.id, isLight: isLight && !isBusy };
-  });
+  const wanted: DrawnNode[] = [];
+  for (const [i, node] of state.nodes.entries()) {
+    const { id } = node;
+    const isAtWork = isNodeAtWork(node);
+    const isNear = !bounds || boxesMeet(boxes[i] as Box, bounds);
+    if (!isNear && !isAtWork && !isNodeSelected(state, id) && id !== connecting) continue;
+    const isWhole = !isLight || isAtWork || isOnlySelected(state, id);
+    wanted.push({ id, form: !isNear ? 'place' : isWhole ? 'full' : 'light' });
+  }
+  return wanted;
 }
 
-function appearGradually(wanted: readonly DrawnNode[], current: readonly DrawnNode[]) {
-  const known = new Map(current.map((node) => [node.id, node.isLight]));
-  let full = NEW_FULL_CARDS;
-  let light = NEW_LIGHT_CARDS;
-  return wanted.flatMap((node) => {
+function appearGradually(
+  wanted: readonly DrawnNode[],
+  current: readonly DrawnNode[],
+  isMoving: boolean,
+) {
+  const known = new Map(current.map((node) => [node.id, node]));
+  const appeared = { full: 0, light: 0, place: 0 };
+  const drawn: DrawnNode[] = [];
+  let isComplete = true;
+  for (const node of wanted) {
     const before = known.get(node.id);
-    if (before === node.isLight) return node;
-    const hasRoom = node.isLight ? light-- > 0 : full-- > 0;
-    if (hasRoom) return node;
-    return before === undefined ? [] : { id: node.id, isLight: before };
-  });
+    const most = !isMoving ? AT_REST : before ? CHANGED_CARDS : NEW_CARDS;
+    // What was seen stays whole: somebody may be writing in it.
+    const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
+    if (isThere) drawn.push(before);
+    else if (appeared[node.form] < most[node.form]) {
+      appeared[node.form] += 1;
+      drawn.push(node);
+    } else {
+      isComplete = false;
+      if (before) drawn.push(before);
+    }
+  }
+  return { drawn, isComplete };
 }
 
 const isSame = (a: readonly DrawnNode[], b: readonly DrawnNode[]) =>
-  a.length === b.length &&
-  a.every((node, i) => node.id === b[i]?.id && node.isLight === b[i]?.isLight);
+  a.length === b.length && a.every((node, i) => node === b[i]);

@@ -1,12 +1,13 @@
 import type { Viewport } from '../../../shared/workflow-node.ts';
-import { canvas } from '../store.ts';
+import { canvas } from '../../document/store.ts';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { setViewport } from '../surface/surface-element.ts';
 
 const DURATION = 320;
 const ease = (t: number) => 1 - (1 - t) ** 4;
 
 /** The view on its way: one point of the canvas stays where it is while the rest closes in on it. */
-export function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
+function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
   const zoom = from.zoom * (to.zoom / from.zoom) ** t;
   const share = to.zoom === from.zoom ? t : (zoom - from.zoom) / (to.zoom - from.zoom);
   return {
@@ -18,7 +19,7 @@ export function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
 
 /** Moves the view so that the eye can follow. A hand on the canvas takes over at once. */
 export function flyTo(target: Viewport) {
-  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return setViewport(target);
+  if (wantsLessMotion()) return setViewport(target);
   const from = canvas.getState().viewport;
   const start = performance.now();
   let current = from;

@@ -1,9 +1,9 @@
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../model/node-index.ts';
-import { getNodesBounds } from '../model/node-size.ts';
-import { toScreen } from '../model/points.ts';
-import { fitInView, panViewport } from '../model/viewport.ts';
-import { type Connection, canvas } from '../store.ts';
+import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodesBounds } from '../../document/node-size.ts';
+import { toScreen } from '../../document/points.ts';
+import { type Connection, canvas } from '../../document/store.ts';
+import { fitInView, panViewport } from '../../document/viewport.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
 import { flyTo } from './fly-to.ts';
 
@@ -18,15 +18,27 @@ export function fitWorkflow() {
   flyTo(bounds ? fitInView(bounds, visibleArea()) : { x: 0, y: 0, zoom: 1 });
 }
 
-function showNodes(ids: readonly string[]) {
-  const { nodes } = canvas.getState();
-  const shown = nodes.filter(({ id }) => ids.includes(id));
-  flyTo(fitInView(getNodesBounds(shown, indexNodes(nodes)), visibleArea()));
-}
-
 /** Moves the view only when a part of the nodes would stay out of sight, and never closer. */
 export function revealNodes(nodes: readonly WorkflowNode[]) {
   const { viewport } = canvas.getState();
+  const target = viewThatShows(nodes, viewport);
+  if (target !== viewport) flyTo(target);
+}
+
+let showing: { before: Viewport; now: Viewport } | undefined;
+
+/**
+ * Follows somebody who places nodes step by step: each time the view is what it would be after one
+ * step from where the person left it.
+ */
+export function followNodes(nodes: readonly WorkflowNode[]) {
+  const { viewport } = canvas.getState();
+  const before = showing?.now === viewport ? showing.before : viewport;
+  showing = { before, now: viewThatShows(nodes, before) };
+  if (showing.now !== viewport) flyTo(showing.now);
+}
+
+function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
   const bounds = getNodesBounds(nodes, indexNodes(nodes));
   const [start, end] = [
     toScreen({ x: bounds.left, y: bounds.top }, viewport),
@@ -38,13 +50,13 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
     start.y >= visible.top &&
     end.x <= visible.right &&
     end.y <= visible.bottom;
-  if (isWhole) return;
+  if (isWhole) return viewport;
   const hasRoom =
     end.x - start.x + 2 * REVEAL_MARGIN <= visible.right - visible.left &&
     end.y - start.y + 2 * REVEAL_MARGIN <= visible.bottom - visible.top;
-  if (!hasRoom) return flyTo(fitInView(bounds, visible, viewport.zoom));
+  if (!hasRoom) return fitInView(bounds, visible, viewport.zoom);
   const dx = wayInside(start.x, end.x, visible.left, visible.right);
-  flyTo(panViewport(viewport, dx, wayInside(start.y, end.y, visible.top, visible.bottom)));
+  return panViewport(viewport, dx, wayInside(start.y, end.y, visible.top, visible.bottom));
 }
 
 /** No further than needed, so that what one was looking at stays in sight. */
@@ -55,22 +67,26 @@ let highlight: ReturnType<typeof setTimeout> | undefined;
 
 /** Takes the view to a node, which lights up for a moment. */
 export function focusCanvasNode(id: string) {
-  if (!canvas.getNode(id)) return;
-  showNodes([id]);
+  const node = canvas.getNode(id);
+  if (!node) return;
+  const bounds = getNodesBounds([node], indexNodes(canvas.getState().nodes));
+  flyTo(fitInView(bounds, visibleArea()));
   canvas.selectConnection(undefined);
   canvas.highlight(id);
   clearTimeout(highlight);
   highlight = setTimeout(() => canvas.highlight(undefined), NODE_HIGHLIGHT_MS);
 }
 
-/** Takes the view to a connection, or to the one end of it that is left. */
+/** The same for a connection, with both of its ends in view. */
 export function focusCanvasConnection({ parentId, childId }: Connection) {
-  if (!canvas.getNode(parentId)) return focusCanvasNode(childId);
-  if (!canvas.getNode(childId)) return focusCanvasNode(parentId);
-  const connection = { parentId, childId };
-  showNodes([parentId, childId]);
-  canvas.selectConnection(connection);
-  setTimeout(() => {
-    if (canvas.getState().selectedConnection === connection) canvas.selectConnection(undefined);
-  }, CONNECTION_HIGHLIGHT_MS);
+  const ends = [canvas.getNode(parentId), canvas.getNode(childId)].filter(
+    (node) => node !== undefined,
+  );
+  if (ends.length < 2) return ends[0] && focusCanvasNode(ends[0].id);
+  const bounds = getNodesBounds(ends, indexNodes(canvas.getState().nodes));
+  flyTo(fitInView(bounds, visibleArea()));
+  canvas.highlight(undefined);
+  canvas.selectConnection({ parentId, childId });
+  clearTimeout(highlight);
+  highlight = setTimeout(() => canvas.selectConnection(undefined), CONNECTION_HIGHLIGHT_MS);
 }

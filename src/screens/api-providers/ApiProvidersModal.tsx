@@ -1,12 +1,10 @@
-import { X } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useRef } from 'react';
-import { synchroniseProviders, useProviderList } from '../../generation/provider-keys.ts';
-import { useProviderStatuses } from '../../generation/provider-status.ts';
+import { useEffect, useMemo } from 'react';
+import { synchroniseProviders, useProviderList } from '../../providers/provider-keys.ts';
+import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
-import { useLingering } from '../../ui/use-lingering.ts';
-import { useModalTouchLock } from '../../ui/use-modal-touch-lock.ts';
+import { Window, WindowHeader } from '../../ui/window.tsx';
 import styles from './api-providers.module.css';
 import { ManagedConnection } from './ManagedConnection.tsx';
 import { ManagedModels, ProviderModels } from './ModelGroups.tsx';
@@ -15,60 +13,37 @@ import { ProviderConnectionRow } from './ProviderConnectionRow.tsx';
 import { listProviders } from './provider-list.ts';
 import { XaiConnectionRow } from './XaiConnectionRow.tsx';
 
-const API_PROVIDERS_CLOSE_DELAY_MS = 150;
-
 /** Where one connects outside providers and chooses which models the canvas offers. */
-export function ApiProvidersModal() {
-  const isOpen = useApiProvidersOpen();
-  const { shown, isLeaving } = useLingering(isOpen || undefined, API_PROVIDERS_CLOSE_DELAY_MS);
-  return shown && <ApiProvidersWindow isLeaving={isLeaving} />;
-}
+export const ApiProvidersModal = () => (
+  <Window
+    isOpen={useApiProvidersOpen()}
+    className={styles.panel}
+    closedBy="none"
+    data-canvas-theme="dark"
+    testId="api-provider-modal"
+    onClose={closeApiProviders}
+  >
+    <WindowHeader
+      caption="Settings Panel"
+      title="API Providers"
+      closeLabel="Close API Providers"
+      closeTestId="api-provider-close"
+    />
+    <ProvidersAndModels />
+  </Window>
+);
 
-function ApiProvidersWindow({ isLeaving }: { isLeaving: boolean }) {
-  const dialog = useRef<HTMLDialogElement>(null);
-  const heading = useId();
-  useModalTouchLock(true);
-  useLayoutEffect(() => {
-    const element = dialog.current;
-    element?.showModal();
-    // Gives the keyboard back to where it was, which a removed element can't.
-    return () => element?.close();
-  }, []);
+function ProvidersAndModels() {
   useEffect(() => {
     if (useProviderList.getState().state === 'failed') synchroniseProviders();
   }, []);
   const states = useProviderStatuses();
-  const providers = listProviders(states);
+  const isKnown = Object.keys(states).length > 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a list that moves takes keys to the wrong company
+  const providers = useMemo(() => listProviders(states), [isKnown]);
   const connected = providers.filter(({ id }) => states[id]?.status === 'valid');
-
   return (
-    <dialog
-      ref={dialog}
-      className={styles.panel}
-      closedby="none"
-      aria-labelledby={heading}
-      data-canvas-theme="dark"
-      data-modal-touch-lock="true"
-      data-leaving={isLeaving}
-      data-testid="api-provider-modal"
-    >
-      <header className={styles.header}>
-        <div>
-          <p className={styles.caption}>Settings Panel</p>
-          <h2 id={heading} className={styles.title}>
-            API Providers
-          </h2>
-        </div>
-        <button
-          type="button"
-          className={styles.iconButton}
-          aria-label="Close API Providers"
-          data-testid="api-provider-close"
-          onClick={closeApiProviders}
-        >
-          <X size={18} aria-hidden />
-        </button>
-      </header>
+    <>
       <section className={styles.connections} data-testid="api-provider-connections">
         <h3 className={styles.caption}>API Connections</h3>
         <p className={styles.hint}>Connect providers and manage saved credentials.</p>
@@ -91,7 +66,7 @@ function ApiProvidersWindow({ isLeaving }: { isLeaving: boolean }) {
           <p className={styles.hint}>The models of a provider appear here when it is connected.</p>
         )}
       </section>
-    </dialog>
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 import { CircleAlert, ExternalLink, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { ProviderDefinition } from '../../../shared/providers.ts';
+import { IconButton, IconLink } from '../../ui/icon-button.tsx';
 import { ProviderMark } from '../../ui/provider-mark.tsx';
 import styles from './api-providers.module.css';
 
@@ -36,17 +37,14 @@ export function ConnectionCard({ provider, mark, isChecking, children }: Connect
       <header className={styles.cardHeader}>
         <ProviderMark provider={id} />
         <h4>{name}</h4>
-        <a
-          className={styles.iconButton}
+        <IconLink
           href={consoleUrl}
-          target="_blank"
-          rel="noreferrer"
           title={`Open ${name} console`}
-          aria-label={`Open ${name} console`}
-          data-testid={`api-provider-console-${id}`}
+          label={`Open ${name} console`}
+          testId={`api-provider-console-${id}`}
         >
           <ExternalLink size={13} aria-hidden />
-        </a>
+        </IconLink>
         {mark}
       </header>
       {children}
@@ -65,16 +63,9 @@ interface SavedCredentialProps {
 export const SavedCredential = ({ children, removal, testId, onRemove }: SavedCredentialProps) => (
   <div className={styles.saved}>
     {children}
-    <button
-      type="button"
-      className={styles.iconButton}
-      title={removal}
-      aria-label={removal}
-      data-testid={testId}
-      onClick={onRemove}
-    >
+    <IconButton title={removal} label={removal} testId={testId} onClick={onRemove}>
       <Trash2 size={15} aria-hidden />
-    </button>
+    </IconButton>
   </div>
 );
 

@@ -1,6 +1,6 @@
 import type { ProviderDefinition } from '../../../shared/providers.ts';
-import { updateKeyValue, validateProvider } from '../../generation/provider-keys.ts';
-import type { ProviderKeyState } from '../../generation/provider-status.ts';
+import { updateKeyValue, validateProvider } from '../../providers/provider-keys.ts';
+import type { ProviderKeyState } from '../../providers/provider-status.ts';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import styles from './api-providers.module.css';

@@ -4,7 +4,7 @@ import {
   isMorlavexManagedMediaModel,
   MORLAVEX_PROVIDER_ID,
 } from '../../../shared/morlavex-managed-models.ts';
-import { toggleModel, useEnabledModelIds } from '../../generation/enabled-models.ts';
+import { toggleModel, useEnabledModelIds } from '../../models/enabled-models.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { ProviderMark } from '../../ui/provider-mark.tsx';
 import styles from './api-providers.module.css';

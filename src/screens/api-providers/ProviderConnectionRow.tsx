@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import type { ProviderDefinition } from '../../../shared/providers.ts';
-import { deleteProvider } from '../../generation/provider-keys.ts';
-import type { ProviderKeyState } from '../../generation/provider-status.ts';
+import { deleteProvider } from '../../providers/provider-keys.ts';
+import type { ProviderKeyState } from '../../providers/provider-status.ts';
 import styles from './api-providers.module.css';
 import { ConnectionCard, MaskedKey, ProviderTrouble, SavedCredential } from './ConnectionCard.tsx';
 import { KeyForm } from './KeyForm.tsx';

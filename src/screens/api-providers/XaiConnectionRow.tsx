@@ -1,12 +1,12 @@
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { deleteProvider } from '../../generation/provider-keys.ts';
-import type { XaiAuthMethod } from '../../generation/provider-status.ts';
+import { deleteProvider } from '../../providers/provider-keys.ts';
+import type { XaiAuthMethod } from '../../providers/provider-status.ts';
 import {
   connectSuperGrok,
   disconnectSuperGrok,
   selectXaiAuthMethod,
-} from '../../generation/xai-account.ts';
+} from '../../providers/xai-account.ts';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import styles from './api-providers.module.css';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { PROVIDERS } from '../../../shared/providers.ts';
-import type { ProviderKeyState } from '../../generation/provider-status.ts';
+import type { ProviderKeyState } from '../../providers/provider-status.ts';
 import { describeXaiAccount, isReadyToCheck, listProviders } from './provider-list.ts';
 
 const idle: ProviderKeyState = { status: 'idle', keyValues: {} };

@@ -4,7 +4,7 @@ import {
   type ProviderDefinition,
   VIDEO_MODELS,
 } from '../../../shared/providers.ts';
-import type { ProviderKeyState } from '../../generation/provider-status.ts';
+import type { ProviderKeyState } from '../../providers/provider-status.ts';
 
 const HIDDEN_PROVIDER_IDS = ['kling', 'google-vertex'];
 

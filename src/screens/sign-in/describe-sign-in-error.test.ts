@@ -15,6 +15,10 @@ test.each([
   ['auth/weak-password', 'Use a stronger password with at least 6 characters.'],
   ['Firebase is not configured', MISSING],
   ['APP_BACKEND_BASE_URL is required', MISSING],
+  [
+    "This computer doesn't bring sign-ins back from the browser. Use your email and password.",
+    "This computer doesn't bring sign-ins back from the browser. Use your email and password.",
+  ],
   ['Failed to reach auth backend at https://x/auth: refused', UNREACHABLE],
   ['The request TIMED  OUT', UNREACHABLE],
   ['signal timeout', UNREACHABLE],

@@ -11,6 +11,10 @@ const SENTENCES: [RegExp, string][] = [
     /fetch|network|reach auth backend|connection|timed?\s*out/i,
     'Morlavex could not reach the account service. Check your connection and try again.',
   ],
+  [
+    /back from the browser/i,
+    "This computer doesn't bring sign-ins back from the browser. Use your email and password.",
+  ],
   [/token|credential|auth/i, 'Your sign-in could not be completed. Try again.'],
 ];
 

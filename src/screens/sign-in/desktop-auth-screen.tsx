@@ -17,6 +17,7 @@ export interface DesktopAuthScreenProps {
   onBrowserSignIn(): void;
   onEmailSignIn(email: string, password: string): void;
   onEmailSignUp(email: string, password: string): void;
+  onForgetError(): void;
   onSignOut(): void;
   onRetry(): void;
 }

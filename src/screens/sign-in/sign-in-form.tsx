@@ -29,6 +29,7 @@ export function SignInForm({
   onBrowserSignIn,
   onEmailSignIn,
   onEmailSignUp,
+  onForgetError,
   entry,
   onEntry,
 }: SignInFormProps) {
@@ -46,6 +47,11 @@ export function SignInForm({
     onEntry({ ...entry, wasSent: true });
     const send = isSignUp ? onEmailSignUp : onEmailSignIn;
     send(email.trim(), password);
+  }
+
+  function switchMode() {
+    onForgetError();
+    onEntry({ ...entry, isSignUp: !isSignUp });
   }
 
   const label = isSignUp ? 'Create account' : 'Log in';
@@ -113,7 +119,7 @@ export function SignInForm({
           look="quiet"
           className={styles.switch}
           disabled={isBusy}
-          onClick={() => onEntry({ ...entry, isSignUp: !isSignUp })}
+          onClick={switchMode}
         >
           {isSignUp ? 'Already have an account? Log in' : 'New to Morlavex? Create an account'}
         </Button>

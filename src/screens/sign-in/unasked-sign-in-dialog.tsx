@@ -2,18 +2,23 @@ import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 
 interface UnaskedSignInDialogProps {
+  /** Whom the link would sign in. */
   account: string | null;
+  /** Who is signed in now. */
+  current: string | null;
   onDecide(isWanted: boolean): void;
 }
 
-/** A sign-in link was opened while somebody is signed in: they decide whether it counts. */
-export const UnaskedSignInDialog = ({ account, onDecide }: UnaskedSignInDialogProps) => (
+/** A sign-in link was opened that nobody here waits for: the user decides whether it counts. */
+export const UnaskedSignInDialog = ({ account, current, onDecide }: UnaskedSignInDialogProps) => (
   <Dialog
-    title="Sign in with another account?"
+    title={account ? `Sign in as ${account}?` : 'Sign in with a link?'}
     text={
       <>
-        A link from your browser wants to sign this window in again. You are signed in
-        {account ? ` as ${account}` : ''}. If you did not ask for this, stay signed in.
+        A link from your browser wants to sign this window in
+        {account ? ` as ${account}` : ' with an account that it does not name'}.{' '}
+        {current && `You are signed in as ${current}. `}
+        If you did not ask for this, refuse: whatever you make in somebody else’s account is theirs.
       </>
     }
     testId="unasked-sign-in"
@@ -22,13 +27,8 @@ export const UnaskedSignInDialog = ({ account, onDecide }: UnaskedSignInDialogPr
     <Button testId="unasked-sign-in-accept" onClick={() => onDecide(true)}>
       Use the link
     </Button>
-    <Button
-      testId="unasked-sign-in-refuse"
-      look="primary"
-      autoFocus
-      onClick={() => onDecide(false)}
-    >
-      Stay signed in
+    <Button testId="unasked-sign-in-refuse" look="primary" onClick={() => onDecide(false)}>
+      {current ? 'Stay signed in' : 'Stay signed out'}
     </Button>
   </Dialog>
 );

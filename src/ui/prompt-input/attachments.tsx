@@ -1,5 +1,6 @@
 import { AudioLines, FileText, Image, Video, X } from 'lucide-react';
 import { type ComponentProps, createContext, useContext } from 'react';
+import { IconButton } from '../icon-button.tsx';
 import { type AttachmentData, getAttachmentKind, previewsOf } from './attachment.ts';
 import styles from './attachments.module.css';
 
@@ -72,14 +73,14 @@ export function AttachmentRemoveButton({
   const { onRemove } = useAttachment();
   if (!onRemove) return null;
   return (
-    <button
+    <IconButton
       {...rest}
-      type="button"
       className={`${styles.remove} ${className}`}
-      aria-label={label}
+      label={label}
+      testId="attachment-remove"
       onClick={onRemove}
     >
       <X size={12} />
-    </button>
+    </IconButton>
   );
 }

@@ -1,3 +1,5 @@
+import { ownMediaUrl } from '../../backend/media-url.ts';
+
 /** Plays sound files and two built-in blips. Whatever fails makes no sound, and no trouble. */
 
 type Stop = () => void;
@@ -14,7 +16,7 @@ const decoding = new Map<string, Promise<void>>();
 const elements = new Map<string, HTMLAudioElement>();
 
 async function decode(src: string) {
-  const response = await fetch(src, { cache: 'force-cache' });
+  const response = await fetch(ownMediaUrl(src), { cache: 'force-cache' });
   if (!response.ok) throw new Error(`Failed to load sound: ${response.status}`);
   decoded.set(src, await audio().decodeAudioData(await response.arrayBuffer()));
 }
@@ -31,7 +33,7 @@ function load(src: string) {
 function elementFor(src: string) {
   let element = elements.get(src);
   if (!element) {
-    element = new Audio(src);
+    element = new Audio(ownMediaUrl(src));
     element.preload = 'auto';
     element.load();
     elements.set(src, element);

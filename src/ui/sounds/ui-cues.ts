@@ -4,10 +4,10 @@ import { isAppAudioMuted } from './audio-mode.ts';
 /** A short synthetic sound; silent until somebody has touched the page. */
 export const playUiCue = play;
 
-export const playSuccessCue = () => {
-  if (!isAppAudioMuted()) playUiCue('success');
+const unlessMuted = (cue: Parameters<typeof play>[0]) => () => {
+  if (!isAppAudioMuted()) playUiCue(cue);
 };
 
-export const playTickCue = () => {
-  if (!isAppAudioMuted()) playUiCue('tick');
-};
+export const playSuccessCue = unlessMuted('success');
+/** A slider has reached its next mark. */
+export const playTickCue = unlessMuted('tick');

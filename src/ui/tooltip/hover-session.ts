@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 
-export const OPEN_DELAY_MS = 800;
-export const SESSION_END_MS = 280;
+const OPEN_DELAY_MS = 800;
+const SESSION_END_MS = 280;
 
 export type HoverSession = ReturnType<typeof createHoverSession>;
 

@@ -1,5 +1,7 @@
-import { AudioLines, Image, type LucideIcon, Type, Video } from 'lucide-react';
+import { AudioLines, Image, type LucideIcon, Scissors, Type, Video } from 'lucide-react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
+import { ownMediaUrl } from '../../backend/media-url.ts';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
 import type { NodeLibraryRecipeNode } from './entries.ts';
 import styles from './preview.module.css';
 
@@ -7,6 +9,7 @@ const typeIcons: Partial<Record<NodeType, LucideIcon>> = {
   Video,
   Audio: AudioLines,
   Text: Type,
+  ...{ 'Video Trim': Scissors, 'Audio Trim': Scissors },
 };
 
 export function TypeIcon({ type, size }: { type: NodeType; size: number }) {
@@ -23,8 +26,10 @@ interface PreviewMediaProps {
 export function PreviewMedia({ node, isCompact = false }: PreviewMediaProps) {
   switch (node.type) {
     case 'Video':
+    case 'Video Trim':
       return <SampleClip node={node} />;
     case 'Audio':
+    case 'Audio Trim':
       return <SampleWaveform isCompact={isCompact} />;
     case 'Text':
       return (
@@ -36,7 +41,7 @@ export function PreviewMedia({ node, isCompact = false }: PreviewMediaProps) {
       return (
         <img
           className={styles.media}
-          src={node.previewUrl ?? './onboarding/core-v1/image.webp'}
+          src={ownMediaUrl(node.previewUrl ?? './onboarding/core-v1/image.webp')}
           alt=""
           draggable={false}
           data-preview-filled="true"
@@ -48,12 +53,12 @@ export function PreviewMedia({ node, isCompact = false }: PreviewMediaProps) {
 const CLIP_SECONDS = 5;
 
 function SampleClip({ node }: { node: NodeLibraryRecipeNode }) {
-  const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  const isStill = wantsLessMotion();
   return (
     <video
       className={styles.media}
-      src={node.previewUrl ?? './onboarding/core-v1/video.mp4'}
-      poster={node.previewPosterUrl ?? './onboarding/core-v1/poster.webp'}
+      src={ownMediaUrl(node.previewUrl ?? './onboarding/core-v1/video.mp4')}
+      poster={ownMediaUrl(node.previewPosterUrl ?? './onboarding/core-v1/poster.webp')}
       preload={isStill ? 'none' : 'metadata'}
       autoPlay={!isStill}
       muted

@@ -165,6 +165,25 @@ export const NODE_LIBRARY_ENTRIES: readonly NodeLibraryEntry[] = [
     nodes: [video('Source Video'), video('Video Edit', 'video-edit', [0])],
   },
   {
+    id: 'audio-trim',
+    title: 'Audio Trim',
+    description:
+      'Create an Audio source with an attached trim node. Set clean in and out points after audio is available. The original recording remains unchanged.',
+    category: 'utility',
+    nodes: [
+      { type: 'Audio', title: 'Source Audio' },
+      { type: 'Audio Trim', title: 'Audio Trim', parentIndexes: [0] },
+    ],
+  },
+  {
+    id: 'video-trim',
+    title: 'Video Trim',
+    description:
+      'Create a Video source with an attached trim node. Cut a precise section after a clip is available. The source take remains available for reuse.',
+    category: 'utility',
+    nodes: [video('Source Video'), { type: 'Video Trim', title: 'Video Trim', parentIndexes: [0] }],
+  },
+  {
     id: 'text-node',
     title: 'Text',
     description:

@@ -2,12 +2,12 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
 import { awaitPrompt } from '../../canvas/controls/prompt-cursor.ts';
-import { moveClear } from '../../canvas/model/free-place.ts';
-import { toCanvas } from '../../canvas/model/points.ts';
-import { canvas } from '../../canvas/store.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
-import { isMotionControlModel } from '../../generation/video-mode.ts';
+import { moveAllClear } from '../../document/free-place.ts';
+import { toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { isMotionControlModel } from '../../models/video-mode.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
@@ -27,16 +27,13 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   }
 }
 
+/** Only one recipe names a model, which no account brings along. */
+export const canRunRecipe = ({ nodes }: NodeLibraryEntry) =>
+  nodes.every(({ settings }) => !isMotionControlModel(settings?.videoModel)) ||
+  findMotionControlModel() !== undefined;
+
 /** Who has no access to a recipe's model may have it from another provider. */
 function withUsableModel(node: WorkflowNode) {
   const model = isMotionControlModel(node.videoModel) && findMotionControlModel();
   return model ? { ...node, model, videoModel: model } : node;
-}
-
-/** The nodes where they were meant to stand, or together below whatever stands there already. */
-function moveAllClear(nodes: readonly WorkflowNode[], others: readonly WorkflowNode[]) {
-  const way = Math.max(...nodes.map((node) => moveClear(node, others).y - node.y));
-  if (way <= 0) return nodes;
-  const lower = nodes.map((node) => ({ ...node, y: node.y + way }));
-  return moveAllClear(lower, others);
 }

@@ -1,7 +1,8 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { createBlankNode } from '../../canvas/model/node-factory.ts';
-import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../canvas/model/node-size.ts';
-import type { CanvasPoint } from '../../canvas/model/points.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
+import { createNodeId } from '../../document/node-id.ts';
+import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../document/node-size.ts';
+import type { CanvasPoint } from '../../document/points.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 
 const COLUMN_GAP = 96;
@@ -11,7 +12,7 @@ const ROW_GAP = 56;
 export function instantiateNodeLibraryRecipe(
   entry: NodeLibraryEntry,
   point: CanvasPoint,
-  createId: () => string = () => crypto.randomUUID(),
+  createId = createNodeId,
 ): WorkflowNode[] {
   const isOrdered = entry.nodes.every(
     ({ parentIndexes }, index) => parentIndexes?.every((parent) => parent < index) ?? true,

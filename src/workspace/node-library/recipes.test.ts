@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getNodeHeight, getNodeWidth } from '../../canvas/model/node-size.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
 import { NODE_LIBRARY_ENTRIES, type NodeLibraryEntry } from './entries.ts';
 import { layOutPreview } from './preview-layout.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
@@ -92,6 +92,20 @@ test.each([
     [
       ['Source Video', 'Video', [], standard],
       ['Video Edit', 'Video', ['0'], { videoMode: 'video-edit' }],
+    ],
+  ],
+  [
+    'audio-trim',
+    [
+      ['Source Audio', 'Audio', []],
+      ['Audio Trim', 'Audio Trim', ['0']],
+    ],
+  ],
+  [
+    'video-trim',
+    [
+      ['Source Video', 'Video', [], standard],
+      ['Video Trim', 'Video Trim', ['0'], { aspectRatio: 'Auto', resolution: 'Auto' }],
     ],
   ],
   ['text-node', [['Text', 'Text', [], { model: 'Banana Pro', resolution: 'Auto' }]]],

@@ -4,6 +4,7 @@ import { describeSignInError } from '../../screens/sign-in/describe-sign-in-erro
 import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
+import popupStyles from '../../ui/popup.module.css';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
@@ -40,7 +41,7 @@ export function AccountMenu({ session }: { session: DesktopAuth }) {
       <section
         id="account-menu"
         popover="auto"
-        className={styles.menu}
+        className={`${popupStyles.popup} ${styles.menu}`}
         aria-label="Account"
         data-testid="account-menu"
         onToggle={(event) => setOpen(event.newState === 'open')}

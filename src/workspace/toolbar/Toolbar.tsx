@@ -1,9 +1,17 @@
-import { Plus } from 'lucide-react';
+import { History, Images, Plus, Workflow } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { openNodeLibrary } from '../node-library/open-state.ts';
+import {
+  closeSidePanel,
+  type SidePanelName,
+  toggleSidePanel,
+  useOpenPanel,
+} from '../side-panels/open-panel.ts';
 import { AccountMenu } from './AccountMenu.tsx';
 import styles from './toolbar.module.css';
 
@@ -20,12 +28,45 @@ export function Toolbar({ session }: { session: DesktopAuth }) {
           aria-haspopup="dialog"
           data-testid="toolbar-add"
           onMouseEnter={playHoverSound}
-          onClick={openNodeLibrary}
+          onClick={() => {
+            closeSidePanel();
+            openNodeLibrary();
+          }}
         >
           <Plus size={18} aria-hidden />
         </button>
       </Tooltip>
+      <PanelButton name="asset-library" label="Assets" icon={<Images size={17} aria-hidden />} />
+      <PanelButton name="history" label="History" icon={<History size={17} aria-hidden />} />
+      <PanelButton name="blueprint" label="Blueprints" icon={<Workflow size={17} aria-hidden />} />
       <AccountMenu session={session} />
     </TooltipGroup>
+  );
+}
+
+interface PanelButtonProps {
+  name: SidePanelName;
+  label: string;
+  icon: ReactNode;
+}
+
+function PanelButton({ name, label, icon }: PanelButtonProps) {
+  const { playClickSound, playHoverSound } = useSounds();
+  const isOpen = useOpenPanel((open) => open.name === name);
+  return (
+    <Tooltip label={label} placement="right">
+      <IconButton
+        label={label}
+        testId={`toolbar-${name}`}
+        aria-pressed={isOpen}
+        onMouseEnter={playHoverSound}
+        onClick={() => {
+          playClickSound();
+          toggleSidePanel(name);
+        }}
+      >
+        {icon}
+      </IconButton>
+    </Tooltip>
   );
 }

@@ -1,3 +1,6 @@
+import { hashText } from '../../../shared/hash-text.ts';
+import { clampUnit, hslToRgb, rgbaToHex } from '../../ui/colors/color-model.ts';
+
 /** Numbers in [0, 1) that only the seed decides. */
 export function createSeededRandom(seed: number) {
   let state = seed >>> 0;
@@ -9,15 +12,8 @@ export function createSeededRandom(seed: number) {
   };
 }
 
-/** Spreads texts that differ by one letter over the whole range of seeds. */
-export function hashAvatarSeed(seed: number | string) {
-  if (typeof seed === 'number') return seed;
-  let hash = 2166136261;
-  for (let i = 0; i < seed.length; i++) hash = Math.imul(hash ^ seed.charCodeAt(i), 16777619);
-  hash = Math.imul(hash ^ (hash >>> 16), 0x7feb352d);
-  hash = Math.imul(hash ^ (hash >>> 15), 0x846ca68b);
-  return (hash ^ (hash >>> 16)) >>> 0;
-}
+export const hashAvatarSeed = (seed: number | string) =>
+  typeof seed === 'number' ? seed : hashText(seed);
 
 /** In degrees from the base hue. */
 const harmonies = {
@@ -43,27 +39,5 @@ export function buildHarmonyPalette(seed: number) {
 }
 
 /** Degrees and two percentages to "#RRGGBB". */
-export function hslToHex(hue: number, saturation: number, lightness: number) {
-  const sector = (((hue % 360) + 360) % 360) / 60;
-  const [s, l] = [saturation, lightness].map((part) => Math.min(100, Math.max(0, part)) / 100) as [
-    number,
-    number,
-  ];
-  const chroma = (1 - Math.abs(2 * l - 1)) * s;
-  const x = chroma * (1 - Math.abs((sector % 2) - 1));
-  const sectors = [
-    [chroma, x, 0],
-    [x, chroma, 0],
-    [0, chroma, x],
-    [0, x, chroma],
-    [x, 0, chroma],
-    [chroma, 0, x],
-  ];
-  const channels = sectors[Math.floor(sector)] ?? [];
-  const hex = channels.map((value) =>
-    Math.round((value + l - chroma / 2) * 255)
-      .toString(16)
-      .padStart(2, '0'),
-  );
-  return `#${hex.join('')}`.toUpperCase();
-}
+export const hslToHex = (hue: number, saturation: number, lightness: number) =>
+  rgbaToHex(hslToRgb(hue, clampUnit(saturation / 100), clampUnit(lightness / 100))).toUpperCase();

@@ -1,5 +1,5 @@
-import { canvas, useCanvas } from '../../canvas/store.ts';
 import { EditableName } from '../../canvas/view/EditableName.tsx';
+import { canvas, hasUnsavedChanges, useCanvas } from '../../document/store.ts';
 import { useProject } from '../../workflow/index.ts';
 import styles from './top-bar.module.css';
 
@@ -26,13 +26,17 @@ export function CanvasTitle() {
 
 function SaveState() {
   const isSaving = useProject((project) => project.isSaving);
-  const isChanged = useCanvas(
-    ({ nodes, version, savedVersion }) => nodes.length > 0 && version !== savedVersion,
-  );
+  const isChanged = useCanvas(hasUnsavedChanges);
   const isSaved = useCanvas(({ workflowId }) => workflowId !== undefined);
   if (!isSaving && !isChanged && !isSaved) return null;
   return (
-    <span className={styles.saveState} role="status" data-testid="topbar-save-state">
+    <span
+      className={styles.saveState}
+      role="status"
+      // There to be looked up: told each time, it would be all that one hears.
+      aria-live="off"
+      data-testid="topbar-save-state"
+    >
       {isSaving ? 'Saving' : isChanged ? 'Edited' : 'Saved'}
     </span>
   );

@@ -1,9 +1,13 @@
 import { ArrowRightLeft, Clock, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { count } from '../../../shared/count.ts';
 import type { RememberedAccount, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { callShell } from '../../backend/shell.ts';
+import { describeUnfinished } from '../../queue/unfinished.ts';
 import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './projects-menu.module.css';
 
@@ -18,19 +22,9 @@ interface ProjectRowProps {
 export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
   const [isAsking, setAsking] = useState(false);
   const title = summary.title || 'Untitled';
-  if (isAsking) {
-    return (
-      <fieldset className={styles.question} aria-label={`Delete ${title} for good?`} data-silent>
-        <span>Delete for good?</span>
-        <Button testId="project-delete-cancel" look="quiet" onClick={() => setAsking(false)}>
-          Keep
-        </Button>
-        <Button testId="project-delete-confirm" autoFocus onClick={onDelete}>
-          Delete
-        </Button>
-      </fieldset>
-    );
-  }
+  const letters = [...title];
+  const date = summary.updatedAt && new Date(summary.updatedAt).toLocaleDateString();
+  const size = summary.isDamaged ? 'Damaged' : count(summary.nodeCount, 'node');
   return (
     <div className={styles.row} data-testid="project-row">
       <button
@@ -38,45 +32,91 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
         className={styles.open}
         title={title}
         aria-label={title}
+        aria-description={[size, date].filter(Boolean).join(', ')}
         onClick={onOpen}
       >
         <Thumbnail summary={summary} />
-        <span className={styles.words}>
-          {title.length > TITLE_LENGTH ? `${title.slice(0, TITLE_LENGTH)}...` : title}
-          <small>
-            {summary.nodeCount} nodes
-            {summary.updatedAt && (
+        <span className={styles.words} aria-hidden>
+          <span className={styles.title} dir="auto">
+            {letters.length > TITLE_LENGTH
+              ? `${letters.slice(0, TITLE_LENGTH).join('')}...`
+              : title}
+          </span>
+          <small data-damaged={summary.isDamaged}>
+            {size}
+            {date && !summary.isDamaged && (
               <span className={styles.date}>
                 {' · '}
-                <Clock size={10} /> {new Date(summary.updatedAt).toLocaleDateString()}
+                <Clock size={10} /> {date}
               </span>
             )}
           </small>
         </span>
       </button>
       <span className={styles.actions} data-silent>
-        <MenuButton
-          testId="project-move"
-          label={`Move ${title}`}
-          title="Move project"
-          face={<ArrowRightLeft size={13} />}
-          align="beside"
-          width={224}
-        >
-          {(close) => <AccountChoice workflowId={summary.id ?? ''} onDone={close} />}
-        </MenuButton>
-        <button
-          type="button"
+        {!summary.isDamaged && (
+          <MenuButton
+            testId="project-move"
+            label={`Move ${title}`}
+            title="Move project"
+            face={<ArrowRightLeft size={13} />}
+            align="beside"
+            width={224}
+          >
+            {(close) => <AccountChoice workflowId={summary.id ?? ''} onDone={close} />}
+          </MenuButton>
+        )}
+        <IconButton
           className={styles.delete}
           title="Delete project"
-          aria-label={`Delete ${title}`}
-          data-testid="project-delete"
+          label={`Delete ${title}`}
+          testId="project-delete"
           onClick={() => setAsking(true)}
         >
           <Trash2 size={13} />
-        </button>
+        </IconButton>
       </span>
+      {isAsking && (
+        <DeleteQuestion
+          title={title}
+          workflowId={summary.id ?? ''}
+          onDelete={() => {
+            setAsking(false);
+            onDelete();
+          }}
+          onCancel={() => setAsking(false)}
+        />
+      )}
     </div>
+  );
+}
+
+interface DeleteQuestionProps {
+  title: string;
+  workflowId: string;
+  onDelete(): void;
+  onCancel(): void;
+}
+
+function DeleteQuestion({ title, workflowId, onDelete, onCancel }: DeleteQuestionProps) {
+  const [unfinished, setUnfinished] = useState<string>();
+  useEffect(() => {
+    describeUnfinished(workflowId).then(setUnfinished);
+  }, [workflowId]);
+  return (
+    <Dialog
+      title={`Delete “${title}”?`}
+      text={['The project will be gone for good.', unfinished].filter(Boolean).join(' ')}
+      testId="project-delete-question"
+      onCancel={onCancel}
+    >
+      <Button testId="project-delete-confirm" look="danger" onClick={onDelete}>
+        Delete
+      </Button>
+      <Button testId="project-delete-cancel" onClick={onCancel}>
+        Keep
+      </Button>
+    </Dialog>
   );
 }
 
@@ -85,7 +125,7 @@ function Thumbnail({ summary: { imageUrls, coverUrl } }: { summary: WorkflowSumm
   return (
     <span className={styles.thumbnail} data-pictures={pictures.length}>
       {pictures.map((url) => (
-        <img key={url} src={resolveMediaUrl(url)} alt="" draggable={false} />
+        <img key={url} src={resolveMediaUrl(url) || undefined} alt="" draggable={false} />
       ))}
     </span>
   );

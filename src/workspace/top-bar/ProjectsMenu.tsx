@@ -8,6 +8,7 @@ import { ProjectRow } from './ProjectRow.tsx';
 import styles from './projects-menu.module.css';
 
 const PAGE = 6;
+const MOST_AT_ONCE = 100;
 
 interface ProjectsMenuProps {
   close(): void;
@@ -20,12 +21,18 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [isLoading, setLoading] = useState(true);
   const hasMore = useRef(true);
 
-  const loadPage = async (offset: number) => {
+  /** All of them again: whatever is saved meanwhile moves to the top. */
+  const load = async (count: number) => {
     setLoading(true);
     try {
-      const page = await callShell('recent-workflows', { limit: PAGE, offset });
-      hasMore.current = page.length === PAGE;
-      setProjects((known) => [...known.slice(0, offset), ...page]);
+      const requests = Array.from({ length: Math.ceil(count / MOST_AT_ONCE) }, (_, index) => {
+        const offset = index * MOST_AT_ONCE;
+        const limit = Math.min(MOST_AT_ONCE, count - offset);
+        return callShell('recent-workflows', { limit, offset });
+      });
+      const newest = (await Promise.all(requests)).flat();
+      hasMore.current = newest.length === count;
+      setProjects(newest);
     } catch (error) {
       console.error('Failed to load recent workflows:', error);
     } finally {
@@ -34,17 +41,19 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening of the menu
   useEffect(() => {
-    loadPage(0);
+    load(PAGE);
   }, []);
 
   const loadMore = ({ currentTarget: list }: UIEvent) => {
     const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight <= 1;
-    if (isAtEnd && hasMore.current && !isLoading) loadPage(projects.length);
+    if (isAtEnd && hasMore.current && !isLoading) load(projects.length + PAGE);
   };
   const remove = async (id: string) => {
     try {
       await project.remove(id);
       setProjects((known) => known.filter((other) => other.id !== id));
+      // The next ones move up: a list that got too short to scroll would never ask for them.
+      await load(projects.length);
     } catch (error) {
       console.error('Failed to delete workflow:', error);
     }

@@ -1,8 +1,10 @@
-import { Check, Clock, FilePlus2, KeyRound, Save, Settings } from 'lucide-react';
+import { Check, Clock, FilePlus2, KeyRound, RotateCw, Save, Settings } from 'lucide-react';
 import { useState } from 'react';
 import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
+import { timeOfDay } from '../../ui/time-of-day.ts';
 import { project, useProject } from '../../workflow/index.ts';
+import { offerRestart } from '../RestartNotice.tsx';
 import { AudioModeChoice } from './AudioModeChoice.tsx';
 import { ThemeEntry } from './ThemeEntry.tsx';
 import { TouchModeEntry } from './TouchMode.tsx';
@@ -33,6 +35,17 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
         >
           New
         </MenuItem>
+        <MenuItem
+          testId="topbar-settings-restart"
+          icon={<RotateCw size={15} />}
+          scramble="slow"
+          onClick={() => {
+            close();
+            offerRestart();
+          }}
+        >
+          Restart
+        </MenuItem>
         <MenuDivider />
         <MenuItem
           testId="topbar-settings-api"
@@ -56,13 +69,11 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
 
 function LastSaved() {
   const lastSavedAt = useProject((state) => state.lastSavedAt);
-  const timeOf = (moment: number) =>
-    new Date(moment).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
   return (
     <>
       {lastSavedAt ? (
         <p className={styles.lastSaved}>
-          <Clock size={13} /> Last saved: {timeOf(lastSavedAt)}
+          <Clock size={13} /> Last saved: {timeOfDay(lastSavedAt)}
         </p>
       ) : (
         <MenuItem

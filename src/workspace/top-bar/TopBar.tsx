@@ -1,10 +1,11 @@
 import { useState } from 'react';
-import { BackendStatus } from '../../canvas/backend-status.tsx';
-import { canvas } from '../../canvas/store.ts';
+import { useOpenView } from '../../document/open-view.ts';
+import { canvas } from '../../document/store.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
 import { useMenuActions } from '../use-menu-actions.ts';
+import { BackendStatus } from './backend-status.tsx';
 import { CanvasTitle } from './CanvasTitle.tsx';
 import { menuSounds } from './menu-sounds.ts';
 import { ProjectsMenu } from './ProjectsMenu.tsx';
@@ -22,6 +23,8 @@ export function TopBar() {
     else project.startNew();
   };
   useMenuActions(startNew);
+  // It lies where these would be.
+  const isAssistantOpen = useOpenView((view) => view.isAssistantOpen);
   return (
     <header className={styles.bar} data-testid="topbar">
       <div className={styles.left} {...menuSounds}>
@@ -36,13 +39,15 @@ export function TopBar() {
         </MenuButton>
         <CanvasTitle />
       </div>
-      <div className={styles.right} data-canvas-overlay {...menuSounds}>
-        {window.morlavex && <BackendStatus />}
-        <TouchSelectButton />
-        <ZoomMenu />
-        <hr className={styles.divider} aria-hidden />
-        <SettingsMenu onNew={startNew} />
-      </div>
+      {!isAssistantOpen && (
+        <div className={styles.right} data-canvas-overlay {...menuSounds}>
+          {window.morlavex && <BackendStatus />}
+          <TouchSelectButton />
+          <ZoomMenu />
+          <hr className={styles.divider} aria-hidden />
+          <SettingsMenu onNew={startNew} />
+        </div>
+      )}
       {isAsking && <UnsavedChangesDialog onDone={() => setAsking(false)} />}
     </header>
   );

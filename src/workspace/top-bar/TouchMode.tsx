@@ -1,5 +1,6 @@
 import { Pointer, SquareDashedMousePointer } from 'lucide-react';
 import { setTouchMode, setTouchSelects, useTouchMode } from '../../canvas/touch-mode.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
 
@@ -26,16 +27,15 @@ export function TouchSelectButton() {
   if (!isOn) return null;
   const label = selects ? 'Select mode on' : 'Select mode off';
   return (
-    <button
-      type="button"
+    <IconButton
       className={styles.touchSelect}
-      aria-label={label}
+      label={label}
       title={label}
       aria-pressed={selects}
-      data-testid="topbar-touch-select"
+      testId="topbar-touch-select"
       onClick={() => setTouchSelects(!selects)}
     >
       <SquareDashedMousePointer size={16} />
-    </button>
+    </IconButton>
   );
 }

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { hasUnsavedChanges, useCanvas } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { project } from '../../workflow/index.ts';
@@ -15,6 +16,8 @@ export function UnsavedChangesDialog({ onDone }: { onDone(): void }) {
     [],
   );
 
+  useEffect(project.holdAutosave, []);
+
   const saveAndStart = async () => {
     setSaving(true);
     setTrouble('');
@@ -24,6 +27,15 @@ export function UnsavedChangesDialog({ onDone }: { onDone(): void }) {
     if (isStarted) onDone();
     else setTrouble('Could not save this project. Your canvas was left unchanged.');
   };
+
+  // A save that was under way has answered the question.
+  const isUnsaved = useCanvas(hasUnsavedChanges);
+  const goOn = useEffectEvent(() => {
+    if (!isSaving) saveAndStart();
+  });
+  useEffect(() => {
+    if (!isUnsaved) goOn();
+  }, [isUnsaved]);
 
   return (
     <Dialog
@@ -48,7 +60,6 @@ export function UnsavedChangesDialog({ onDone }: { onDone(): void }) {
       <Button
         testId="topbar-new-save-and-new"
         look="primary"
-        autoFocus
         disabled={isSaving}
         onClick={saveAndStart}
       >

@@ -1,6 +1,6 @@
-import { zoomViewport } from '../../canvas/model/viewport.ts';
-import { canvas, useCanvas } from '../../canvas/store.ts';
 import { setViewport } from '../../canvas/surface/surface-element.ts';
+import { canvas, useCanvas } from '../../document/store.ts';
+import { zoomViewport } from '../../document/viewport.ts';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
 

@@ -1,0 +1,119 @@
+import type { Conversation } from './script.ts';
+
+const FORMATTED = `## A paper boat
+
+It needs **one sheet** and *no glue*:
+
+1. Fold the sheet in half.
+2. Fold the corners down.
+3. Open the hat, and pull its ends apart.
+
+| paper | floats for |
+|---|---|
+| newspaper | 4 minutes |
+| baking paper | 2 hours |
+
+\`\`\`js
+boat.launch({ rain: true });
+\`\`\`
+
+> Mind the storm drain.
+
+More [about boats](https://example.com/boats), and a picture that must not load: ![boat](https://example.com/boat.png)
+`;
+
+/** Twenty words. */
+const SCENE =
+  'The **boat** turns once around itself, passes under the bridge and the old storm drain, and sails on into rain.\n\n';
+
+const image = (clientRef: string, x = 0) => ({
+  ...{ clientRef, type: 'Image', title: 'Paper boat', prompt: 'A paper boat in the rain' },
+  position: { x, y: 0 },
+  settings: { imageModel: 'morlavex-nano-banana-2' },
+});
+const create = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
+
+/** What goes as it should. */
+export const everyday: Record<string, Conversation> = {
+  answer: { steps: [{ reasoning: 'They want to fold a boat.', text: FORMATTED }] },
+
+  /** Two thousand paragraphs, as fast as the line takes them. */
+  'long-answer': {
+    steps: [{ pauseMs: 0, text: 'The boat goes on through the rain.\n\n'.repeat(2000) }],
+  },
+
+  /** Takes half a minute. */
+  'slow-answer': { steps: [{ pauseMs: 25, text: SCENE.repeat(60) }] },
+
+  /** Twenty thousand words at once, and then some more as fast as somebody reads. */
+  'long-script': {
+    steps: [{ pauseMs: (word) => (word < 20_000 ? 0 : 25), text: SCENE.repeat(1020) }],
+  },
+
+  'long-thoughts': {
+    steps: [{ pauseMs: 0, reasoning: 'Is it a boat? '.repeat(2000), text: 'It is a boat.' }],
+  },
+
+  /** Places two nodes and connects them, in one step, and starts nothing. */
+  'several-calls': {
+    steps: [
+      {
+        text: 'I place them first.',
+        toolCalls: [
+          create(image('sketch'), image('painting', 480)),
+          {
+            name: 'connectNodes',
+            input: {
+              connections: [{ source: { clientRef: 'sketch' }, target: { clientRef: 'painting' } }],
+            },
+          },
+        ],
+      },
+      { text: 'Both are there.' },
+      { text: 'They are only meant to be placed.' },
+    ],
+  },
+
+  'one-picture': {
+    steps: [
+      { toolCalls: [create(image('boat'))] },
+      {
+        toolCalls: [
+          {
+            name: 'queueNodes',
+            input: { targets: [{ clientRef: 'boat' }], mode: 'targets_only', autoStart: true },
+          },
+        ],
+      },
+      { text: 'Your picture is ready.' },
+    ],
+  },
+
+  /** Looks at the clip that comes with the message, and reads the project's document. */
+  attached: {
+    steps: [
+      ({ clip }) =>
+        clip ? { toolCalls: [{ name: 'analyze_video', input: { videoUrl: clip } }] } : undefined,
+      ({ document, analysis }) => ({ text: `The document says: ${document}\n\n${analysis}` }),
+    ],
+  },
+
+  /** Knows how the conversation began. */
+  recall: { steps: [({ asked }) => ({ text: `You began with: ${asked[0]}` })] },
+
+  /** The first node of the canvas, if there is one. */
+  delete: {
+    steps: [
+      ({ nodes: [nodeId] }) =>
+        nodeId
+          ? { toolCalls: [{ name: 'deleteNodes', input: { targets: [{ nodeId }] } }] }
+          : undefined,
+      { text: 'There is nothing left to delete.' },
+    ],
+  },
+
+  /** Never comes to an end by itself. */
+  endless: {
+    steps: [{ toolCalls: [{ name: 'loadSkill', input: { skillId: 'skill-index' } }] }],
+  },
+};

@@ -1,0 +1,52 @@
+import type { Fields } from '../../http/loopback-server.ts';
+import { latestTurn, type Message } from '../messages.ts';
+import { everyday } from './everyday.ts';
+import { hostile } from './hostile.ts';
+import { paperBoat } from './paper-boat.ts';
+import { readScene } from './scene.ts';
+import type { Conversation, Reply } from './script.ts';
+import { troubles } from './troubles.ts';
+
+/**
+ * Conversations that are always the same, for tests, benchmarks and whoever works on the panel.
+ * Write "sandbox:" and a name to the assistant, such as "sandbox:stall", or the wish itself.
+ */
+export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
+  'paper-boat': paperBoat,
+  hostile,
+  ...everyday,
+  ...troubles,
+};
+
+/** Remembers how far each run has come. */
+export function createPlayer() {
+  const positions = new Map<string, number>();
+
+  /** The next reply of the conversation that the person has asked for, if it is one. */
+  return function play(request: Fields, runId: string): Reply | undefined {
+    const messages = request.messages as Message[];
+    const name = nameIn(latestTurn(messages).wish);
+    const conversation = CONVERSATIONS[name];
+    const isForced = typeof request.tool_choice === 'object';
+    if (!conversation || (isForced && !conversation.isStubborn)) return undefined;
+
+    const { steps } = conversation;
+    const scene = readScene(messages);
+    const place = `${runId} ${name}`;
+    const begin = Math.min(positions.get(place) ?? 0, steps.length - 1);
+    for (const [index, step] of steps.slice(begin).entries()) {
+      const reply = typeof step === 'function' ? step(scene) : step;
+      if (!reply) continue;
+      positions.set(place, begin + index + 1);
+      return reply;
+    }
+  };
+}
+
+function nameIn(wish: string) {
+  const [, named] = /\bsandbox:([\w-]+)/.exec(wish) ?? [];
+  if (named && Object.hasOwn(CONVERSATIONS, named)) return named;
+  const plain = wish.trim().toLowerCase();
+  const asked = Object.entries(CONVERSATIONS).find(([, { asks }]) => asks && plain.includes(asks));
+  return asked?.[0] ?? '';
+}

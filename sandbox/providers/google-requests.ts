@@ -1,0 +1,140 @@
+import { z } from 'zod';
+import { Refusal } from '../http/loopback-server.ts';
+
+const text = z.string().min(1);
+const list = (values: string) => z.enum(values.split(' '));
+
+const part = z.discriminatedUnion('type', [
+  z.strictObject({ type: z.literal('text'), text: z.string() }),
+  z.strictObject({
+    type: z.literal('image'),
+    data: z.base64().min(1),
+    mime_type: list('image/png image/jpeg image/webp image/heic image/heif image/gif'),
+  }),
+  z.strictObject({
+    type: z.literal('video'),
+    uri: z.url(),
+    mime_type: list('video/mp4 video/mpeg video/mov video/quicktime video/avi video/webm'),
+  }),
+]);
+
+const imageFormat = z.strictObject({
+  type: z.literal('image'),
+  mime_type: list('image/jpeg image/png').optional(),
+  image_size: list('512 1K 2K 4K').optional(),
+  aspect_ratio: list('1:1 1:4 1:8 2:3 3:2 3:4 4:1 4:3 4:5 5:4 8:1 9:16 16:9 21:9').optional(),
+});
+
+const videoFormat = z.strictObject({
+  type: z.literal('video'),
+  delivery: list('inline uri').optional(),
+  resolution: list('360p 720p 1080p 4k').optional(),
+  aspect_ratio: list('16:9 9:16').optional(),
+  duration: z
+    .string()
+    .regex(/^\d+s$/)
+    .refine((value) => Number.parseInt(value, 10) >= 3 && Number.parseInt(value, 10) <= 15)
+    .optional(),
+});
+
+const interaction = z.strictObject({
+  model: text,
+  input: z.union([text, z.array(part).min(1)]),
+  response_format: z.discriminatedUnion('type', [imageFormat, videoFormat]),
+  generation_config: z
+    .strictObject({
+      thinking_level: list('minimal low medium high').optional(),
+      video_config: z
+        .strictObject({ task: list('text_to_video image_to_video reference_to_video edit extend') })
+        .optional(),
+    })
+    .optional(),
+  tools: z.array(z.strictObject({ type: z.literal('google_search') })).optional(),
+  previous_interaction_id: text.optional(),
+});
+
+export type Part = z.infer<typeof part>;
+
+interface Model {
+  makes: 'image' | 'video';
+  images: number;
+  videos: number;
+  sizes?: string[];
+  abilities?: string[];
+}
+
+/** What each model makes, and what it takes. */
+const MODELS = new Map<string, Model>([
+  [
+    'gemini-3-pro-image',
+    {
+      ...{ makes: 'image', images: 14, videos: 0 },
+      ...{ sizes: ['1K', '2K', '4K'], abilities: ['search'] },
+    },
+  ],
+  [
+    'gemini-3.1-flash-image',
+    {
+      ...{ makes: 'image', images: 14, videos: 0 },
+      ...{ sizes: ['512', '1K', '2K', '4K'], abilities: ['search', 'thinking'] },
+    },
+  ],
+  [
+    'gemini-3.1-flash-lite-image',
+    { makes: 'image', images: 14, videos: 0, sizes: ['1K'], abilities: ['thinking'] },
+  ],
+  // Its orders go to 1.2.
+  ['gemini-omni-1.1-flash', { makes: 'video', images: 6, videos: 3 }],
+]);
+
+/** The order as Google reads it, which takes nothing that it doesn't know. */
+export function readInteractionOrder(body: unknown) {
+  const { success, data, error } = interaction.safeParse(body);
+  if (!success) throw refuse(describe(error.issues[0]!));
+  const { model, response_format: format, generation_config: config, tools } = data;
+  const known = MODELS.get(model);
+  if (!known) throw modelNotFound(model, 'createInteraction');
+
+  const parts: Part[] =
+    typeof data.input === 'string' ? [{ type: 'text', text: data.input }] : data.input;
+  const countOf = (type: Part['type']) => parts.filter((one) => one.type === type).length;
+  const [images, videos] = [countOf('image'), countOf('video')];
+  const task = config?.video_config?.task;
+  const goesOn = data.previous_interaction_id !== undefined;
+  const isEdit = task === 'edit' || (!task && goesOn);
+  const has = (ability: string) => known.abilities?.includes(ability);
+
+  const fault = [
+    format.type !== known.makes && `${model} does not support ${format.type} output.`,
+    images > known.images && `At most ${known.images} images are supported.`,
+    videos > known.videos && `At most ${known.videos} videos are supported.`,
+    config?.thinking_level && !has('thinking') && `${model} does not support thinking levels.`,
+    tools && !has('search') && `${model} does not support search.`,
+    format.type === 'image' &&
+      !known.sizes?.includes(format.image_size ?? '1K') &&
+      `${model} does not support this image size.`,
+    format.type === 'video' && isEdit && format.duration && 'An edit takes no duration.',
+    (task === 'edit' || task === 'extend') && !goesOn && videos !== 1 && `${task} needs one video.`,
+    task === 'image_to_video' && images !== 1 && images !== 2 && `${task} needs an image.`,
+    task === 'text_to_video' && images + videos > 0 && `${task} takes no media.`,
+  ].find(Boolean);
+  if (fault) throw refuse(String(fault));
+  return { ...data, parts };
+}
+
+const refuse = (message: string) => new Refusal(400, message);
+
+export const modelNotFound = (model: string, method: string) =>
+  new Refusal(
+    404,
+    `models/${model} is not found for API version v1beta, or is not supported for ${method}. Call ListModels to see the list of available models and their supported methods.`,
+  );
+
+function describe(issue: z.core.$ZodIssue): string {
+  const path = issue.path.join('.');
+  if (issue.code === 'unrecognized_keys') {
+    const place = path && ` at '${path}'`;
+    return `Invalid JSON payload received. Unknown name "${issue.keys[0]}"${place}: Cannot find field.`;
+  }
+  return `Invalid value at '${path}': ${issue.message}`;
+}

@@ -1,0 +1,66 @@
+import { globSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+
+/** What the modules of a folder may import beside their own. */
+const KNOWN: Record<string, readonly string[]> = {
+  shared: [],
+  server: ['shared'],
+  shell: ['shared', 'server'],
+  // It reaches the shell and the backend only through the page bridge.
+  src: ['shared'],
+  // A stand-in knows only what the outside thing knows.
+  sandbox: ['shared'],
+};
+
+/** The window's folders from the ground up: each knows only those before it. */
+const FLOORS = [
+  ...['backend', 'analytics', 'ui', 'session', 'voice'],
+  ...['providers', 'models', 'document'],
+  ...['generation', 'workflow', 'queue', 'agents', 'canvas', 'editor', 'links'],
+  ...['assistant', 'onboarding', 'screens', 'workspace'],
+];
+
+const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.{1,2}\/[^']+)'/g;
+const importsOf = (file: string) =>
+  [...readFileSync(file, 'utf8').matchAll(IMPORT)].map(([, path]) => join(dirname(file), path!));
+
+/** What stands in `src/` itself puts the folders together. */
+const floorOf = (file: string) => {
+  const [, folder = '', isFolder] = file.split('/');
+  return isFolder ? FLOORS.indexOf(folder) : FLOORS.length;
+};
+
+test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
+  const strangers = Object.keys(KNOWN).filter(
+    (other) => other !== folder && !KNOWN[folder]!.includes(other),
+  );
+  const files = globSync(`${folder}/**/*.{ts,tsx}`);
+  expect(files.length).toBeGreaterThan(10);
+  const wrong = files.flatMap((file) =>
+    importsOf(file)
+      .filter((path) => strangers.includes(path.split('/')[0]!))
+      .map((path) => `${file} imports ${path}`),
+  );
+  expect(wrong).toEqual([]);
+});
+
+test('each folder of the window has its floor and knows nothing of those above', () => {
+  const files = globSync('src/**/*.{ts,tsx}');
+  expect(files.filter((file) => floorOf(file) < 0)).toEqual([]);
+  const wrong = files.flatMap((file) =>
+    importsOf(file)
+      .filter((path) => path.startsWith('src/') && floorOf(path) > floorOf(file))
+      .map((path) => `${file} imports ${path}`),
+  );
+  expect(wrong).toEqual([]);
+});
+
+test('no style makes every change of the page restyle its surroundings', () => {
+  // Cards come and go with every frame. Each would restyle all others that it is among.
+  const siblings = /[+~]\s*\*|\*\s*[+~]/;
+  const wrong = globSync('src/**/*.css').filter((file) =>
+    siblings.test(readFileSync(file, 'utf8').replace(/\/\*.*?\*\/|\([^()]*\)/gs, '')),
+  );
+  expect(wrong).toEqual([]);
+});

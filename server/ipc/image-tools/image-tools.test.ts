@@ -1,0 +1,176 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Payload } from '../../../shared/ipc-contracts.ts';
+import { mediaFoldersOf } from '../../services/library/library-dir.ts';
+import { listAssetHistory } from '../../services/library/media-history.ts';
+import {
+  clearManagedProviderCredentials,
+  installManagedProviderBootstrap,
+} from '../../services/providers/managed-provider-credentials.ts';
+import {
+  type ServiceAnswer,
+  type ServiceRequest,
+  startLocalService,
+} from '../../testing/local-service.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { createImageTools } from './index.ts';
+
+const picture =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const edited: ServiceAnswer = { body: { id: 'img-1', data: [{ b64_json: picture }] } };
+const request = { imageDataUrl: `data:image/png;base64,${picture}`, idToken: 'token' };
+
+beforeEach(() => {
+  clearManagedProviderCredentials();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+/** The account service and the gateway; `answers` are the gateway's, one after the other. */
+async function startServices(
+  answers: (ServiceAnswer | undefined)[],
+  reservation: ServiceAnswer = { body: { reservationId: 'reserved/1' } },
+  isReleaseLost = () => false,
+) {
+  const gateway = await startLocalService(() => answers.shift());
+  const session = (apiKey: string) => ({
+    managedProvider: {
+      ...({ status: 'ready', baseUrl: gateway.url, userId: 'ada' } as const),
+      credentials: { reve: { apiKey, models: ['fal-upscale-crisp', 'fal-outpaint-bria'] } },
+    },
+  });
+  const cloud = await startLocalService(({ path }) => {
+    if (path.endsWith('/session')) return { body: session('new') };
+    if (!path.endsWith('/release')) return reservation;
+    return isReleaseLost() ? undefined : { body: { released: true } };
+  });
+  const libraryDir = temporaryFolder('image-tools');
+  for (const folder of Object.values(mediaFoldersOf(libraryDir))) {
+    mkdirSync(folder, { recursive: true });
+  }
+  const signIn = () =>
+    installManagedProviderBootstrap(session('old'), {
+      ...{ idToken: 'token', backendBaseUrl: cloud.url },
+    });
+  return {
+    ...{ gateway, cloud, libraryDir, signIn },
+    tools: () => createImageTools(libraryDir, () => cloud.url),
+    releases: () => cloud.requests.filter(({ path }) => path.endsWith('/release')),
+    history: () => listAssetHistory({ ...mediaFoldersOf(libraryDir), type: 'images' }),
+    async [Symbol.asyncDispose]() {
+      await gateway[Symbol.asyncDispose]();
+      await cloud[Symbol.asyncDispose]();
+    },
+  };
+}
+
+const formOf = ({ headers, body }: ServiceRequest) =>
+  new Response(Buffer.from(body, 'latin1'), {
+    headers: { 'content-type': String(headers['content-type']) },
+  }).formData();
+
+test.each<{ wish: Partial<Payload<'outpaint'>>; words: string }>([
+  {
+    wish: {},
+    words: 'extend this image naturally, preserving subject, lighting, style, and perspective.',
+  },
+  { wish: { prompt: '  ' }, words: '' },
+  { wish: { prompt: ' more sea ' }, words: 'more sea' },
+])('extends a picture with $wish', async ({ wish, words }) => {
+  await using services = await startServices([edited]);
+  services.signIn();
+  const { outpaint } = services.tools().handlers;
+  const answer = await outpaint?.({ ...request, targetAspectRatio: '16:9', ...wish });
+  expect(answer).toMatchObject({
+    ok: true,
+    data: {
+      imageDataUrl: request.imageDataUrl,
+      ...{ operationId: 'img-1', usageReservationId: 'reserved/1' },
+    },
+  });
+  const form = await formOf(services.gateway.requests[0]!);
+  // Forms end their lines in a way of their own.
+  expect(String(form.get('prompt')).replaceAll('\r\n', '\n')).toBe(
+    `morlavex_target_aspect_ratio:16:9\n${words}`,
+  );
+  expect(form.get('target_aspect_ratio')).toBe('16:9');
+  expect(JSON.parse(String(form.get('metadata')))).toMatchObject({
+    ...{ feature: 'image-tools', provider: 'fal', reservation_id: 'reserved/1', user_id: 'ada' },
+  });
+  expect(services.releases()).toEqual([]);
+  expect(services.history()).toHaveLength(1);
+});
+
+test('a refused key is replaced once, for the same use', async () => {
+  await using services = await startServices([{ status: 401, body: {} }, edited]);
+  services.signIn();
+  expect(await services.tools().handlers.upscale?.(request)).toMatchObject({ ok: true });
+  const keys = services.gateway.requests.map(({ headers }) => headers.authorization);
+  expect(keys).toEqual(['Bearer old', 'Bearer new']);
+  const reservations = services.cloud.requests.filter(({ path }) => /reservations$/.test(path));
+  expect(reservations).toHaveLength(1);
+  expect(services.releases()).toEqual([]);
+});
+
+test.each<{ name: string; answers: (ServiceAnswer | undefined)[]; code: string }>([
+  { name: 'no picture', answers: [{ body: { data: [] } }], code: 'REVE_INVALID_OUTPUT' },
+  { name: 'no answer', answers: [undefined], code: 'REVE_NETWORK_ERROR' },
+  {
+    name: 'a refused picture',
+    answers: [{ status: 400, body: { error: { message: 'It violated provider policy' } } }],
+    code: 'REVE_POLICY_REJECTED',
+  },
+  {
+    name: 'a key refused twice',
+    answers: [
+      { status: 401, body: {} },
+      { status: 401, body: {} },
+    ],
+    code: 'REVE_AUTH_REQUIRED',
+  },
+])('$name gives the use back', async ({ answers, code }) => {
+  await using services = await startServices(answers);
+  services.signIn();
+  const answer = await services.tools().handlers.upscale?.(request);
+  expect(answer).toMatchObject({ ok: false, error: { code, requestId: expect.any(String) } });
+  const released = '/managed/usage/reservations/reserved%2F1/release';
+  expect(services.releases().map(({ path }) => path)).toEqual([released]);
+  expect(services.history()).toEqual([]);
+});
+
+test('without a use left nothing is ordered', async () => {
+  const body = { error: 'No more', limit: 25 };
+  await using services = await startServices([], { status: 429, body });
+  services.signIn();
+  const answer = await services.tools().handlers.upscale?.(request);
+  expect(answer).toMatchObject({
+    error: { code: 'REVE_MONTHLY_LIMIT_REACHED', limit: 25, statusCode: 429 },
+  });
+  expect(services.gateway.requests).toEqual([]);
+  expect(services.releases()).toEqual([]);
+});
+
+test('a use that could not be given back is given back with the next key', async () => {
+  let isLost = true;
+  await using services = await startServices([undefined], undefined, () => isLost);
+  services.signIn();
+  await services.tools().handlers.upscale?.(request);
+  expect(services.releases()).toHaveLength(1);
+  isLost = false;
+  services.signIn();
+  await expect.poll(() => services.releases().length).toBe(2);
+});
+
+test('a use that was interrupted is given back after the next sign-in, to its owner alone', async () => {
+  await using services = await startServices([]);
+  const left = {
+    own: { requestId: 'a', userId: 'ada' },
+    foreign: { requestId: 'b', userId: 'bob' },
+  };
+  writeFileSync(join(services.libraryDir, 'image-tool-reservations.json'), JSON.stringify(left));
+  services.tools();
+  services.signIn();
+  await expect
+    .poll(() => services.releases().map(({ path }) => path))
+    .toEqual(['/managed/usage/reservations/own/release']);
+});

@@ -1,0 +1,105 @@
+import { join } from 'node:path';
+import { createDraftStore } from '../services/library/draft-store.ts';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { createMediaSources } from '../services/library/media-source.ts';
+import { createWorkflowNodeSanitizer } from '../services/library/workflow-node-sanitizer.ts';
+import { createAccountBridgeHandlers } from './account-bridge-handlers.ts';
+import { createAccountCallbacks } from './account-callbacks.ts';
+import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
+import type { SessionHolder } from './held-session.ts';
+import type { ImageTools } from './image-tools/index.ts';
+import { createLocalAccountCache } from './local-account-cache.ts';
+import type { ManagedGenerations } from './managed-generations.ts';
+import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
+import { createMessageRegistry } from './message-registry.ts';
+import { createMessageTelemetry } from './message-telemetry.ts';
+import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
+import type { ShellServices } from './process-services.ts';
+import { createProjectDocumentHandlers } from './project-document-handlers.ts';
+import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handlers.ts';
+
+interface Dependencies {
+  shell: ShellServices;
+  session: SessionHolder;
+  managedGenerations: ManagedGenerations;
+  imageTools: ImageTools;
+  libraryDir: string;
+  userDataFolder: string;
+}
+
+/** Everything that answers the page's requests. */
+export function registerIpcHandlers({
+  shell,
+  session,
+  managedGenerations,
+  imageTools,
+  libraryDir,
+  userDataFolder,
+}: Dependencies) {
+  const account = createAccountCallbacks({
+    session,
+    workflowsDir: join(libraryDir, 'workflows'),
+    cache: createLocalAccountCache(join(userDataFolder, 'local-account.json')),
+    traceStartup: (stage) => void shell.traceStartup({ stage }).catch(() => {}),
+  });
+
+  const telemetry = createMessageTelemetry();
+  const registry = createMessageRegistry({
+    telemetry,
+    onAuthRejected: account.onClearAuthenticatedAccount,
+  });
+  registry.register({
+    'telemetry-snapshot': () => telemetry.snapshot(),
+    ...(process.env.APP_ENV !== 'production' && { 'development-account': developmentAccount }),
+  });
+  registry.register(
+    createNonChatProxyIpcHandlers({
+      getBackendAddress: shell.backendAddress,
+      ...{ managedGenerations, imageTools },
+    }),
+  );
+
+  registry.register(
+    createAccountBridgeHandlers({
+      ...account,
+      onManagedProviderBootstrap(payload, context) {
+        const managed = { payload, context };
+        session.change({ managed });
+        return shell.handOverCredentials(managed);
+      },
+      onClearManagedCredentials() {
+        session.change({ managed: undefined });
+        return shell.clearCredentials();
+      },
+      openExternal: (url) => shell.openOutside({ url }),
+      getBackendBaseUrl: () => session.current.cloudBaseUrl,
+      setBackendBaseUrl: (cloudBaseUrl) => session.change({ cloudBaseUrl }),
+    }),
+  );
+
+  registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(libraryDir)));
+  registry.register(
+    createWorkflowBlueprintIpcHandlers({
+      libraryDir,
+      drafts: createDraftStore(join(userDataFolder, 'drafts')),
+      sanitizeNodes: createWorkflowNodeSanitizer(mediaFoldersOf(libraryDir)),
+      getActiveAccount: account.getActiveAccount,
+    }),
+  );
+
+  registry.register(
+    createProjectDocumentHandlers({
+      libraryDir,
+      getActiveAccount: account.getActiveAccount,
+      selectDocumentFiles: (extensions) => selectDocumentFiles(shell, extensions),
+    }),
+  );
+
+  registry.register(createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }));
+  return registry.request;
+}
+
+const developmentAccount = () => ({
+  email: process.env.APP_DEVELOPMENT_EMAIL ?? '',
+  password: process.env.APP_DEVELOPMENT_PASSWORD ?? '',
+});

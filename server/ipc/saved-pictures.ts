@@ -1,0 +1,22 @@
+import { mediaIdOfTask } from '../services/library/library-paths.ts';
+import { readIfSound } from '../services/library/library-sidecar.ts';
+import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
+import type { ManagedResult } from './managed-generation-records.ts';
+
+/** More than any model makes of one order. */
+const MOST_PICTURES = 4;
+
+/** The pictures of an order whose process was killed before it could note them. */
+export function findSavedPictures(imagesDir: string, jobId: string): ManagedResult | undefined {
+  const saved = Array.from({ length: MOST_PICTURES }, (_, index) =>
+    readIfSound(imagesDir, mediaIdOfTask(pictureOfOrder(jobId, index))),
+  ).filter((one) => one !== undefined);
+  const [first] = saved;
+  if (!first) return undefined;
+  const resultUrls = saved.map(({ filename }) => `/library/images/${filename}`);
+  const origin = first.metadata as ManagedResult['providerGeneration'];
+  return {
+    ...{ resultUrl: resultUrls[0]!, resultUrls },
+    providerGeneration: { ...origin, statefulEditable: false },
+  };
+}

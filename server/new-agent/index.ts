@@ -1,0 +1,131 @@
+import { messageOf } from '../../shared/failure.ts';
+import type { GenerationJobs } from '../db/generation-jobs.ts';
+import type { NewAgentChat } from '../db/new-agent-chat.ts';
+import type { GenerationLedgerProjection } from '../services/generationLedgerProjection.ts';
+import {
+  getManagedProviderPollingContext,
+  repairManagedProviderCredentials,
+  requireAgentDataConsent,
+  type SignInContext,
+} from '../services/providers/managed-provider-credentials.ts';
+import type { AgentStores } from './agent-stores.ts';
+import { generateConversationTitle } from './conversation-title.ts';
+import { createManagedAgentModel } from './model/index.ts';
+import { createQueueRunStatus } from './queue-run-status.ts';
+import type { RunFilter } from './run-store.ts';
+import { createGenerationWaits } from './runs/generation-waits.ts';
+import { createRunConversation } from './runs/run-conversation.ts';
+import { createRunEndings } from './runs/run-endings.ts';
+import { createRunLoop } from './runs/run-loop.ts';
+import { createRunPrompt } from './runs/run-prompt.ts';
+import { createRunResume } from './runs/run-resume.ts';
+import { createRunStart } from './runs/run-start.ts';
+import { createToolResults } from './runs/tool-results.ts';
+import { createServerTools } from './server-tools.ts';
+import { createModelSilence } from './step/model-silence.ts';
+import { createModelStep } from './step/model-step.ts';
+import { readSilenceLimits, type SilenceLimits } from './step/silence-limits.ts';
+import { createToolCalls, type ExecuteServerTool } from './step/tool-calls.ts';
+import { createToolEvidence } from './step/tool-evidence.ts';
+
+/** Whom the assistant asks for agreement, keys and answers. */
+export interface NewAgentServices {
+  requireAgentDataConsent: typeof requireAgentDataConsent;
+  repairManagedProviderCredentials: typeof repairManagedProviderCredentials;
+  /** The newest sign-in that the shell has given the backend. */
+  heldSignIn(): SignInContext;
+  createManagedAgentModel: typeof createManagedAgentModel;
+  generateConversationTitle: typeof generateConversationTitle;
+}
+
+export interface NewAgentParts {
+  libraryDir: string;
+  agentStores: AgentStores;
+  agentChat: NewAgentChat;
+  generationJobs: GenerationJobs;
+  generationLedger: GenerationLedgerProjection;
+  executeServerNewAgentTool?: ExecuteServerTool;
+  services?: NewAgentServices;
+  limits?: SilenceLimits;
+}
+
+export type NewAgent = ReturnType<typeof createNewAgent>;
+
+/** The whole assistant: its runs go on by themselves, and the window follows, helps and stops them. */
+export function createNewAgent({
+  services = managedServices,
+  limits = readSilenceLimits(process.env),
+  ...parts
+}: NewAgentParts) {
+  const { bus, runs, states } = parts.agentStores;
+  const { libraryDir, agentChat: chat } = parts;
+  const conversation = createRunConversation({ runs, chat });
+  const endings = createRunEndings({ runs, conversation });
+  const silence = createModelSilence({ runs, endings, limits });
+  const toolCalls = createToolCalls({
+    runs,
+    recordToolEvidence: createToolEvidence({ runs, states }),
+    executeServerNewAgentTool:
+      parts.executeServerNewAgentTool ??
+      createServerTools({ libraryDir, states, jobs: parts.generationJobs }),
+    heldSignIn: services.heldSignIn,
+  });
+  const refreshRunSystemPrompt = createRunPrompt({ runs, states, libraryDir });
+  const queue = createQueueRunStatus({ states, jobs: parts.generationJobs, bus });
+  const loop = createRunLoop({
+    ...{ runs, conversation, endings, refreshRunSystemPrompt },
+    waitForRunGenerations: createGenerationWaits({ runs, queue }),
+    streamAssistantStep: createModelStep({ runs, conversation, toolCalls, silence, ...services }),
+  });
+  const { cancelNewAgentRun } = endings;
+
+  /** What is known of a canvas, with its latest generations as far as they can be read. */
+  function reconcileGenerationLedger(workflowId: string) {
+    try {
+      return parts.generationLedger.reconcileWorkflowGenerationLedger(workflowId);
+    } catch (error) {
+      console.error('[New Agent] failed to reconcile generation ledger:', messageOf(error));
+      return states.getWorkflowAgentState(workflowId);
+    }
+  }
+
+  return {
+    ...{ runs, states, bus, cancelNewAgentRun, reconcileGenerationLedger },
+    startNewAgentRun: createRunStart({
+      ...{ runs, states, chat, conversation, loop, reconcileGenerationLedger },
+      ...services,
+    }),
+    submitNewAgentToolResult: createToolResults({ runs, conversation, toolCalls, loop }),
+    resumeNewAgentGenerationRun: createRunResume({ runs, loop, ...services }),
+
+    /** Stops them first: what goes on without its record can't be stopped any more. */
+    deleteRuns(filter: RunFilter) {
+      for (const { runId } of runs.listRuns(filter)) cancelNewAgentRun(runId);
+      const { conversationId } = filter;
+      if (conversationId) chat.deleteNewAgentConversation(conversationId);
+      return runs.deleteRuns(filter);
+    },
+
+    recoverStaleModelStreams: silence.recoverStaleModelStreams,
+    /** Gives up what an earlier process left in the middle, at once and now and then. The answer ends that. */
+    watchForStaleRuns() {
+      silence.recoverStaleModelStreams();
+      const timer = setInterval(() => silence.recoverStaleModelStreams(), silence.sweepMs).unref();
+      return () => clearInterval(timer);
+    },
+  };
+}
+
+const managedServices: NewAgentServices = {
+  requireAgentDataConsent,
+  repairManagedProviderCredentials,
+  heldSignIn() {
+    try {
+      return getManagedProviderPollingContext();
+    } catch {
+      return {};
+    }
+  },
+  createManagedAgentModel,
+  generateConversationTitle,
+};

@@ -1,0 +1,136 @@
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { responseErrorMessage, retryAfterOf } from '../../utils/http.ts';
+import type { ModelPart, ModelRequest } from '../model-parts.ts';
+import { readServerEvents } from './server-events.ts';
+import { createToolCallReader } from './tool-call-reader.ts';
+
+/** The parts of a streamed answer. Tool calls come at its end: a step that broke off calls none. */
+export async function* readStream(
+  body: ReadableStream<Uint8Array>,
+  request: ModelRequest,
+): AsyncGenerator<ModelPart> {
+  const calls = createToolCallReader(request);
+  const thoughts = createThoughts();
+  const end: { finishReason?: string; usage?: object; response?: object } = {};
+  yield { type: 'start' };
+  yield { type: 'start-step' };
+  for await (const chunk of readChunks(
+    body,
+    () => end.finishReason !== undefined,
+    request.signal,
+  )) {
+    const [choice] = (chunk.choices ?? []) as Fields[];
+    const delta = fieldsOf(choice?.delta);
+    const thought = delta.reasoning_content ?? delta.reasoning;
+    if (isFilled(thought)) yield* thoughts.add(thought);
+    for (const text of [delta.content, delta.refusal].filter(isFilled)) {
+      yield* thoughts.end();
+      yield { type: 'text-delta', text };
+    }
+    for (const piece of (delta.tool_calls ?? []) as Fields[]) {
+      yield* thoughts.end();
+      calls.add(piece);
+      yield { type: 'tool-input-delta' };
+    }
+
+    const { id, model, created } = chunk;
+    end.response ??= { id, model, created };
+    if (isFilled(choice?.finish_reason)) end.finishReason = choice.finish_reason;
+    if (chunk.usage) end.usage = chunk.usage;
+  }
+  const { finishReason } = end;
+  if (!finishReason) throw brokenOff();
+  yield* thoughts.end();
+  yield* calls.finish();
+  yield { type: 'finish-step', ...end, finishReason };
+}
+
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** What the model thinks before it speaks, each train of thought between its own two marks. */
+function createThoughts() {
+  let count = 0;
+  let id = '';
+  return {
+    *add(text: string): Generator<ModelPart> {
+      if (!id) {
+        id = `reasoning-${++count}`;
+        yield { type: 'reasoning-start', id };
+      }
+      yield { type: 'reasoning-delta', id, text };
+    },
+    *end(): Generator<ModelPart> {
+      if (id) yield { type: 'reasoning-end', id };
+      id = '';
+    },
+  };
+}
+
+interface Chunk extends Fields {
+  usage?: object;
+}
+
+async function* readChunks(
+  body: ReadableStream<Uint8Array>,
+  isFinished: () => boolean,
+  signal: AbortSignal | undefined,
+): AsyncGenerator<Chunk> {
+  try {
+    for await (const data of readServerEvents(body)) {
+      if (data === '[DONE]') return;
+      const chunk = fieldsOf(JSON.parse(data));
+      if (chunk.error)
+        throw refusalOf(chunk, Number(fieldsOf(chunk.error).code), 'The model failed');
+      yield chunk;
+    }
+  } catch (error) {
+    signal?.throwIfAborted();
+    if (error instanceof Failure) throw error;
+    // What is missing after the last word are only figures.
+    if (!isFinished()) throw brokenOff(error);
+  }
+}
+
+const brokenOff = (cause?: unknown) =>
+  new Failure('The network connection to the model broke off before its answer was whole', {
+    code: 'MODEL_ANSWER_LOST',
+    cause,
+  });
+
+/** The text of an answer that comes as one. */
+export async function readAnswerText(response: Response, signal?: AbortSignal) {
+  const answer = await response.json().catch((error) => {
+    signal?.throwIfAborted();
+    throw brokenOff(error);
+  });
+  const [choice] = (fieldsOf(answer).choices ?? []) as Fields[];
+  const { content } = fieldsOf(choice?.message);
+  const parts = Array.isArray(content) ? content.map((part) => fieldsOf(part).text) : [content];
+  return parts.filter(isFilled).join('').trim();
+}
+
+export async function readRefusal(response: Response, fallback: string) {
+  const { status } = response;
+  const text = await response.text().catch(messageOf);
+  const failure = refusalOf(parsed(text), status, `${fallback} (${status})`);
+  const retryAfterMs = retryAfterOf(response);
+  return retryAfterMs ? Object.assign(failure, { retryAfterMs }) : failure;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** `data.type` names the kind of refusal, such as a budget that is used up. */
+function refusalOf(answer: unknown, statusCode: number, fallback: string) {
+  const { type } = fieldsOf(fieldsOf(answer).error);
+  return new Failure(responseErrorMessage(answer, fallback), {
+    ...(statusCode >= 400 && { statusCode }),
+    data: { type },
+  });
+}

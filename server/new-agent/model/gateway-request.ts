@@ -1,0 +1,98 @@
+import type { Fields } from '../../../shared/fields.ts';
+import { pause } from '../../../shared/pause.ts';
+import {
+  getManagedProviderCredential,
+  hasSignedOut,
+} from '../../services/providers/managed-provider-credentials.ts';
+import { wasUnreachable } from '../../services/providers/paid-request.ts';
+import type { ModelRequest } from '../model-parts.ts';
+import { accessOf, type GatewayCredential, repairCredential } from './gateway-credential.ts';
+import { keyScopeOf, type ManagedModelOptions } from './model-options.ts';
+import { normalizeManagedChatRequestBody } from './request-body.ts';
+import { watchedUpload } from './watched-upload.ts';
+
+type Sending = Pick<ModelRequest, 'headers' | 'signal' | 'onSending'>;
+
+export type AskGateway = (body: Fields, sending?: Sending) => Promise<Response>;
+
+/** Long enough for a computer that changes its network. */
+const PAUSE_BEFORE_RETRY_MS = 2000;
+
+/**
+ * Sends chat completions with the account's newest key. A request is sent once more only when nothing
+ * can have been done yet: with a fresh key when the gateway refuses this one, and after a moment when
+ * nobody could be reached. Every other one may have been paid for.
+ */
+export function createGatewayRequest(
+  credential: GatewayCredential,
+  options: ManagedModelOptions,
+  mayRepair = true,
+): AskGateway {
+  const scope = keyScopeOf(credential.modelName);
+
+  /** None when a new key isn't there yet. */
+  function heldAccess() {
+    try {
+      return accessOf(getManagedProviderCredential(scope), options);
+    } catch {
+      return undefined;
+    }
+  }
+
+  return async (body, { headers = {}, signal, onSending } = {}) => {
+    const adjusted = normalizeManagedChatRequestBody(body, options);
+    const text = JSON.stringify(adjusted, wholeLetters);
+    const send = async ({ apiKey, baseURL }: Pick<GatewayCredential, 'apiKey' | 'baseURL'>) => {
+      const post = () => {
+        const { length, ...upload } = watchedUpload(text, () => onSending?.());
+        const given = { ...credential.headers, ...headers, 'Content-Length': String(length) };
+        return fetch(`${baseURL}/chat/completions`, {
+          ...{ method: 'POST', headers: headersOf(given, apiKey), signal },
+          ...upload,
+        });
+      };
+      try {
+        return await post();
+      } catch (error) {
+        if (!wasUnreachable(error)) throw error;
+        await pause(PAUSE_BEFORE_RETRY_MS, signal);
+        return post();
+      }
+    };
+
+    const held = heldAccess();
+    // Whoever has signed in since doesn't pay for what another account began.
+    const isForeign = held !== undefined && held.userId !== credential.userId;
+    const response = await send(held && !isForeign ? held : credential);
+    const isOver = isForeign || hasSignedOut();
+    if (!mayRepair || isOver || !(await shouldRepairManagedCredential(response))) return response;
+    await response.body?.cancel();
+    const repaired = accessOf(await repairCredential(scope, options), options);
+    signal?.throwIfAborted();
+    return send(repaired);
+  };
+}
+
+/** Half of an emoji, where a text was cut, makes services refuse the whole request. */
+const wholeLetters = (_key: string, value: unknown) =>
+  typeof value === 'string' ? value.toWellFormed() : value;
+
+function headersOf(given: Record<string, string>, apiKey: string) {
+  const headers = new Headers({ 'Content-Type': 'application/json' });
+  // An id may hold letters that no header takes, and `fetch` would refuse the whole request.
+  for (const [name, value] of Object.entries(given)) {
+    headers.set(name, value.replace(/[^ -~]/g, ''));
+  }
+  headers.set('Authorization', `Bearer ${apiKey}`);
+  return headers;
+}
+
+/** Whether the gateway refused the key itself, rather than what was asked with it. */
+async function shouldRepairManagedCredential(response: Response) {
+  if (response.status !== 403) return response.status === 401;
+  const reason = await response.clone().text();
+  return (
+    reason.includes('key_model_access_denied') ||
+    /key not allowed to access model|not available for this account/i.test(reason)
+  );
+}

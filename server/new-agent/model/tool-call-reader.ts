@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
+
+interface Call {
+  index: unknown;
+  id: string;
+  name: string;
+  written: string;
+}
+
+/** Puts tool calls together from the pieces in which they come. */
+export function createToolCallReader({ tools = {}, messages }: ModelRequest) {
+  const calls: Call[] = [];
+  const usedIds = new Set(messages.flatMap(callIdsOf));
+
+  /** Some gateways number all calls alike, or not at all; then a new id begins a new call. */
+  function callOf({ index, id }: Fields) {
+    const call = calls.findLast((one) => one.index === index);
+    if (call && (!id || id === call.id)) return call;
+    const begun = { index, id: String(id ?? ''), name: '', written: '' };
+    calls.push(begun);
+    return begun;
+  }
+
+  /** A model may give the id of an earlier call again, and its result would pass for the new one's. */
+  function uniqueId(id: string) {
+    const unique = id && !usedIds.has(id) ? id : `call_${randomUUID()}`;
+    usedIds.add(unique);
+    return unique;
+  }
+
+  return {
+    add(piece: Fields) {
+      const call = callOf(piece);
+      const { name, arguments: written } = fieldsOf(piece.function);
+      if (typeof name === 'string' && name) call.name = name;
+      if (typeof written === 'string') call.written += written;
+    },
+    finish: () =>
+      calls.map(({ id, name, written }): ModelPart => {
+        const call = { type: 'tool-call', toolCallId: uniqueId(id), toolName: name } as const;
+        return { ...call, ...readInput(tools, name, written) };
+      }),
+  };
+}
+
+const callIdsOf = ({ role, content }: ModelMessage) =>
+  role === 'assistant' && typeof content !== 'string' ? content.map((one) => one.toolCallId) : [];
+
+function readInput(tools: NonNullable<ModelRequest['tools']>, name: string, written: string) {
+  const invalid = (input: unknown, reason: string) =>
+    ({ input, invalid: true, error: new Error(reason) }) as const;
+  let input: unknown;
+  try {
+    input = JSON.parse(written || '{}');
+  } catch {
+    return invalid(written, `The arguments of ${name} are not valid JSON.`);
+  }
+  if (!Object.hasOwn(tools, name)) {
+    const offered = Object.keys(tools).join(', ') || 'none';
+    return invalid(input, `There is no tool "${name}" in this step. Available: ${offered}.`);
+  }
+  const checked = tools[name]!.inputSchema.safeParse(input);
+  if (checked.success) return { input: checked.data };
+  return invalid(
+    input,
+    `The arguments of ${name} are not valid.\n${z.prettifyError(checked.error)}`,
+  );
+}

@@ -1,0 +1,69 @@
+import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { messageOf } from '../../../shared/failure.ts';
+import type { NewAgentChat, NewAgentChatMessage } from '../../db/new-agent-chat.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+
+export type RunConversation = ReturnType<typeof createRunConversation>;
+
+/** Keeps what is said in a run, for the person and for later turns. */
+export function createRunConversation({ runs, chat }: { runs: RunStore; chat: NewAgentChat }) {
+  /** A run goes on when its words can't be kept: whoever is there has read them. */
+  function keep(run: AgentRunRecord, message: Omit<NewAgentChatMessage, 'conversationId'>) {
+    const { runId, conversationId, workflowId } = run;
+    const place = { runId, conversationId, workflowId, generationId: runId };
+    try {
+      return chat.appendNewAgentChatMessage({ ...place, ...message });
+    } catch (error) {
+      console.error('[New Agent] failed to keep chat message:', messageOf(error));
+    }
+  }
+
+  function keepAnswer(run: AgentRunRecord, content: string, metadata: object) {
+    run.transcript.push({ role: 'assistant', content, timestamp: new Date().toISOString() });
+    const { modelName } = run.model;
+    keep(run, { role: 'assistant', content, metadata: { model: modelName, ...metadata } });
+    runs.saveRunRecord(run);
+  }
+
+  return {
+    keepQuestion(run: AgentRunRecord) {
+      const { message: content, attachments, model } = run;
+      const { modelName, reasoning } = model;
+      const metadata = { model: modelName, reasoning, source: 'new-agent' };
+      const kept = keep(run, { role: 'user', content, attachments, metadata });
+      run.userMessageOrder = kept?.messageOrder;
+      runs.saveRunRecord(run);
+    },
+
+    keepAnswer,
+
+    /** What the person has read of an answer that is cut off now. */
+    keepCutOffAnswer(run: AgentRunRecord) {
+      const { events, transcript } = run;
+      const start = events.findLastIndex(({ type }) => type === 'model_request_started');
+      const step = events.slice(start + 1);
+      if (step.some(({ type }) => type === 'tool_call')) return;
+      const content = step
+        .map((event) => (event.type === 'assistant_delta' ? event.delta : ''))
+        .join('');
+      const isKept = transcript.findLast(({ role }) => role === 'assistant')?.content === content;
+      if (content && !isKept) keepAnswer(run, content, { source: 'new-agent' });
+    },
+
+    /** Words of ours where the model has none. */
+    appendAssistantText(run: AgentRunRecord, text: string) {
+      runs.appendRunEvent(run, { type: 'assistant_delta', delta: text });
+      keepAnswer(run, text, { source: 'new-agent-fallback' });
+    },
+
+    keepToolResult(
+      run: AgentRunRecord,
+      { toolCallId, toolName }: AgentToolCall,
+      content: AgentToolResult,
+    ) {
+      const metadata = { toolCallId, toolName, source: 'new-agent-tool' };
+      keep(run, { role: 'tool', content, metadata });
+    },
+  };
+}

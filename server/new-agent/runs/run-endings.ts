@@ -1,0 +1,57 @@
+import { isFinishedRunStatus } from '../../../shared/agent/run.ts';
+import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+import { managedModelErrorMessage } from '../step/model-error-message.ts';
+import { liveRunOf } from './live-run.ts';
+import type { RunConversation } from './run-conversation.ts';
+import { reportRun, telemetryIdsOf } from './run-telemetry.ts';
+
+export type RunEndings = ReturnType<typeof createRunEndings>;
+
+/** The three ways in which a run ends. Whatever comes later changes nothing any more. */
+export function createRunEndings({
+  runs,
+  conversation,
+}: {
+  runs: RunStore;
+  conversation: Pick<RunConversation, 'keepCutOffAnswer'>;
+}) {
+  function complete(run: AgentRunRecord) {
+    runs.updateRunStatus(run, 'completed');
+    runs.appendRunEvent(run, { type: 'run_completed', status: 'completed' });
+    reportRun(run, 'completed');
+  }
+
+  /** `shown` is what the person reads. */
+  function fail(run: AgentRunRecord, shown: string, error: unknown = shown) {
+    if (isFinishedRunStatus(run.status)) return;
+    conversation.keepCutOffAnswer(run);
+    runs.updateRunStatus(run, 'failed');
+    runs.appendRunEvent(run, { type: 'run_error', error: shown });
+    liveRunOf(run).end.abort();
+    const failure = { model: run.model.modelName, isError: true, error };
+    void observeAgentGeneration({ ...telemetryIdsOf(run), ...failure });
+    reportRun(run, 'failed');
+  }
+
+  return {
+    complete,
+    fail,
+    failRun: (run: AgentRunRecord, error: unknown) =>
+      fail(run, managedModelErrorMessage(error), error),
+
+    cancelNewAgentRun(runId: string) {
+      const run = runs.getRun(runId);
+      if (!run) return { ok: false as const, error: 'Run not found' };
+      if (isFinishedRunStatus(run.status)) {
+        return { ok: false as const, error: `Run is ${run.status}` };
+      }
+      conversation.keepCutOffAnswer(run);
+      runs.updateRunStatus(run, 'cancelled');
+      runs.appendRunEvent(run, { type: 'run_cancelled' });
+      liveRunOf(run).end.abort();
+      return { ok: true as const, status: run.status };
+    },
+  };
+}

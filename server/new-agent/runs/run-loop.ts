@@ -1,0 +1,132 @@
+import { parseExecutionIntent } from '../../../shared/agent/agent-turn-intent.ts';
+import { isActiveRunStatus } from '../../../shared/agent/run.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+import type { StepResult } from '../step/model-step.ts';
+import { openReceipts } from './generation-waits.ts';
+import { isLeftToUs, liveRunOf } from './live-run.ts';
+import { buildModelMessages } from './model-messages.ts';
+import type { RunConversation } from './run-conversation.ts';
+import type { RunEndings } from './run-endings.ts';
+import {
+  buildPostToolFallbackText,
+  getUnresolvedToolFailures,
+  toolFailureMessage,
+} from './run-outcome.ts';
+
+const MAX_CONTINUATION_STEPS = 12;
+
+export type RunLoop = ReturnType<typeof createRunLoop>;
+
+interface RunLoopParts {
+  runs: RunStore;
+  conversation: RunConversation;
+  endings: RunEndings;
+  refreshRunSystemPrompt(run: AgentRunRecord): void;
+  waitForRunGenerations(run: AgentRunRecord): Promise<void>;
+  streamAssistantStep(
+    run: AgentRunRecord,
+    messages: Awaited<ReturnType<typeof buildModelMessages>>,
+  ): Promise<StepResult | undefined>;
+}
+
+/**
+ * Moves runs on: a step of the model, then whatever it began. A run ends here, or is left waiting for
+ * results of the window.
+ */
+export function createRunLoop(parts: RunLoopParts) {
+  const { runs, conversation, endings } = parts;
+  const isActive = ({ status }: AgentRunRecord) => isActiveRunStatus(status);
+
+  /** Begins once the caller is through. Nothing happens for a run that is being moved on already. */
+  function scheduleAgentContinuation(run: AgentRunRecord) {
+    const live = liveRunOf(run);
+    if (live.isLooping) return;
+    live.isLooping = true;
+    queueMicrotask(() => runAgentLoop(run));
+  }
+
+  async function runAgentLoop(run: AgentRunRecord) {
+    try {
+      if (run.status === 'queued') {
+        runs.updateRunStatus(run, 'running');
+        runs.appendRunEvent(run, { type: 'run_started', model: run.model });
+      }
+      while (isActive(run)) {
+        if (run.pendingToolCalls.size) return leaveToWindow(run);
+        await parts.waitForRunGenerations(run);
+        if (isActive(run)) await takeStep(run);
+      }
+    } catch (error) {
+      endings.failRun(run, error);
+    } finally {
+      liveRunOf(run).isLooping = false;
+      // The last result came while the run was being left to the window, and woke nobody.
+      if (isLeftToUs(run)) scheduleAgentContinuation(run);
+    }
+  }
+
+  function leaveToWindow(run: AgentRunRecord) {
+    runs.updateRunStatus(run, 'waiting_for_tool_results');
+    const pendingToolCallIds = [...run.pendingToolCalls.keys()];
+    runs.appendRunEvent(run, { type: 'awaiting_tool_results', pendingToolCallIds });
+  }
+
+  async function takeStep(run: AgentRunRecord) {
+    const isContinuation = run.events.some(({ type }) => type === 'model_request_started');
+    if (isContinuation && run.continuationSteps >= MAX_CONTINUATION_STEPS) {
+      const limit = `${MAX_CONTINUATION_STEPS}-step tool continuation limit`;
+      return endings.fail(run, `The agent reached the ${limit}.`);
+    }
+    if (isContinuation) run.continuationSteps += 1;
+    parts.refreshRunSystemPrompt(run);
+    const step = await parts.streamAssistantStep(run, await buildModelMessages(run));
+    if (!step || step.hadToolActivity) return;
+    if (shouldNudgeQueueBeforeFinish(run)) liveRunOf(run).wasNudged = true;
+    else finishAgentRun(run, step);
+  }
+
+  /** Ends the run, unless something is still being generated for it. */
+  function finishAgentRun(
+    run: AgentRunRecord,
+    { assistantText }: Pick<StepResult, 'assistantText'>,
+  ) {
+    if (openReceipts(run).length) return runs.updateRunStatus(run, 'waiting_for_generation');
+    if (!assistantText) {
+      const failures = getUnresolvedToolFailures(run);
+      const hasDoneSomething = run.events.some(
+        (event) =>
+          event.type === 'tool_result' && event.result.ok && event.toolName !== 'loadSkill',
+      );
+      if (!failures.length && !hasDoneSomething) {
+        return endings.fail(run, 'The model returned no response or tool call.');
+      }
+      conversation.appendAssistantText(run, buildPostToolFallbackText(run, failures));
+      if (failures[0]) return endings.fail(run, toolFailureMessage(failures[0]));
+    }
+    endings.complete(run);
+  }
+
+  return { scheduleAgentContinuation, finishAgentRun };
+}
+
+/** Whoever asks for a picture wants to see it, and a model may stop at the node for it. */
+function shouldNudgeQueueBeforeFinish(run: AgentRunRecord) {
+  const { events, message } = run;
+  if (liveRunOf(run).wasNudged || parseExecutionIntent(message) !== 'generate') return false;
+  const hasQueued = events.some(
+    (event) =>
+      (event.type === 'tool_call' || event.type === 'tool_result') &&
+      event.toolName === 'queueNodes',
+  );
+  return (
+    !hasQueued &&
+    events.some(
+      (event) =>
+        event.type === 'tool_result' &&
+        ['createNodes', 'updateNodes'].includes(event.toolName) &&
+        event.result.ok &&
+        Boolean(event.result.appliedNodeControls?.length),
+    )
+  );
+}

@@ -1,0 +1,30 @@
+import type { AgentToolResult } from '../../../shared/agent/run.ts';
+import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
+
+/** The latest failure of each tool that has not worked since. */
+export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentToolResult[] {
+  const failures = new Map<string, AgentToolResult>();
+  for (const event of events) {
+    if (event.type !== 'tool_result' || isUserRejectedToolResult(event.result)) continue;
+    failures.delete(event.toolName);
+    if (!event.result.ok) failures.set(event.toolName, event.result);
+  }
+  return [...failures.values()];
+}
+
+export const toolFailureMessage = ({ error }: AgentToolResult) =>
+  sanitizeUntrustedErrorMessage(error, { managed: false, fallback: 'A canvas tool failed.' });
+
+/** What the assistant says where the model has called tools and then kept silent. */
+export function buildPostToolFallbackText(
+  { workflowAgentState }: AgentRunRecord,
+  [failure]: readonly AgentToolResult[],
+) {
+  if (failure) return `I hit a tool error: ${sentence(toolFailureMessage(failure))}`;
+  const summary = workflowAgentState.evidence.latestToolSummaries.at(-1)?.summary;
+  return `Done. ${sentence(summary || 'The canvas tool results are recorded')}`;
+}
+
+const sentence = (text: string) => (text.endsWith('.') ? text : `${text}.`);

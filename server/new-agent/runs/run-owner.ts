@@ -1,0 +1,39 @@
+import { Failure } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
+import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
+import { readTokenClaims } from '../../utils/token-claims.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+
+/** The account that a run began with, once its first step has been let through. */
+export const ownerOf = ({ events }: AgentRunRecord) =>
+  events.find((event) => event.type === 'generation_owner');
+
+export const subjectOf = (idToken: string | undefined) => textOf(readTokenClaims(idToken).sub);
+
+/**
+ * The sign-in for a run's next step. That of its start lasts an hour, while a run may wait for its
+ * person over night; the shell has renewed it then.
+ */
+export function signInOf({ modelOptions }: AgentRunRecord, held: SignInContext): SignInContext {
+  const { idToken, timezone } = modelOptions;
+  const own = readTokenClaims(idToken);
+  const renewed = readTokenClaims(held.idToken);
+  const isRenewed = !idToken || (renewed.sub === own.sub && Number(renewed.exp) > Number(own.exp));
+  return isRenewed && held.idToken
+    ? { ...held, timezone: timezone || held.timezone }
+    : { idToken, timezone };
+}
+
+/** Both the account service's and the gateway's name of the account have to be those of the start. */
+export function requireOwner(run: AgentRunRecord, caller: { subject: string; userId?: string }) {
+  const owner = ownerOf(run);
+  if (!owner || !caller.subject || owner.subject !== caller.subject) {
+    throw new Failure(
+      'Sign in to the account that started this run. Older runs without owner evidence cannot be resumed automatically.',
+      { statusCode: 403 },
+    );
+  }
+  if (caller.userId !== undefined && owner.userId !== caller.userId) {
+    throw new Failure('The managed account does not match this run.', { statusCode: 403 });
+  }
+}

@@ -1,0 +1,88 @@
+import type { AgentRunRequest } from '../../../shared/agent/run.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
+import { observeAgentTrace } from '../../../shared/product-analytics.ts';
+import type { NewAgentChat } from '../../db/new-agent-chat.ts';
+import type { requireAgentDataConsent } from '../../services/providers/managed-provider-credentials.ts';
+import { conversationTitleSource, type generateConversationTitle } from '../conversation-title.ts';
+import { getNewAgentModelStatusForOptions } from '../model/index.ts';
+import type { AgentRunRecord, RunModelOptions } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+import type { WorkflowAgentStates } from '../workflow-agent-state.ts';
+import { sanitizeConversationHistory } from './conversation-history.ts';
+import { sanitizeRunAttachments } from './run-attachments.ts';
+import type { RunConversation } from './run-conversation.ts';
+import type { RunLoop } from './run-loop.ts';
+import { reportRun, telemetryIdsOf } from './run-telemetry.ts';
+
+/** As it comes from outside; only canvas and words have to be there. */
+export type NewRunRequest = Pick<AgentRunRequest, 'workflowId' | 'canvasContext'> &
+  Partial<Omit<AgentRunRequest, 'modelOptions'>> & {
+    conversationId?: string;
+    modelOptions?: RunModelOptions;
+  };
+
+/** Begins one turn of a conversation. The run goes on by itself; the answer is how it stands now. */
+export function createRunStart(parts: {
+  runs: RunStore;
+  states: WorkflowAgentStates;
+  chat: NewAgentChat;
+  conversation: RunConversation;
+  loop: RunLoop;
+  reconcileGenerationLedger(workflowId: string): void;
+  requireAgentDataConsent: typeof requireAgentDataConsent;
+  generateConversationTitle: typeof generateConversationTitle;
+}) {
+  const { runs, states, chat } = parts;
+
+  async function startNewAgentRun(request: NewRunRequest) {
+    const { workflowId, workflowTitle, canvasContext } = request;
+    const message = String(request.message ?? '');
+    const conversationId = textOf(request.chatId) || textOf(request.conversationId);
+    if (!conversationId) throw new Failure('chatId is required', { statusCode: 400 });
+    const idToken = textOf(request.idToken) || textOf(request.modelOptions?.idToken) || undefined;
+    const modelOptions = { ...request.modelOptions, idToken };
+    await parts.requireAgentDataConsent({ idToken, timezone: modelOptions.timezone });
+    parts.reconcileGenerationLedger(workflowId);
+
+    const attachments = sanitizeRunAttachments(request.attachments);
+    const conversationHistory = sanitizeConversationHistory(
+      chat.listNewAgentChatMessages(conversationId),
+    );
+    if (!conversationHistory.length) states.resetWorkflowAgentConversationState(workflowId);
+
+    const run = runs.createRunRecord({
+      ...{ workflowId, workflowTitle, conversationId, conversationHistory, canvasContext },
+      ...{ message, effectiveMessage: message.trim(), attachments, modelOptions },
+      model: getNewAgentModelStatusForOptions(modelOptions),
+      workflowAgentState: states.getWorkflowAgentState(workflowId),
+      systemPrompt: '',
+    });
+    parts.conversation.keepQuestion(run);
+
+    void observeAgentTrace({ name: 'agent-run', ...telemetryIdsOf(run) });
+    reportRun(run, 'started');
+    void nameConversation(run);
+    parts.loop.scheduleAgentContinuation(run);
+    return runs.serializeRun(run);
+  }
+
+  async function nameConversation(run: AgentRunRecord) {
+    const { runId, conversationId: chatId, attachments, modelOptions } = run;
+    if (runs.findConversationTitle(chatId)) return;
+    const first = run.conversationHistory.find(({ role }) => role === 'user')?.content;
+    const message = conversationTitleSource(first || run.message, attachments);
+    if (!message) return;
+    try {
+      const title = await parts.generateConversationTitle({
+        message,
+        modelOptions: { ...modelOptions, chatId, generationId: `${runId}-title` },
+      });
+      if (runs.getRun(runId)) runs.setConversationTitle(chatId, title);
+    } catch (error) {
+      console.warn('[New Agent] conversation title generation failed:', messageOf(error));
+    }
+  }
+
+  return startNewAgentRun;
+}

@@ -1,0 +1,89 @@
+import {
+  type AgentToolCall,
+  type AgentToolResult,
+  isFinishedRunStatus,
+} from '../../../shared/agent/run.ts';
+import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+import type { ToolCalls } from '../step/tool-calls.ts';
+import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
+import { isLeftToUs } from './live-run.ts';
+import type { RunConversation } from './run-conversation.ts';
+import type { RunLoop } from './run-loop.ts';
+
+/** Takes what the window's tools have done, each result once, and moves the run on after the last. */
+export function createToolResults({
+  runs,
+  conversation,
+  toolCalls,
+  loop,
+}: {
+  runs: RunStore;
+  conversation: RunConversation;
+  toolCalls: ToolCalls;
+  loop: RunLoop;
+}) {
+  /** A call that the window was told of, though nobody noted that the run waits for it. */
+  function parkAgain(run: AgentRunRecord, toolCallId: string) {
+    const told = run.events.findLast(
+      (event) => event.type === 'tool_call' && event.toolCallId === toolCallId,
+    ) as AgentToolCall | undefined;
+    const isForWindow = told?.frontendExecuted || FRONTEND_EXECUTED_TOOLS.has(told?.toolName ?? '');
+    if (!told || !isForWindow) return undefined;
+    runs.addPendingToolCall(run, told);
+    return told;
+  }
+
+  function moveOn(run: AgentRunRecord) {
+    runs.updateRunStatus(run, 'running');
+    loop.scheduleAgentContinuation(run);
+  }
+
+  return function submitNewAgentToolResult(
+    runId: string,
+    toolCallId: string,
+    given: AgentToolResult,
+  ) {
+    const refuse = (error: string) => ({ ok: false as const, error });
+    const run = runs.getRun(runId);
+    if (!run) return refuse('Run not found');
+    const accept = (more?: { duplicate: true }) => ({
+      ...{ ok: true as const, status: run.status, ...more },
+    });
+
+    const known = run.toolResults.get(toolCallId) ?? toldResult(run, toolCallId);
+    if (known) {
+      run.toolResults.set(toolCallId, known);
+      // An earlier process may have ended between taking the result and going on.
+      if (run.status === 'waiting_for_tool_results' && isLeftToUs(run)) moveOn(run);
+      return accept({ duplicate: true });
+    }
+    if (isFinishedRunStatus(run.status)) return refuse(`Run is ${run.status}`);
+    const call = run.pendingToolCalls.get(toolCallId) ?? parkAgain(run, toolCallId);
+    if (!call) return refuse('Run is not waiting for this tool result');
+
+    const { toolName } = call;
+    // The whole canvas may come along. It would be kept and sent on with each event, for nobody.
+    const { nodes: _, ...told } = given;
+    const result = { ...told, toolCallId, toolName, ok: given.ok !== false };
+    runs.resolvePendingToolCall(run, toolCallId, result);
+    toolCalls.recordToolResult(run, call, result);
+    conversation.keepToolResult(run, call, result);
+    if (!isLeftToUs(run)) return accept();
+    if (isUserRejectedToolResult(result)) {
+      const assistantText = `Okay, I did not run ${toolName}.`;
+      conversation.appendAssistantText(run, assistantText);
+      loop.finishAgentRun(run, { assistantText });
+      loop.scheduleAgentContinuation(run);
+    } else moveOn(run);
+    return accept();
+  };
+}
+
+const toldResult = ({ events }: AgentRunRecord, toolCallId: string) => {
+  const told = events.findLast(
+    (event) => event.type === 'tool_result' && event.toolCallId === toolCallId,
+  );
+  return told?.type === 'tool_result' ? told.result : undefined;
+};

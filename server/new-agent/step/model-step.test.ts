@@ -1,0 +1,76 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { askAssistant, startAssistant } from '../../testing/assistant.ts';
+import { createChatModel } from '../model/chat-model.ts';
+import type { ChatModel, ModelPart, ModelRequest } from '../model-parts.ts';
+import type { SilenceLimits } from './silence-limits.ts';
+
+const PIECE_MS = 20;
+
+/** Each of the answer's pieces a little after the one before. */
+function streamSlowly(deltas: object[]) {
+  async function* events() {
+    const choices = [
+      ...deltas.map((delta) => ({ delta })),
+      { delta: {}, finish_reason: 'tool_calls' },
+    ];
+    for (const choice of choices) {
+      yield new TextEncoder().encode(`data: ${JSON.stringify({ choices: [choice] })}\n\n`);
+      await pause(PIECE_MS);
+    }
+  }
+  return new Response(ReadableStream.from(events()));
+}
+
+/** As models write them: a few letters of the arguments at a time. */
+const callInPieces = (name: string, input: object) =>
+  (JSON.stringify(input).match(/.{1,5}/gs) ?? []).map((written, piece) => ({
+    tool_calls: [
+      { index: 0, ...(piece === 0 && { id: name }), function: { name, arguments: written } },
+    ],
+  }));
+
+const startWith = (model: ChatModel, limits: SilenceLimits) =>
+  startAssistant({
+    ...{ limits, reply: () => ({}) },
+    services: {
+      createManagedAgentModel: async () => ({ model, userId: 'ada', metadata: {}, headers: {} }),
+    },
+  });
+
+test('a model has its time from when it was told everything', async () => {
+  async function* stream({ onSending }: ModelRequest): AsyncGenerator<ModelPart> {
+    for (let piece = 0; piece < 30; piece += 1) {
+      await pause(PIECE_MS);
+      onSending?.();
+    }
+    yield { type: 'text-delta', text: 'Three hats.' };
+    yield { type: 'finish-step', finishReason: 'stop' };
+  }
+  const model: ChatModel = { stream, answer: async () => '' };
+  const { runs, startNewAgentRun } = startWith(model, { firstEventMs: 10 * PIECE_MS, idleMs: 0 });
+  const { runId } = await askAssistant({ startNewAgentRun }, 'What is this?');
+  const run = runs.getRun(runId)!;
+  await expect.poll(() => run.status, { timeout: 5000 }).toMatch(/completed|failed/);
+  expect(run.status).toBe('completed');
+});
+
+test('a model that takes its time over a long tool call is not given up', async () => {
+  const limits = { firstEventMs: 10 * PIECE_MS, idleMs: 10 * PIECE_MS };
+  const node = {
+    clientRef: 'a',
+    type: 'Text',
+    position: { x: 0, y: 0 },
+    prompt: 'rain '.repeat(20),
+  };
+  const answers = [
+    callInPieces('loadSkill', { skillId: 'skill-index' }),
+    callInPieces('createNodes', { nodes: [node] }),
+  ];
+  const model = createChatModel('slow', async () => streamSlowly(answers.shift() ?? []));
+  const { runs, startNewAgentRun } = startWith(model, limits);
+  const { runId } = await askAssistant({ startNewAgentRun }, 'Write of the rain');
+  const run = runs.getRun(runId)!;
+  await expect.poll(() => run.status, { timeout: 5000 }).toBe('waiting_for_tool_results');
+  expect(run.pendingToolCalls.get('createNodes')?.input).toMatchObject({ nodes: [node] });
+});

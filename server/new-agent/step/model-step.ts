@@ -1,0 +1,98 @@
+import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
+import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
+import type { ModelMessage, ModelPart } from '../model-parts.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunConversation } from '../runs/run-conversation.ts';
+import { telemetryIdsOf } from '../runs/run-telemetry.ts';
+import { createAnswerEvents, isTransport } from './answer-events.ts';
+import type { ModelSilence } from './model-silence.ts';
+import { startStepClock } from './step-clock.ts';
+import { createStepRequest, type StepRequestParts } from './step-request.ts';
+import type { ToolCalls } from './tool-calls.ts';
+
+export interface StepResult {
+  /** Empty when the model called tools: its words before that are no answer. */
+  assistantText: string;
+  hadToolActivity: boolean;
+}
+
+interface ModelStepParts extends StepRequestParts {
+  conversation: RunConversation;
+  toolCalls: ToolCalls;
+  silence: ModelSilence;
+}
+
+export function createModelStep(parts: ModelStepParts) {
+  const { runs, conversation, toolCalls, silence } = parts;
+  const prepareStep = createStepRequest(parts);
+
+  /** Asks the model once, and does what it says. Nothing comes back of a run that has ended meanwhile. */
+  return async function streamAssistantStep(
+    run: AgentRunRecord,
+    messages: readonly ModelMessage[],
+  ): Promise<StepResult | undefined> {
+    const startedAt = Date.now();
+    const hasEnded = () => isFinishedRunStatus(run.status);
+    const tell = (event: NewRunEvent) => {
+      if (!hasEnded()) runs.appendRunEvent(run, event);
+    };
+    const answer = createAnswerEvents(tell);
+    const clock = startStepClock(silence.limits, {
+      waiting: (elapsedMs) =>
+        tell({
+          ...{ type: 'model_waiting', elapsedMs },
+          detail: 'The managed model has not emitted its first event yet.',
+        }),
+      noFirstEvent: () => silence.failPreFirstModelEvent(run),
+      idle: () => silence.failIdleModelStream(run),
+    });
+    let hadToolActivity = false;
+    try {
+      const { model, request } = await prepareStep(run, messages);
+      for await (const part of model.stream({ ...request, onSending: clock.telling })) {
+        if (hasEnded()) return undefined;
+        if (!isTransport(part)) clock.heard();
+        answer.take(part);
+        if (part.type === 'finish-step') keepStep(run, part);
+        if (part.type !== 'tool-call') continue;
+        hadToolActivity = true;
+        // The model is through, and a tool may take its time.
+        clock.pause();
+        await toolCalls.handleToolCall(run, part);
+        clock.heard();
+      }
+    } catch (error) {
+      if (hasEnded()) return undefined;
+      throw error;
+    } finally {
+      clock.stop();
+      answer.flush();
+    }
+    if (hasEnded()) return undefined;
+
+    const { reasoning } = run.modelOptions;
+    if (reasoning && !['provider-default', 'none'].includes(reasoning) && !answer.hasReasoned()) {
+      tell({
+        ...{ type: 'reasoning_unavailable', reasoning: run.model.reasoning },
+        detail:
+          'The selected model/provider did not return visible reasoning tokens for this step.',
+      });
+    }
+    const text = answer.text();
+    if (text && !hadToolActivity) {
+      const usage = run.modelSteps.at(-1)?.usage ?? null;
+      conversation.keepAnswer(run, text, { usage, source: 'new-agent' });
+    }
+    void observeAgentGeneration({
+      ...{ ...telemetryIdsOf(run), model: run.model.modelName },
+      ...{ messages, output: text || undefined, latencyMs: Date.now() - startedAt },
+    });
+    return { assistantText: hadToolActivity ? '' : text, hadToolActivity };
+  };
+
+  function keepStep(run: AgentRunRecord, part: Extract<ModelPart, { type: 'finish-step' }>) {
+    const { type: _, ...step } = part;
+    run.modelSteps.push(step);
+    runs.saveRunRecord(run);
+  }
+}

@@ -1,0 +1,13 @@
+/** How long a model may keep silent; 0 or less for as long as it likes. */
+export interface SilenceLimits {
+  firstEventMs: number;
+  idleMs: number;
+}
+
+export const readSilenceLimits = (environment: NodeJS.ProcessEnv): SilenceLimits => ({
+  firstEventMs: numberOf(environment.NEW_AGENT_MODEL_FIRST_EVENT_TIMEOUT_MS, 90_000),
+  idleMs: numberOf(environment.NEW_AGENT_MODEL_STREAM_IDLE_TIMEOUT_MS, 45_000),
+});
+
+const numberOf = (setting: string | undefined, usual: number) =>
+  setting?.trim() && Number.isFinite(Number(setting)) ? Number(setting) : usual;

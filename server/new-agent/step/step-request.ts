@@ -1,0 +1,66 @@
+import type {
+  requireAgentDataConsent,
+  SignInContext,
+} from '../../services/providers/managed-provider-credentials.ts';
+import { getNewAgentStreamOptions, type ManagedModelOptions } from '../model/index.ts';
+import type { ManagedAgentModel, ModelMessage, ModelRequest } from '../model-parts.ts';
+import type { AgentRunRecord } from '../run-record.ts';
+import type { RunStore } from '../run-store.ts';
+import { liveRunOf } from '../runs/live-run.ts';
+import { ownerOf, requireOwner, signInOf, subjectOf } from '../runs/run-owner.ts';
+import { getNewAgentAISDKTools } from '../tool-contract.ts';
+
+export interface StepRequestParts {
+  runs: RunStore;
+  requireAgentDataConsent: typeof requireAgentDataConsent;
+  /** The newest sign-in that the shell has given the backend. */
+  heldSignIn(): SignInContext;
+  createManagedAgentModel(options: ManagedModelOptions): Promise<ManagedAgentModel>;
+}
+
+/** Lets nobody's words out without their agreement, nor at another account's cost. */
+export function createStepRequest(parts: StepRequestParts) {
+  const { runs } = parts;
+
+  return async function prepareStep(run: AgentRunRecord, messages: readonly ModelMessage[]) {
+    const { signal } = liveRunOf(run).end;
+    const { runId, conversationId: chatId, modelOptions, userMessageOrder, model: status } = run;
+    const signIn = signInOf(run, parts.heldSignIn());
+    await parts.requireAgentDataConsent({ ...signIn, signal });
+    signal.throwIfAborted();
+    runs.appendRunEvent(run, {
+      ...{ type: 'model_request_started', model: status, reasoning: status.reasoning },
+    });
+    const { model, userId, metadata, headers } = await parts.createManagedAgentModel({
+      ...{ ...modelOptions, ...signIn, captureAgentData: true, userMessageOrder },
+      ...{ generationId: runId, chatId },
+    });
+    signal.throwIfAborted();
+    const subject = subjectOf(signIn.idToken);
+    if (ownerOf(run)) requireOwner(run, { subject, userId });
+    else if (subject) runs.appendRunEvent(run, { type: 'generation_owner', subject, userId });
+
+    const request: ModelRequest = {
+      ...{ system: run.systemPrompt, messages, ...toolsFor(run), signal },
+      ...getNewAgentStreamOptions(modelOptions),
+      body: { user: userId, metadata },
+      headers: {
+        ...headers,
+        'x-morlavex-user-id': userId,
+        'x-morlavex-chat-id': chatId,
+        'x-morlavex-generation-id': runId,
+      },
+    };
+    return { model, request };
+  };
+}
+
+/** A run begins with reading a skill, whatever the model would rather do. */
+function toolsFor({ events }: AgentRunRecord): Pick<ModelRequest, 'tools' | 'forcedTool'> {
+  const tools = getNewAgentAISDKTools();
+  const { loadSkill } = tools;
+  const hasRead = events.some(
+    (event) => event.type === 'tool_result' && event.toolName === 'loadSkill' && event.result.ok,
+  );
+  return hasRead ? { tools } : { tools: { loadSkill }, forcedTool: 'loadSkill' };
+}

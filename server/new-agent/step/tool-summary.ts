@@ -1,0 +1,36 @@
+import type {
+  AgentToolCall,
+  AgentToolResult,
+  AppliedNodeControls,
+} from '../../../shared/agent/run.ts';
+import { count } from '../../../shared/count.ts';
+
+/** What a tool has done, in one line: the assistant reads it in its later steps and runs. */
+export function summarizeToolResult(call: AgentToolCall, result: AgentToolResult) {
+  const { toolName } = call;
+  if (!result.ok) return result.error || `${toolName} failed`;
+  const { loadedSkill, projectState, review, queuedNodeIds, images } = result;
+  if (loadedSkill?.id) return `loaded skill ${loadedSkill.id}`;
+  if (projectState?.projectId) return `updated project state ${projectState.projectId}`;
+  if (review) return `recorded take review for ${review.nodeId}`;
+
+  const created = Object.entries(result.createdNodeIds ?? {});
+  if (created.length) {
+    const names = created.map(([clientRef, nodeId]) => `${clientRef}=${nodeId}`).join(', ');
+    const controls = (result.appliedNodeControls ?? []).map(describeControls).join(', ');
+    return `created ${names}${controls && `; ${controls}`}`;
+  }
+  if (queuedNodeIds?.length) return `queued ${queuedNodeIds.join(', ')}`;
+  if (images?.length) return `read ${count(images.length, 'image node')}`;
+  return call.summary || `${toolName} completed`;
+}
+
+const describeControls = (controls: AppliedNodeControls) =>
+  [
+    controls.type || 'node',
+    controls.videoModel || controls.imageModel,
+    controls.videoDuration && `${controls.videoDuration}s`,
+    controls.aspectRatio,
+  ]
+    .filter(Boolean)
+    .join(' ');

@@ -1,0 +1,62 @@
+import { type Request, Router } from 'express';
+import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { filledTextOf, textOf } from '../../shared/fields.ts';
+import { loggingFailures } from './logged-failures.ts';
+
+/** Help with prompts by the managed models. */
+export function managedPromptRoutes() {
+  const routes = Router();
+  routes.post(
+    '/analyze-image',
+    loggingFailures('[Agent Analyze Image] error:', async (request, response) => {
+      const { imageUrl, prompt, modelName, model } = request.body ?? {};
+      if (!imageUrl) {
+        response.status(400).json({ error: 'Image URL is required' });
+        return;
+      }
+      const options = { modelName: modelName || model, ...signInOf(request) };
+      const question = filledTextOf(prompt);
+      const { analyzeImageWithAgentModel } = await import('../new-agent/perception.ts');
+      response.json(
+        await analyzeImageWithAgentModel(textOf(imageUrl), question, options).catch(safely),
+      );
+    }),
+  );
+  routes.post(
+    '/improve-prompt',
+    loggingFailures(
+      '[Agent Improve Prompt] error:',
+      async (request, response) => {
+        const signIn = signInOf(request);
+        if (!signIn.idToken) {
+          throw new Failure('Sign in to improve prompts', {
+            ...{ code: 'AUTH_REQUIRED', statusCode: 401 },
+          });
+        }
+        const { improvePromptWithAgent } = await import('../new-agent/improve-prompt.ts');
+        response.json(await improvePromptWithAgent(request.body, signIn));
+      },
+      { ownStatus: true },
+    ),
+  );
+  return routes;
+}
+
+/** The shell's client writes it into the body, a browser into the headers. */
+function signInOf(request: Request<unknown>) {
+  const { idToken, timezone } = request.body ?? {};
+  const bearer = (request.get('authorization') ?? '').replace(/^Bearer\s*/i, '');
+  return {
+    idToken: textOf(idToken) || bearer.trim(),
+    timezone: textOf(timezone) || textOf(request.get('x-morlavex-timezone')),
+  };
+}
+
+/** The gateway's own words may quote a key. */
+function safely(cause: Failure): never {
+  const { statusCode } = cause;
+  const fallback = 'Image analysis failed';
+  const message = sanitizeUntrustedErrorMessage(messageOf(cause), { statusCode, fallback });
+  throw new Failure(message, { cause });
+}

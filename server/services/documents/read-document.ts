@@ -1,0 +1,59 @@
+import { type OfficeContentNode, parseOffice } from 'officeparser/slim';
+import Papa from 'papaparse';
+
+/** Of a document that would fill the memory, nothing is read. */
+const LIMITS = {
+  maxUncompressedBytes: 200 * 1024 * 1024,
+  maxZipEntries: 10_000,
+  maxXmlElements: 2_000_000,
+};
+
+type OfficeType = 'docx' | 'pptx' | 'xlsx' | 'odt' | 'ods' | 'odp' | 'rtf' | 'epub' | 'pdf';
+
+/** Its words, headings, lists and tables as markdown. */
+export async function readDocument(bytes: Uint8Array, fileType: OfficeType | 'csv') {
+  if (fileType === 'csv') return tableOf(Papa.parse<string[]>(decode(bytes).trim()).data);
+  const document = await parseOffice(Buffer.from(bytes), {
+    fileType,
+    decompressionLimits: LIMITS,
+    allowRemoteAssets: false,
+    pdfParserConfig: { separateProcess: false },
+  });
+  document.content = document.content.flatMap((node) =>
+    node.type === 'sheet' && node.metadata?.sheetName
+      ? [headingOf(node.metadata.sheetName), node]
+      : [node],
+  );
+  const { value } = await document.to('md', { mdConfig: { dialect: 'github' } });
+  return (
+    value
+      // When the file was made, and marks for links within it; pages begin with the same line.
+      .replace(/^---\n(?:[\w-]+:.*\n)+---\n+/, '')
+      .replace(/^(#+ .*) \{#[^}]*\}$/gm, '$1')
+      .replace(/^<a id="[^"]*"><\/a>\n+/gm, '')
+      .trim()
+  );
+}
+
+const headingOf = (text: string): OfficeContentNode => ({
+  ...{ type: 'heading', text, metadata: { level: 2 } },
+  children: [{ type: 'text', text }],
+});
+
+/** Older programs write tables in the letters of western Windows. */
+function decode(bytes: Uint8Array) {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+function tableOf([head = [], ...rows]: string[][]) {
+  const width = Math.max(head.length, ...rows.map(({ length }) => length));
+  const lineOf = (cells: readonly string[]) => {
+    const texts = Array.from({ length: width }, (_, column) => cells[column] ?? '');
+    return `| ${texts.map((text) => text.replace(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
+  };
+  return [lineOf(head), `|${' --- |'.repeat(width)}`, ...rows.map(lineOf)].join('\n');
+}

@@ -1,0 +1,30 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { messageOf } from '../../../shared/failure.ts';
+import { readRecording } from '../../utils/ffmpeg.ts';
+import { trimWithFFmpeg } from '../library/media-trim.ts';
+import { parseDataUrl } from './files.ts';
+
+const LONGEST_SECONDS = 3;
+/** The sound of a cut film ends a moment after its pictures. */
+const CUT_AT_SECONDS = 2.9;
+
+/** The beginning of a video: Google takes no longer references. One that can't be cut goes whole. */
+export async function shortenReferenceVideo(dataUrl: string) {
+  const { base64 } = parseDataUrl(dataUrl);
+  const folder = await mkdtemp(join(tmpdir(), 'morlavex-reference-'));
+  try {
+    const [whole, beginning] = [join(folder, 'whole'), join(folder, 'beginning.mp4')];
+    await writeFile(whole, base64, 'base64');
+    const { duration } = await readRecording(whole);
+    if (duration <= LONGEST_SECONDS) return dataUrl;
+    await trimWithFFmpeg('video', whole, beginning, 0, CUT_AT_SECONDS);
+    return `data:video/mp4;base64,${await readFile(beginning, 'base64')}`;
+  } catch (error) {
+    console.warn('[Gemini Omni] A reference video could not be cut:', messageOf(error));
+    return dataUrl;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}

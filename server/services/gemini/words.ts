@@ -1,0 +1,23 @@
+import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { payGoogle } from './google-api.ts';
+
+const MODEL = 'gemini-3-flash-preview';
+const LONGEST_ANSWER_MS = 2 * 60_000;
+
+export type QuestionPart = { text: string } | { inlineData: { mimeType: string; data: string } };
+
+/** What Gemini says to a question, part by part; nothing where it has no words for it. */
+export async function askGeminiForWords(parts: QuestionPart[]): Promise<string[]> {
+  // Read each time: a key that was just saved works at once.
+  const apiKey = process.env.GEMINI_API_KEY;
+  if (!apiKey) throw new Failure('Gemini API key not configured');
+  const { candidates } = await payGoogle(`/v1beta/models/${MODEL}:generateContent`, {
+    ...{ apiKey, body: { contents: [{ role: 'user', parts }] } },
+    failure: 'Gemini request failed',
+    signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
+  });
+  const [candidate] = Array.isArray(candidates) ? candidates : [];
+  const { parts: answer } = fieldsOf(fieldsOf(candidate).content);
+  return Array.isArray(answer) ? answer.map((part) => String(fieldsOf(part).text ?? '')) : [];
+}

@@ -1,0 +1,31 @@
+import type { GenerationJobs } from '../../db/generation-jobs.ts';
+import type { GenerationTracker } from '../generationTracker.ts';
+import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
+import type { ActiveGenerations } from './active-generations.ts';
+import type { GenerationRecovery } from './recovery.ts';
+
+/** All that a handler reads of a request, so that it serves callers inside the backend as well. */
+export interface HandlerRequest {
+  body?: unknown;
+  params?: Record<string, unknown>;
+  query?: Record<string, unknown>;
+  settings: GenerationSettings;
+}
+
+export interface HandlerResponse {
+  status(code: number): HandlerResponse;
+  json(value: unknown): unknown;
+}
+
+export interface HandlerAnswer {
+  statusCode: number;
+  payload: unknown;
+}
+
+export interface GenerationParts {
+  jobs: GenerationJobs;
+  tracker: GenerationTracker;
+  active: ActiveGenerations;
+  providers: readonly GenerationProvider[];
+  recovery: GenerationRecovery;
+}

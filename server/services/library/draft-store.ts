@@ -1,0 +1,161 @@
+import { createHash } from 'node:crypto';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { changeLines, type LineChanges } from '../../../shared/line-changes.ts';
+import type { Opening } from '../../../shared/opening.ts';
+import { unlessMissing, writeFileAtomic } from '../../utils/files.ts';
+
+export interface DraftKey {
+  accountId: string;
+  workflowId: string;
+}
+
+export interface DraftChange {
+  opening: Opening;
+  draft: CanvasDraft;
+  /** With the first change of a draft, which takes the place of the project's earlier one. */
+  start?: DraftStart;
+}
+
+export type DraftStore = ReturnType<typeof createDraftStore>;
+
+const ENDING = '.draft';
+
+/**
+ * Keeps what was typed and moved since the last save, should the application end without one, and
+ * beside it what the project's queue still has to generate.
+ */
+export function createDraftStore(folder: string) {
+  /** The drafts that this process has seen from their start: the latest change of each. */
+  const begun = new Map<string, Opening & { next?: DraftStart }>();
+
+  const pathOf = ({ accountId, workflowId }: DraftKey, ending: string) => {
+    const name = createHash('sha256')
+      .update(JSON.stringify([accountId, workflowId]))
+      .digest('hex');
+    return join(folder, `${name}${ending}`);
+  };
+  const queueFileOf = (key: DraftKey) => pathOf(key, '.queue.json');
+  /** Written by versions that kept one draft for all canvases without a name, under the name "". */
+  const olderFileOf = (key: DraftKey) => pathOf(key, '.jsonl');
+
+  function discard(key: DraftKey) {
+    begun.delete(pathOf(key, ENDING));
+    rmSync(pathOf(key, ENDING), { force: true });
+    rmSync(olderFileOf(key), { force: true });
+  }
+
+  function readOlder(key: DraftKey): KeptDraft | undefined {
+    const path = olderFileOf(key);
+    const file = statSync(path, { throwIfNoEntry: false });
+    if (!file) return undefined;
+    const changes = linesOf(path) as KeptDraft['changes'];
+    const { workflowId } = key;
+    return { workflowId, openingId: '', isWhole: !workflowId, changes, begunAt: file.birthtimeMs };
+  }
+
+  const readQueue = (key: DraftKey) =>
+    unlessMissing(() => readFileSync(queueFileOf(key), 'utf8')) ?? null;
+
+  return {
+    /** Refuses a change that follows one which is not here: the draft has to start anew then. */
+    append(key: DraftKey, { opening, draft, ...given }: DraftChange) {
+      const path = pathOf(key, ENDING);
+      const change = JSON.stringify({ version: opening.version, draft });
+      const latest = begun.get(path);
+      if (!given.start && latest?.id !== opening.id) {
+        throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
+      }
+      const start = given.start ?? latest?.next;
+      begun.delete(path);
+      if (start) {
+        const header = JSON.stringify({ ...key, openingId: opening.id, ...start });
+        writeFileAtomic(path, `${header}\n${change}`);
+      } else {
+        appendFileSync(path, `\n${change}`);
+      }
+      begun.set(path, opening);
+    },
+
+    read: (key: DraftKey) => readDraft(pathOf(key, ENDING)) ?? readOlder(key),
+
+    /** The canvases that the account never saved, the latest first. */
+    readUnsaved(accountId: string): KeptDraft[] {
+      const names = unlessMissing(() => readdirSync(folder)) ?? [];
+      // A process that was killed left them half written.
+      for (const name of names.filter((one) => one.endsWith('.tmp'))) {
+        rmSync(join(folder, name), { force: true });
+      }
+      const paths = names.filter((name) => name.endsWith(ENDING)).map((name) => join(folder, name));
+      const unsaved = paths.flatMap((path) => {
+        const draft = readDraft(path);
+        if (draft?.accountId !== accountId || draft.base) return [];
+        return { draft, keptAt: statSync(path).mtimeMs };
+      });
+      const latest = unsaved.sort((a, b) => b.keptAt - a.keptAt).map(({ draft }) => draft);
+      return [...latest, readOlder({ accountId, workflowId: '' }) ?? []].flat();
+    },
+
+    /** The project was saved as this opening had it at this version: only what came later stays. */
+    settle(key: DraftKey, saved: Opening, revision: number) {
+      const path = pathOf(key, ENDING);
+      const latest = begun.get(path);
+      if (latest?.id === saved.id && latest.version > saved.version) return;
+      discard(key);
+      const base = { revision, openingId: saved.id };
+      begun.set(path, { ...saved, next: { base, isWhole: false } });
+    },
+
+    discard,
+
+    keepQueue(key: DraftKey, queue: string | null) {
+      if (queue === null) return rmSync(queueFileOf(key), { force: true });
+      mkdirSync(folder, { recursive: true });
+      writeFileAtomic(queueFileOf(key), queue);
+    },
+
+    /** Refuses changes of a queue that is not the one here: it has to be given whole then. */
+    changeQueue(key: DraftKey, changes: LineChanges) {
+      const queue = changeLines(readQueue(key) ?? '', changes);
+      if (queue === undefined) {
+        throw new Failure('The queue has to start anew', { code: 'QUEUE_UNKNOWN' });
+      }
+      writeFileAtomic(queueFileOf(key), queue);
+    },
+
+    readQueue,
+
+    /** How many of the queue's jobs begin by themselves once the project is open. */
+    countWaiting(key: DraftKey) {
+      const jobs = parseJobs(readQueue(key));
+      return jobs.filter((job) => job?.status === 'queued' && !job.held).length;
+    },
+  };
+}
+
+function parseJobs(text: string | null): ({ status?: string; held?: boolean } | null)[] {
+  try {
+    return JSON.parse(text ?? '{}').queue ?? [];
+  } catch {
+    return [];
+  }
+}
+
+function readDraft(path: string): (KeptDraft & DraftKey) | undefined {
+  const [header, ...changes] = linesOf(path);
+  return header && ({ ...header, changes } as KeptDraft & DraftKey);
+}
+
+function linesOf(path: string): object[] {
+  const text = unlessMissing(() => readFileSync(path, 'utf8')) ?? '';
+  return text.split('\n').flatMap((line) => {
+    try {
+      return line ? (JSON.parse(line) as object) : [];
+    } catch {
+      // The application was killed while it wrote this line.
+      return [];
+    }
+  });
+}

@@ -1,0 +1,130 @@
+import { mkdirSync } from 'node:fs';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import type { FrozenFrame } from '../../../shared/library-documents.ts';
+import { findLastFrame, isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import { findFileInside } from '../../utils/file-inside.ts';
+import { openPicture } from '../../utils/pictures.ts';
+import { saveBufferToFile } from './library-paths.ts';
+import { writeSidecar } from './library-sidecar.ts';
+
+interface FrameRequest {
+  videoUrl?: string;
+  timeSeconds?: number;
+  /** The node keeps one frame: a new one replaces it. */
+  nodeId?: string;
+}
+
+const refusal = (statusCode: number, message: string) => new Failure(message, { statusCode });
+
+/** Saves the frame that a library video shows at a time as a picture of its own. */
+export async function extractVideoFrameToLibrary({
+  videoUrl,
+  timeSeconds,
+  nodeId,
+  imagesDir,
+  videosDir,
+}: FrameRequest & { imagesDir: string; videosDir: string }): Promise<FrozenFrame> {
+  if (!videoUrl || timeSeconds == null) {
+    throw refusal(400, 'videoUrl and timeSeconds are required');
+  }
+  if (!(await isFFmpegAvailable())) {
+    throw refusal(
+      500,
+      'FFmpeg is not installed. Freeze-frame extraction requires FFmpeg to be installed on the server.',
+    );
+  }
+  const video = await resolveLibraryVideoPath(videoUrl, videosDir);
+  const wanted = `${timeSeconds}`.trim() ? Number(timeSeconds) : Number.NaN;
+  if (!Number.isFinite(wanted) || wanted < 0) {
+    throw refusal(400, 'timeSeconds must be a finite non-negative number');
+  }
+  const { frame, time } = await takeFrame(video, wanted);
+
+  mkdirSync(imagesDir, { recursive: true });
+  const node = `${nodeId ?? ''}`.trim().replace(/[^\w-]/g, '_');
+  const { id, filename, url } = saveBufferToFile(
+    frame,
+    imagesDir,
+    'freeze',
+    'png',
+    node && `freeze_${node}`,
+  );
+  const createdAt = new Date().toISOString();
+  const source = { sourceUrl: videoUrl, sourceTimeSeconds: time };
+  writeSidecar(
+    imagesDir,
+    {
+      id,
+      filename,
+      prompt: `Freeze frame at ${time.toFixed(2)}s`,
+      model: 'freeze-frame',
+      ...source,
+      createdAt,
+      type: 'images',
+    },
+    { secret: true },
+  );
+  return { success: true, resultUrl: url, frameUrl: url, filename, createdAt, ...source };
+}
+
+export async function resolveLibraryVideoPath(videoUrl: string, videosDir: string) {
+  const [, encoded] =
+    /^(?:app:\/\/|\/)?library\/videos\/(.*)$/s.exec(`${videoUrl}`.split('?', 1)[0] ?? '') ?? [];
+  if (encoded === undefined) {
+    throw refusal(400, 'Freeze-frame extraction only supports local library videos');
+  }
+  const name = decodeName(encoded);
+  if (!name || /[/\\]/.test(name) || name === '.' || name === '..') {
+    throw refusal(400, 'Invalid library video path');
+  }
+  const file = await findFileInside(videosDir, name);
+  if (!file) throw refusal(404, 'Source video not found');
+  return file;
+}
+
+function decodeName(encoded: string) {
+  try {
+    return decodeURIComponent(encoded);
+  } catch {
+    return undefined;
+  }
+}
+
+/** How much longer than FFmpeg a player may find a clip. */
+const ROUNDING = 0.1;
+
+/** The frame at the time. At the very end, where a clip has none any more, it is the last one. */
+async function takeFrame(video: string, time: number) {
+  const frame = await extractFrame(video, time);
+  if (frame) return { frame, time };
+  const { duration } = await readRecording(video);
+  const last = time <= duration + ROUNDING ? await findLastFrame(video) : undefined;
+  // FFmpeg skips what comes before the time, and rounds.
+  const lastFrame = last !== undefined && (await extractFrame(video, Math.max(0, last - 0.001)));
+  if (lastFrame) return { frame: lastFrame, time: last };
+  throw new Error('FFmpeg completed but did not create a frame image');
+}
+
+async function extractFrame(input: string, from: number) {
+  const folder = await mkdtemp(join(tmpdir(), 'morlavex-freeze-frame-'));
+  try {
+    const file = join(folder, 'frame.png');
+    const output = ['-frames:v', '1', '-f', 'image2', file];
+    await runFFmpeg({ input, from, output }, { label: 'FFmpeg freeze-frame extraction' });
+    const frame = await readFile(file).catch(() => undefined);
+    if (frame && (await isEmpty(frame))) throw new Error('FFmpeg produced an empty frame image');
+    return frame;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** Some clips end transparent, and a service would make up whatever it likes. */
+async function isEmpty(frame: Buffer) {
+  if (frame.length === 0) return true;
+  const { channels } = await (await openPicture(frame)).stats();
+  return channels[3]?.max === 0;
+}

@@ -1,0 +1,136 @@
+import { existsSync, realpathSync, rmSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { normalizeAssetCategory } from '../../../shared/asset-categories.ts';
+import { Failure } from '../../../shared/failure.ts';
+import type { LibraryAsset, StoredDocument } from '../../../shared/library-documents.ts';
+import { isInside } from '../../utils/file-inside.ts';
+import {
+  DamagedFile,
+  readJson,
+  unlessMissing,
+  withFolderLock,
+  writeJson,
+} from '../../utils/files.ts';
+import { byUpdate } from './document-folder.ts';
+
+interface AssetFolder {
+  libraryAssetsDir: string;
+}
+
+/** The entry as every reader may trust it, whichever version wrote it. */
+export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {
+  const { url, imageUrls: stored, faceIndex: face = 0 } = entry as Partial<LibraryAsset>;
+  const hasImages = Array.isArray(stored) && stored.length > 0;
+  const imageUrls = hasImages ? stored : url ? [url] : [];
+  const faceIndex = Math.max(0, Math.min(Number(face) || 0, imageUrls.length - 1));
+  return {
+    ...(entry as LibraryAsset),
+    category: normalizeAssetCategory(entry.category),
+    url: imageUrls[faceIndex] ?? (url as string),
+    imageUrls,
+    faceIndex,
+    type: (entry.type as string) || 'image',
+    updatedAt: (entry.updatedAt || entry.createdAt) as string,
+  };
+}
+
+const indexOf = ({ libraryAssetsDir }: AssetFolder) => join(libraryAssetsDir, 'assets.json');
+
+/** In the order of their creation. */
+export function loadLibraryAssets(folder: AssetFolder): LibraryAsset[] {
+  const entries = readJson(indexOf(folder)) ?? [];
+  if (!Array.isArray(entries)) {
+    throw new DamagedFile(`${indexOf(folder)} is damaged: it holds no list`);
+  }
+  return entries.filter((entry) => entry && typeof entry === 'object').map(sanitizeAssetEntry);
+}
+
+/** Newest first. */
+export const listLibraryAssets = (folder: AssetFolder) => loadLibraryAssets(folder).sort(byUpdate);
+
+/**
+ * Replaces the whole index. What was loaded before a wait is old by then: load, change and save in
+ * one `withFolderLock`.
+ */
+export const saveLibraryAssets = ({
+  assets,
+  ...folder
+}: AssetFolder & { assets: LibraryAsset[] }) => writeJson(indexOf(folder), assets);
+
+export function requireLibraryAsset(folder: AssetFolder, assetId: unknown): LibraryAsset {
+  const asset = loadLibraryAssets(folder).find(({ id }) => id === assetId);
+  if (asset) return asset;
+  throw new Failure(MISSING.asset_not_found, { code: 'NOT_FOUND', statusCode: 404 });
+}
+
+/** Changes the asset as it stands now, whatever was loaded of it before. */
+export function changeLibraryAsset(
+  folder: AssetFolder,
+  assetId: unknown,
+  change: (asset: LibraryAsset) => Partial<LibraryAsset>,
+): LibraryAsset {
+  return withFolderLock(folder.libraryAssetsDir, () => {
+    const asset = requireLibraryAsset(folder, assetId);
+    const updatedAt = new Date().toISOString();
+    const changed = sanitizeAssetEntry({ ...asset, ...change(asset), updatedAt });
+    const assets = loadLibraryAssets(folder).map((one) => (one.id === assetId ? changed : one));
+    saveLibraryAssets({ ...folder, assets });
+    return changed;
+  });
+}
+
+type Deletion = { found: true } | { found: false; reason: keyof typeof MISSING };
+
+const MISSING = { library_not_found: 'Library not found', asset_not_found: 'Asset not found' };
+
+/** What the page hears of a deletion. */
+export function answerDeletion(deletion: Deletion): { success: true } {
+  if (deletion.found) return { success: true };
+  throw new Failure(MISSING[deletion.reason], { code: 'NOT_FOUND', statusCode: 404 });
+}
+
+export function deleteLibraryAssetById({
+  assetId,
+  ...folder
+}: AssetFolder & { assetId: string }): Deletion {
+  if (!existsSync(indexOf(folder))) return { found: false, reason: 'library_not_found' };
+  return withFolderLock(folder.libraryAssetsDir, () => {
+    const assets = loadLibraryAssets(folder);
+    const asset = assets.find(({ id }) => id === assetId);
+    if (!asset) return { found: false, reason: 'asset_not_found' };
+    // The pictures first: on a full disk the new index needs their room.
+    for (const url of new Set([asset.url, ...asset.imageUrls])) {
+      deleteImage(folder.libraryAssetsDir, url);
+    }
+    saveLibraryAssets({ ...folder, assets: assets.filter((other) => other !== asset) });
+    return { found: true };
+  });
+}
+
+export const IMAGE_URL = '/library/assets/';
+
+/** Removes the picture, and all of the folder if it is an asset's own. */
+function deleteImage(libraryAssetsDir: string, url: unknown) {
+  const place = placeOf(libraryAssetsDir, url);
+  if (!place) return;
+  const isAssetFolder = relative(place.root, place.folder).includes(sep);
+  rmSync(isAssetFolder ? place.folder : place.file, { recursive: isAssetFolder, force: true });
+}
+
+/** Removes the picture alone. */
+export function deleteOwnedAssetFile(libraryAssetsDir: string, url: unknown) {
+  const place = placeOf(libraryAssetsDir, url);
+  if (place) rmSync(place.file, { force: true });
+}
+
+/** Where a picture of this library lies; nothing for any other address. */
+function placeOf(libraryAssetsDir: string, url: unknown) {
+  if (typeof url !== 'string' || !url.startsWith(IMAGE_URL)) return undefined;
+  const [path = ''] = url.slice(IMAGE_URL.length).split('?', 1);
+  const file = resolve(libraryAssetsDir, path);
+  const root = realpathSync(libraryAssetsDir);
+  const folder = unlessMissing(() => realpathSync(dirname(file)));
+  // The index itself lies in the root.
+  if (!folder || folder === root || !isInside(root, folder)) return undefined;
+  return { root, folder, file: join(folder, basename(file)) };
+}

@@ -1,0 +1,39 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { resolveLibraryDir } from './library-dir.ts';
+
+let root: string;
+beforeEach(() => {
+  root = temporaryFolder('library-dir');
+  vi.stubEnv('HOME', join(root, 'home'));
+  vi.stubEnv('USERPROFILE', join(root, 'home'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  writeFileSync(join(root, 'file'), '');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+// A folder below a plain file can never be created, whoever runs the test.
+test.each([
+  { given: ' given ', standard: 'standard', chosen: 'given', warns: false },
+  { given: '  ', standard: 'standard', chosen: 'standard', warns: false },
+  { given: 'file/x', standard: 'standard', chosen: 'standard', warns: true },
+  { given: 'file/x', standard: 'file/y', chosen: 'home/.morlavex/library', warns: true },
+])('"$given" and "$standard" give $chosen', ({ given, standard, chosen, warns }) => {
+  vi.stubEnv('LIBRARY_DIR', given.trim() ? ` ${join(root, given.trim())} ` : given);
+  expect(resolveLibraryDir(join(root, standard))).toBe(join(root, chosen));
+  expect(console.warn).toHaveBeenCalledTimes(warns ? 1 : 0);
+});
+
+test('says what it tried when no folder can be used', () => {
+  vi.stubEnv('HOME', join(root, 'file'));
+  vi.stubEnv('USERPROFILE', join(root, 'file'));
+  vi.stubEnv('LIBRARY_DIR', '');
+  expect(() => resolveLibraryDir(join(root, 'file/y'))).toThrow(
+    `Unable to find a writable library directory. Tried: ${join(root, 'file/y')}, ${join(root, 'file/.morlavex/library')}`,
+  );
+});

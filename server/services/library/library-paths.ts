@@ -1,0 +1,80 @@
+import { createHash, randomInt } from 'node:crypto';
+import { accessSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import { writeFileAtomic } from '../../utils/files.ts';
+import { resolveLibraryDir } from './library-dir.ts';
+import { findLibraryMediaSync } from './library-media.ts';
+
+/** Where the addresses of stored media lead. The last three stand in older documents. */
+const FOLDERS = {
+  '/library/': '',
+  '/assets/images/': 'images',
+  '/assets/videos/': 'videos',
+  '/assets/audios/': 'audios',
+};
+
+/**
+ * The real path of the media file that any form of a library address names, else null. The path is
+ * used as written, without percent-decoding.
+ */
+export function resolveLibraryFilePath(input: unknown): string | null {
+  if (typeof input !== 'string' || !input) return null;
+  const [path = ''] = (pathOf(input) ?? '').split('?', 1);
+  const [prefix, folder] = Object.entries(FOLDERS).find(([start]) => path.startsWith(start)) ?? [];
+  if (prefix === undefined || folder === undefined) return null;
+  const libraryDir = resolveLibraryDir(join(process.cwd(), 'library'));
+  const named = resolve(libraryDir, folder, path.slice(prefix.length));
+  return findLibraryMediaSync(libraryDir, named) ?? null;
+}
+
+function pathOf(input: string) {
+  if (/^https?:\/\//.test(input)) return parseUrl(input, 'Failed to parse URL:')?.pathname;
+  if (!input.startsWith('app://')) return input;
+  const url = parseUrl(input, 'Failed to parse app URL:');
+  return url?.host === 'library' ? `/library/${url.pathname.replace(/^\/+/, '')}` : undefined;
+}
+
+function parseUrl(input: string, warning: string) {
+  const url = URL.parse(input);
+  if (!url) console.warn(warning, input);
+  return url;
+}
+
+export const randomToken = (length: number) =>
+  Array.from({ length }, () => randomInt(36).toString(36)).join('');
+
+/**
+ * The id of the media that a provider's task has made. A process that is killed right after saving
+ * it saves it again, and must not leave it in the library twice.
+ */
+export const mediaIdOfTask = (taskId: string) =>
+  createHash('sha256').update(taskId).digest('hex').slice(0, 20);
+
+/** Where a media file of one of the library's folders goes, and its address. */
+export function newMediaFile(folder: string, prefix: string, extension: string, customId?: string) {
+  const id = customId || `${prefix}_${Date.now()}_${randomToken(9)}`;
+  const filename = `${id}.${extension}`;
+  if (/[/\\\0]/.test(filename)) {
+    throw new Failure('Invalid file name', { code: 'VALIDATION_ERROR', statusCode: 400 });
+  }
+  const url = `/library/${basename(resolve(folder))}/${filename}`;
+  return { id, path: resolve(folder, filename), url, filename };
+}
+
+/**
+ * Writes a media file into one of the library's folders, which must exist, and tells its address.
+ * A file of the same id is replaced.
+ */
+export function saveBufferToFile(
+  bytes: Uint8Array,
+  folder: string,
+  prefix: string,
+  extension: string,
+  customId?: string,
+) {
+  const file = newMediaFile(folder, prefix, extension, customId);
+  accessSync(folder);
+  writeFileAtomic(file.path, bytes);
+  return file;
+}

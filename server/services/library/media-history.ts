@@ -1,0 +1,240 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, rmSync, statSync } from 'node:fs';
+import { copyFile, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import type {
+  AssetHistoryItem,
+  AssetHistoryPage,
+  MediaSaveResult,
+  MediaType,
+  StoredDocument,
+} from '../../../shared/library-documents.ts';
+import {
+  ASSET_TOO_LARGE,
+  extensionForMediaType,
+  getAssetMimeTypeForExtension,
+  MAX_ASSET_UPLOAD_BYTES,
+} from '../../../shared/media-types.ts';
+import { readDataUrl } from '../../utils/data-url.ts';
+import { moveFile, withFolderLock } from '../../utils/files.ts';
+import { documentPath } from './document-folder.ts';
+import { mediaIdOfTask } from './library-paths.ts';
+import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
+import { makeUsable, recogniseFile } from './media-intake.ts';
+
+const KINDS = { images: 'image', videos: 'video', audios: 'audio' } as const;
+const FALLBACK_EXTENSIONS = { images: 'png', videos: 'mp4', audios: 'mp3' };
+
+export interface MediaFolders {
+  imagesDir: string;
+  videosDir: string;
+  audiosDir: string;
+}
+
+interface MediaItem {
+  type: MediaType;
+  prompt?: string;
+  /** False keeps it out of the history: it belongs to something that is in there. */
+  isListed?: boolean;
+  /** Somebody has paid for it: it is kept however large it is, and with a part missing. */
+  isPaid?: boolean;
+  /** The caller's own description. */
+  metadata?: unknown;
+  /** The provider's task that made it. */
+  taskId?: string;
+}
+
+function folderOf({ imagesDir, videosDir, audiosDir }: MediaFolders, type: MediaType) {
+  const folders = new Map([
+    ['images', imagesDir],
+    ['videos', videosDir],
+    ['audios', audiosDir],
+  ]);
+  const folder = folders.get(type);
+  if (folder) return folder;
+  throw new Failure('Invalid asset type', { code: 'VALIDATION_ERROR', statusCode: 400 });
+}
+
+/** Saves the media of a data URL. */
+export async function saveAssetHistoryItem({
+  data,
+  ...item
+}: MediaFolders & MediaItem & { data: unknown }): Promise<MediaSaveResult> {
+  const targetDir = folderOf(item, item.type);
+  const text = typeof data === 'string' ? data : '';
+  const mimeType = /^data:([^;,]+)[;,]/.exec(text)?.[1]?.toLowerCase() ?? '';
+  requireMediaFamily(item.type, mimeType);
+  const buffer = readDataUrl(text);
+  if (!buffer) throw new Failure('Asset data must be a data URL.');
+  return saveAssetBuffer({ ...item, targetDir, mimeType, buffer });
+}
+
+/** A file that becomes a medium of the library. */
+interface GivenFile {
+  filePath: string;
+  mimeType: string;
+  /** It lies in the library's own folder and is not needed there any more. */
+  isTemporary?: boolean;
+}
+
+/** Saves a copy of a file. However large it is, the memory holds little of it. */
+export async function saveAssetHistoryFromFile({
+  filePath,
+  mimeType,
+  isTemporary = false,
+  ...item
+}: MediaFolders & MediaItem & GivenFile): Promise<MediaSaveResult> {
+  const targetDir = folderOf(item, item.type);
+  requireMediaFamily(item.type, mimeType);
+  requireSize((await stat(filePath)).size, item.isPaid);
+  return saveMedia({ ...item, targetDir, mimeType }, (path) =>
+    isTemporary ? rename(filePath, path) : copyFile(filePath, path),
+  );
+}
+
+/** Saves media while they arrive. */
+export async function saveAssetStream({
+  parts,
+  mimeType,
+  ...item
+}: MediaFolders & MediaItem & { parts: AsyncIterable<Uint8Array>; mimeType: string }) {
+  const targetDir = folderOf(item, item.type);
+  requireMediaFamily(item.type, mimeType);
+  return saveMedia({ ...item, targetDir, mimeType }, (path) => writeFile(path, measured(parts)));
+}
+
+async function* measured(parts: AsyncIterable<Uint8Array>) {
+  let size = 0;
+  for await (const part of parts) {
+    size += part.length;
+    requireSize(size);
+    yield part;
+  }
+  requireSize(size);
+}
+
+/** Saves media that stand in memory. */
+export function saveAssetBuffer({ buffer, ...media }: NewMedia & { buffer: Uint8Array }) {
+  requireSize(buffer.length, media.isPaid);
+  return saveMedia(media, (path) => writeFile(path, buffer));
+}
+
+/** A file of a type that the system doesn't know comes without a name for it. */
+const UNNAMED = 'application/octet-stream';
+
+function requireMediaFamily(type: MediaType, mimeType: string) {
+  const kind = KINDS[type];
+  if (mimeType.startsWith(`${kind}/`) || mimeType === UNNAMED) return;
+  throw new Failure(`Unsupported ${kind} type.`);
+}
+
+function requireSize(bytes: number, isPaid = false) {
+  if (bytes > MAX_ASSET_UPLOAD_BYTES && !isPaid) {
+    throw new Failure(ASSET_TOO_LARGE);
+  }
+  if (bytes === 0) throw new Failure('Assets must not be empty.');
+}
+
+interface NewMedia extends MediaItem {
+  targetDir: string;
+  /** As the caller calls it; the bytes decide. */
+  mimeType: string;
+}
+
+async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>) {
+  const folder = join(media.targetDir, UNFINISHED + randomUUID());
+  const received = join(folder, 'received');
+  try {
+    await mkdir(folder, { recursive: true });
+    await fill(received);
+    const { path, extension } = media.isPaid
+      ? { path: received, extension: await extensionOfPaid(received, media) }
+      : await makeUsable(KINDS[media.type], received, folder);
+    return enterHistory(media, path, extension);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** What somebody has paid for is kept as it came, under the name that fits it. */
+async function extensionOfPaid(path: string, { type, mimeType }: NewMedia) {
+  const format = await recogniseFile(path);
+  const actual = format?.kind === KINDS[type] ? format.extensions[0] : undefined;
+  return actual ?? extensionForMediaType(mimeType) ?? FALLBACK_EXTENSIONS[type];
+}
+
+/** Gives the media file its new id, and writes the description that lists it. */
+function enterHistory(
+  { targetDir, type, prompt, metadata, isListed = true, taskId }: NewMedia,
+  file: string,
+  extension: string,
+): MediaSaveResult {
+  const id = taskId ? mediaIdOfTask(taskId) : `${Date.now()}-${randomUUID().slice(0, 8)}`;
+  const filename = `${id}.${extension}`;
+  const path = join(targetDir, filename);
+  withFolderLock(targetDir, () => {
+    moveFile(file, path);
+    if (!isListed) return;
+    try {
+      writeSidecar(targetDir, {
+        id,
+        filename,
+        prompt: prompt || '',
+        createdAt: new Date().toISOString(),
+        type,
+        mimeType: getAssetMimeTypeForExtension(extension) ?? '',
+        ...(typeof metadata === 'object' && metadata && { metadata: metadata as StoredDocument }),
+      });
+    } catch (error) {
+      rmSync(path, { force: true });
+      throw error;
+    }
+  });
+  return { success: true, id, filename, url: `/library/${type}/${filename}` };
+}
+
+/** Newest first: everything, or with a `limit` one page of it. */
+export function listAssetHistory({
+  type,
+  limit = 0,
+  offset = 0,
+  ...folders
+}: MediaFolders & { type: MediaType; limit?: number; offset?: number }):
+  | AssetHistoryItem[]
+  | AssetHistoryPage {
+  const folder = folderOf(folders, type);
+  const ids = listSidecars(folder);
+  const read = (some: readonly string[]) =>
+    some.flatMap((id): AssetHistoryItem[] => {
+      const sidecar = readIfSound(folder, id);
+      return sidecar ? [{ ...sidecar, url: `/library/${type}/${sidecar.filename}` }] : [];
+    });
+
+  if (limit <= 0) return read(ids);
+  const first = Math.max(0, offset);
+  const end = first + limit;
+  return { assets: read(ids.slice(first, end)), total: ids.length, hasMore: end < ids.length };
+}
+
+/** Removes the media file and its description. An id that names nothing is no failure. */
+export function deleteAssetHistoryItem({
+  type,
+  assetId,
+  ...folders
+}: MediaFolders & { type: MediaType; assetId: string }): { success: true } {
+  const folder = folderOf(folders, type);
+  const path = documentPath(folder, assetId);
+  if (path && existsSync(path)) {
+    withFolderLock(folder, () => {
+      const { filename } = readIfSound(folder, assetId) ?? {};
+      if (filename && isFileIn(folder, filename)) rmSync(join(folder, filename));
+      rmSync(path, { force: true });
+    });
+  }
+  return { success: true };
+}
+
+const isFileIn = (folder: string, name: string) =>
+  name === basename(String(name)) &&
+  statSync(join(folder, name), { throwIfNoEntry: false })?.isFile();

@@ -1,0 +1,88 @@
+import { join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
+import { isFFmpegAvailable, readRecording, runFFmpeg, type Stream } from '../../utils/ffmpeg.ts';
+import { createSlots } from '../../utils/slots.ts';
+
+type Kind = 'video' | 'audio';
+
+const UNREADABLE = {
+  video: 'This file holds no video that can be read here. Save it as MP4 and try again.',
+  audio: 'This file holds no sound that can be read here. Save it as MP3 or WAV and try again.',
+};
+
+/** What a film may sound like: not every sound of its own plays in one. */
+const FILM_SOUNDS = ['aac', 'mp3', 'opus', 'vorbis'];
+
+/** A request for the conversion ends after 25 minutes. */
+const CONVERSION_TIMEOUT_MS = 20 * 60_000;
+
+/** Each uses every core, but a quick one shouldn't wait for a long film. */
+const inSlot = createSlots(2);
+
+/**
+ * The recording's own file, or a copy in the folder with codecs that play everywhere and without the
+ * place where it was taken. A sound is taken out of a film.
+ */
+export async function makeRecordingUsable(
+  kind: Kind,
+  source: string,
+  folder: string,
+  format: MediaFormat | undefined,
+) {
+  const [extension = ''] = format?.extensions ?? [];
+  const own = { path: source, extension };
+  const recording = await readRecording(source).catch(async (cause) => {
+    if (await isFFmpegAvailable()) throw new Failure(UNREADABLE[kind], { cause });
+  });
+  if (!recording) {
+    if (format?.kind === kind && format.codecs?.length) return own;
+    throw new Failure("FFmpeg is not installed. Without it, this recording can't be converted.");
+  }
+  const stream = recording[kind];
+  if (!stream) throw new Failure(UNREADABLE[kind]);
+  const { video, audio, tags, hasNotes } = recording;
+  const hasUsualSound = kind === 'audio' || !audio || FILM_SOUNDS.includes(audio.codec_name);
+  // Drones and action cameras write it beside the film.
+  const tellsPlace = hasNotes || tags.some((tag) => /location/i.test(tag));
+  const plays = format?.kind === kind && format.codecs?.includes(stream.codec_name);
+  if (plays && hasUsualSound && !tellsPlace) return own;
+
+  const copy = kind === 'video' ? filmOf(video!, audio) : soundOf(audio!);
+  const path = join(folder, `converted.${copy.extension}`);
+  const output = ['-map_metadata', '-1', ...copy.options, path];
+  const limits = { label: 'FFmpeg', timeoutMs: CONVERSION_TIMEOUT_MS };
+  await inSlot(() => runFFmpeg({ input: source, output }, limits)).catch((cause) => {
+    throw new Failure(UNREADABLE[kind], { cause });
+  });
+  return { path, extension: copy.extension };
+}
+
+/** What plays already is copied, not made anew. */
+function filmOf(video: Stream, audio?: Stream) {
+  const copiesVideo = MEDIA_FORMATS.some(
+    ({ extensions, codecs }) => extensions.includes('mp4') && codecs?.includes(video.codec_name),
+  );
+  const copiesAudio = ['aac', 'mp3'].includes(audio?.codec_name ?? '');
+  // Its colours are stored for two rows at a time.
+  const evenSides = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
+  const newVideo = ['libx264', '-preset', 'fast', '-crf', '18', '-pix_fmt', 'yuv420p'];
+  return {
+    extension: 'mp4',
+    options: [
+      ...['-map', `0:${video.index}`, ...(audio ? ['-map', `0:${audio.index}`] : [])],
+      ...['-c:v', ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', evenSides])],
+      ...['-c:a', copiesAudio ? 'copy' : 'aac', '-movflags', '+faststart'],
+    ],
+  };
+}
+
+function soundOf({ index, codec_name }: Stream) {
+  const holder = MEDIA_FORMATS.find(
+    ({ kind, codecs }) => kind === 'audio' && codecs?.includes(codec_name),
+  );
+  return {
+    extension: holder?.extensions[0] ?? 'm4a',
+    options: ['-map', `0:${index}`, '-c:a', ...(holder ? ['copy'] : ['aac', '-b:a', '256k'])],
+  };
+}

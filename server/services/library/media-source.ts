@@ -1,0 +1,82 @@
+import { existsSync } from 'node:fs';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import { boundedResponse } from '../../utils/bounded-response.ts';
+import { readDataUrl } from '../../utils/data-url.ts';
+import { fetchPublicly } from '../../utils/public-fetch.ts';
+import { requireLibraryMedia } from './library-media.ts';
+
+/** It stands in memory until it is written. */
+const LARGEST_DOWNLOAD = 1024 ** 3;
+
+export type MediaSources = ReturnType<typeof createMediaSources>;
+
+/**
+ * Reads any media that the page names: of the library, inline or from the web. The page has the names
+ * from documents that may be anybody's, so no other file of this device is read.
+ */
+export function createMediaSources(libraryDir: string) {
+  async function localFileOf(source: string) {
+    if (!source?.trim()) throw new Failure('No media source was provided.');
+    const path = libraryPathOf(source);
+    return path === undefined ? undefined : requireLibraryMedia(libraryDir, path);
+  }
+
+  return {
+    async readSourceBuffer(source: string): Promise<Buffer> {
+      const file = await localFileOf(source);
+      return file ? readFile(file) : readOutsideSource(source);
+    },
+
+    async writeSourceToFile(source: string, target: string) {
+      const file = await localFileOf(source);
+      if (file) await copyFile(file, target);
+      else await writeFile(target, await readOutsideSource(source));
+    },
+  };
+}
+
+/** What a library address names below the library folder; nothing for any other address. */
+function libraryPathOf(source: unknown) {
+  if (typeof source !== 'string') return undefined;
+  const [, encoded] = /^(?:app:\/\/|\/)?library\/(.*)$/s.exec(withoutQuery(source)) ?? [];
+  try {
+    return encoded === undefined ? undefined : decodeURIComponent(encoded);
+  } catch {
+    return '';
+  }
+}
+
+const withoutQuery = (address: string) => address.split(/[?#]/, 1)[0] ?? '';
+
+async function readOutsideSource(source: string) {
+  if (source.startsWith('data:')) {
+    const bytes = readDataUrl(source);
+    if (bytes) return bytes;
+    throw new Failure('Invalid data URL.');
+  }
+  if (!/^https?:\/\//i.test(source)) throw new Failure('Only media of the library can be read.');
+  const response = boundedResponse(await fetchPublicly(source), LARGEST_DOWNLOAD);
+  if (!response.ok) throw new Failure(`Failed to download media: HTTP ${response.status}`);
+  return Buffer.from(await response.arrayBuffer());
+}
+
+const UNTITLED = 'morlavex-media';
+
+/** A name that every file system takes. */
+export function sanitizeSaveFilename(name?: string) {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+  return (name?.trim() || UNTITLED).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
+}
+
+/** A path in the folder that nothing has yet: `clip.mp4`, then `clip_2.mp4` and so on. */
+export function getUniqueTargetPath(folder: string, name?: string) {
+  const safeName = sanitizeSaveFilename(name);
+  const { name: base, ext } = parse(safeName);
+  let path = join(folder, safeName);
+  for (let counter = 2; existsSync(path); counter += 1) {
+    path = join(folder, `${base}_${counter}${ext}`);
+  }
+  return path;
+}

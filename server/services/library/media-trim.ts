@@ -1,0 +1,137 @@
+import { randomBytes } from 'node:crypto';
+import { renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import type { TrimmedMedia } from '../../../shared/library-documents.ts';
+import { isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import { findFileInside, isInside } from '../../utils/file-inside.ts';
+import { UNFINISHED, writeSidecar } from './library-sidecar.ts';
+
+export type TrimmedKind = 'video' | 'audio';
+
+/** What a cut is written as. Copied as it is, a sound would claim its old length. */
+const formats: Record<TrimmedKind, { extension: string; options: string[] }> = {
+  video: {
+    extension: 'mp4',
+    options: ['-c:v', 'libx264', '-c:a', 'aac', '-preset', 'fast', '-crf', '23'],
+  },
+  audio: { extension: 'm4a', options: ['-map', '0:a:0', '-c:a', 'aac', '-b:a', '192k'] },
+};
+
+/** As messages and logs call it. */
+export const trimTitles: Record<TrimmedKind, string> = { video: 'Video', audio: 'Audio' };
+
+/** A cut may end a little early: with its last whole picture, or where its sound does. */
+const TOLERATED_LOSS = 0.5;
+
+interface TrimRequest {
+  startTime: number;
+  endTime: number;
+}
+
+/** Cuts a part out of a film or a sound of the library, into a file of its own in the same folder. */
+export async function trimMedia(
+  kind: TrimmedKind,
+  folder: string,
+  sourceUrl: unknown,
+  { startTime, endTime }: Partial<TrimRequest>,
+): Promise<TrimmedMedia> {
+  const title = trimTitles[kind];
+  if (typeof sourceUrl !== 'string' || !sourceUrl || startTime == null || endTime == null) {
+    throw refusal(400, `${kind}Url, startTime, and endTime are required`);
+  }
+  if (![startTime, endTime].every((time) => Number.isFinite(time) && time >= 0)) {
+    throw refusal(400, 'startTime and endTime must be finite non-negative numbers');
+  }
+  console.log(`[${title} Trim] Request: ${sourceUrl}, ${startTime}s to ${endTime}s`);
+  if (!(await isFFmpegAvailable())) {
+    throw refusal(
+      500,
+      `FFmpeg is not installed. ${title} trimming requires FFmpeg to be installed on the server.`,
+    );
+  }
+  const source = await findSource(kind, folder, sourceUrl);
+
+  const id = `${Date.now()}_${randomBytes(4).toString('hex')}`;
+  const filename = `trimmed_${id}.${formats[kind].extension}`;
+  const output = join(folder, filename);
+  await trimWithFFmpeg(kind, source, output, startTime, endTime);
+  try {
+    writeSidecar(folder, {
+      id,
+      filename,
+      prompt: `Trimmed ${kind} (${startTime.toFixed(1)}s - ${endTime.toFixed(1)}s)`,
+      model: `${kind}-trim`,
+      sourceUrl,
+      trimStart: startTime,
+      trimEnd: endTime,
+      createdAt: new Date().toISOString(),
+      type: `${kind}s`,
+    });
+  } catch (error) {
+    // Nobody would ever find it.
+    rmSync(output, { force: true });
+    throw error;
+  }
+  const url = `/library/${kind}s/${filename}`;
+  console.log(`[${title} Trim] Saved: ${url}`);
+  return { success: true, url, filename, duration: endTime - startTime };
+}
+
+const refusal = (statusCode: number, message: string) => new Failure(message, { statusCode });
+
+async function findSource(kind: TrimmedKind, folder: string, url: string) {
+  const [address = ''] = url.split('?', 1);
+  if (address.startsWith('http')) throw refusal(400, `Only local library ${kind}s can be trimmed`);
+  const home = `/library/${kind}s/`;
+  const name = address.startsWith(home) && address.slice(home.length);
+  const path = name && resolve(folder, name);
+  if (!path || !isInside(folder, path)) throw refusal(400, `Invalid ${kind} URL format`);
+  const file = await findFileInside(folder, path);
+  if (file) return file;
+  console.error(`[${trimTitles[kind]} Trim] Input file not found: ${path}`);
+  throw refusal(404, `Source ${kind} not found`);
+}
+
+export async function trimWithFFmpeg(
+  kind: TrimmedKind,
+  input: string,
+  output: string,
+  start: number,
+  end: number,
+) {
+  const duration = end - start;
+  if (duration <= 0) {
+    throw new Error('Invalid trim range: end time must be greater than start time');
+  }
+  // The library never holds half a film.
+  const unfinished = join(dirname(output), UNFINISHED + basename(output));
+  // Seeking after the input decodes from the start, and cuts at the exact time.
+  const cut = ['-ss', `${start}`, '-t', `${duration}`];
+  const args = [...cut, ...formats[kind].options, unfinished];
+  console.log(
+    `[${trimTitles[kind]} Trim] Running FFmpeg with args:`,
+    ['-i', input, ...args].join(' '),
+  );
+  try {
+    await runFFmpeg({ input, output: args }, { label: 'FFmpeg', notStarted: 'FFmpeg error' });
+    // Some recordings don't say how long they are.
+    const { duration: length } = await readRecording(input);
+    await checkCut(kind, unfinished, Math.min(end, length) - start);
+    renameSync(unfinished, output);
+  } finally {
+    rmSync(unfinished, { force: true });
+  }
+  console.log(`[${trimTitles[kind]} Trim] Successfully trimmed ${kind}`);
+}
+
+/** FFmpeg also calls it a success when there was nothing to cut, or when a damaged file broke off. */
+async function checkCut(kind: TrimmedKind, file: string, expected: number) {
+  const { [kind]: stream, duration } = await readRecording(file);
+  if (!stream || duration === 0) {
+    throw refusal(400, `The ${kind} ends before the part to keep begins.`);
+  }
+  if (duration < expected - TOLERATED_LOSS) {
+    throw refusal(400, `The ${kind} is damaged: it breaks off within the part to keep.`);
+  }
+}

@@ -1,0 +1,78 @@
+import { Parser } from 'htmlparser2';
+
+/** Broken or hostile pages open tags without end, and each costs the parser more than the last. */
+const MOST_OPEN_TAGS = 1000;
+
+/** The names under which pages tell others which picture stands for them. */
+const PICTURE_NAMES = [
+  'og:image',
+  'og:image:url',
+  'og:image:secure_url',
+  'twitter:image',
+  'twitter:image:src',
+  'image',
+];
+/** Pages that load their pictures late keep the address in one of the further ones. */
+const SOURCES = ['src', 'data-src', 'data-original', 'data-lazy-src', 'data-iurl'];
+
+type Attributes = Record<string, string | undefined>;
+
+/** The pictures that a web page shows: first those that it calls its own, then in their order. */
+export function extractHtmlImageCandidates(page: string, address: string): string[] {
+  const named: unknown[] = [];
+  const shown: unknown[] = [];
+  let base = address;
+  let openTags = 0;
+  const parser = new Parser({
+    onopentag(name, attributes: Attributes) {
+      openTags += 1;
+      if (openTags > MOST_OPEN_TAGS) parser.pause();
+      if (name === 'base') base = normalizeHttpCandidate(attributes.href, address) ?? base;
+      if (name === 'meta' && namesPicture(attributes)) named.push(attributes.content);
+      if (name === 'link' && isPictureLink(attributes)) named.push(attributes.href);
+      if (name === 'img') shown.push(...sourcesOf(attributes));
+    },
+    onclosetag: () => {
+      openTags -= 1;
+    },
+  });
+  parser.end(page);
+  return [...named, ...shown].flatMap((value) => normalizeHttpCandidate(value, base) ?? []);
+}
+
+function namesPicture({ property, name, itemprop }: Attributes) {
+  const key = property || name || itemprop || '';
+  return PICTURE_NAMES.includes(key.toLowerCase());
+}
+
+const isPictureLink = ({ rel = '' }: Attributes) =>
+  rel.toLowerCase().split(/\s+/).includes('image_src');
+
+const sourcesOf = ({ srcset = '', ...attributes }: Attributes) => [
+  ...SOURCES.map((name) => attributes[name]),
+  ...srcset.split(',').map((entry) => entry.trim().split(/\s/, 1)[0]),
+];
+
+/** Pages of search results carry the address of the picture in their own, once or twice encoded. */
+export function extractEmbeddedUrlCandidates(address: string): string[] {
+  return [...new URL(address).searchParams.values()].flatMap((value) => {
+    const candidates = [value, decode(value)].flatMap(
+      (text) => normalizeHttpCandidate(text, address) ?? [],
+    );
+    return candidates.filter((candidate) => candidate !== address);
+  });
+}
+
+function decode(text: string) {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function normalizeHttpCandidate(value: unknown, base: string) {
+  if (typeof value !== 'string' || !value.trim()) return undefined;
+  const url = URL.parse(value.trim().replaceAll('&amp;', '&'), base);
+  return url && /^https?:$/.test(url.protocol) ? url.href : undefined;
+}

@@ -1,0 +1,108 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
+import { unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
+
+/** The documents that people attach to a project, as the assistant reads them: in markdown. */
+
+export const MAX_WORKFLOW_DOCUMENT_BYTES = 50 * 1024 * 1024;
+
+/** For the assistant, over all documents together. */
+const LONGEST_TEXT = 60_000;
+const MOST_DOCUMENTS = 20;
+
+export interface ProjectDocument {
+  name: string;
+  content: string;
+  truncated: boolean;
+}
+
+const invalid = (message: string) =>
+  new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
+
+function workspaceOf(libraryDir: string, workflowId: string) {
+  if (/^[\w-]{1,128}$/.test(workflowId)) return join(resolve(libraryDir), 'workspaces', workflowId);
+  throw invalid('Invalid project ID');
+}
+
+export const getWorkflowDocsDir = (libraryDir: string, workflowId: string) =>
+  join(workspaceOf(libraryDir, workflowId), 'docs');
+
+export function decodeMarkdownBytes(bytes: Uint8Array) {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw invalid('Markdown files must use UTF-8 encoding');
+  }
+}
+
+/** Without its last ending, and without what some systems don't take in a name. */
+function stemOf(sourceFilename: string) {
+  const name = basename(sourceFilename.replaceAll('\\', '/'));
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
+  const safe = basename(name, extname(name)).replace(/[<>:"/\\|?*\x00-\x1f]/g, '_');
+  return safe.trim() || 'document';
+}
+
+interface NewDocument {
+  libraryDir: string;
+  workflowId: string;
+  sourceFilename: string;
+  markdown: string;
+}
+
+/** Nothing that is there already is replaced: the next of one name is called "Brief_2.md". */
+export async function saveWorkflowDocumentMarkdown({
+  libraryDir,
+  workflowId,
+  sourceFilename,
+  markdown,
+}: NewDocument): Promise<StoredProjectDocument> {
+  const folder = getWorkflowDocsDir(libraryDir, workflowId);
+  const stem = stemOf(sourceFilename);
+  return withFolderLock(dirname(dirname(folder)), () => {
+    let name = `${stem}.md`;
+    for (let number = 2; existsSync(join(folder, name)); number += 1) name = `${stem}_${number}.md`;
+    writeFileAtomic(join(folder, name), markdown, { secret: true });
+    return { name, relativePath: `docs/${name}` };
+  });
+}
+
+/**
+ * As much of the project's documents as the assistant can take in, the latest first: of those that
+ * have no room it knows the names.
+ */
+export function readWorkflowDocsForAgent(libraryDir: string, workflowId: string) {
+  let budget = LONGEST_TEXT;
+  return listDocuments(libraryDir, workflowId).map((path): ProjectDocument => {
+    const text = budget > 0 ? readFileSync(path, 'utf8') : '';
+    const content = text.slice(0, budget);
+    const truncated = budget <= 0 || content.length < text.length;
+    budget -= content.length;
+    return { name: basename(path), content, truncated };
+  });
+}
+
+function listDocuments(libraryDir: string, workflowId: string) {
+  let folder: string;
+  try {
+    folder = getWorkflowDocsDir(libraryDir, workflowId);
+  } catch {
+    return [];
+  }
+  return (unlessMissing(() => readdirSync(folder)) ?? [])
+    .filter((name) => name.endsWith('.md'))
+    .sort()
+    .map((name) => join(folder, name))
+    .map((path) => ({ path, savedAt: statSync(path).mtimeMs }))
+    .sort((a, b) => b.savedAt - a.savedAt)
+    .slice(0, MOST_DOCUMENTS)
+    .map(({ path }) => path);
+}
+
+/** Removes the documents that were attached to a project. */
+export async function deleteWorkflowWorkspace(libraryDir: string, workflowId: string) {
+  await rm(workspaceOf(libraryDir, workflowId), { recursive: true, force: true });
+}

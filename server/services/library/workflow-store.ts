@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import { Failure } from '../../../shared/failure.ts';
+import type {
+  ProjectAccount,
+  StoredDocument,
+  WorkflowDocument,
+  WorkflowSaveResult,
+} from '../../../shared/library-documents.ts';
+import { isOpening, type Opening, savedBy } from '../../../shared/opening.ts';
+import { DamagedFile, readBeforeReplacing, withFolderLock, writeJson } from '../../utils/files.ts';
+import { documentPath, readNamedDocument } from './document-folder.ts';
+import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
+import { normalizeAccount } from './workflow-accounts.ts';
+import { remainsOf } from './workflow-list.ts';
+
+/** Moves inline media out of the nodes and settles their statuses before they are written. */
+export type SanitizeNodes = (nodes: unknown) => unknown;
+
+const now = () => new Date().toISOString();
+
+/**
+ * Saves a project, unless it changed since the sender opened it. Besides the project's own fields the
+ * sender names its `opening`, so that its next save is accepted when the answer to this one was lost.
+ */
+export function saveWorkflow(
+  workflowsDir: string,
+  inputWorkflow: StoredDocument,
+  sanitizeNodes: SanitizeNodes,
+  account: unknown,
+): WorkflowSaveResult {
+  const { expectedRevision, expectedOpening, opening, ...sent } = inputWorkflow;
+  const sender = isOpening(opening) ? opening : undefined;
+  const saver = normalizeAccount(account);
+  if (!saver) {
+    throw new Failure('Sign in to access projects', { code: 'AUTH_REQUIRED', statusCode: 401 });
+  }
+  const id = sent.id || randomUUID();
+  const path = documentPath(workflowsDir, id);
+  if (!path) throw new Failure('Invalid project ID', { code: 'VALIDATION_ERROR', statusCode: 400 });
+
+  return withFolderLock(workflowsDir, () => {
+    const stored = readBeforeReplacing(path, readNamedDocument);
+    if (stored) {
+      if (!isOwnNextSave(stored, sender, expectedRevision)) {
+        refuseStaleSave(stored, expectedRevision, sender && { expectedOpening });
+      }
+      if (stored.ownerId && !hasWorkflowAccess(stored, saver)) {
+        throw new Failure('Workflow not found', { code: 'NOT_FOUND', statusCode: 404 });
+      }
+    }
+
+    const updatedAt = now();
+    const revision = revisionOf(stored) + 1;
+    const ownership = ownershipOf(stored, saver);
+    const workflow = {
+      // Whose it is stands first, where it outlives a file that is cut off.
+      ...ownership,
+      ...(stored && fieldsToKeep(stored)),
+      ...sent,
+      id: id as string,
+      createdAt: sent.createdAt || stored?.createdAt || updatedAt,
+      updatedAt,
+      revision,
+      ...(sender && { opening: { id: sender.id, version: sender.version, revision } }),
+      ...(stored?.coverUrl ? { coverUrl: stored.coverUrl } : {}),
+      ...ownership,
+    };
+    if (Array.isArray(sent.nodes)) Object.assign(workflow, { nodes: sanitizeNodes(sent.nodes) });
+    writeJson(path, workflow);
+    return { success: true, id: workflow.id, revision: workflow.revision, updatedAt };
+  });
+}
+
+/** Nobody else saved since this opening did, whose page may never have heard of that save. */
+function isOwnNextSave(stored: StoredDocument, sender: Opening | undefined, expected: unknown) {
+  const last = savedBy(stored);
+  return (
+    last !== undefined &&
+    last.id === sender?.id &&
+    last.version <= sender.version &&
+    revisionOf(stored) >= Number(expected ?? 0)
+  );
+}
+
+/**
+ * Two computers that share a folder can reach the same revision with different canvases. A sender that
+ * knows whose save it opened is therefore held to that as well.
+ */
+function refuseStaleSave(
+  stored: StoredDocument,
+  expected: unknown,
+  sender?: { expectedOpening: unknown },
+) {
+  const conflict = { code: 'WORKFLOW_CONFLICT', statusCode: 409 };
+  if (!Number.isInteger(expected)) {
+    throw new Failure(
+      'Workflow revision is required before saving. Reload and try again.',
+      conflict,
+    );
+  }
+  const isSameSave = !sender || savedBy(stored)?.id === sender.expectedOpening;
+  if (expected !== revisionOf(stored) || !isSameSave) {
+    throw new Failure('Workflow changed in another window. Reload before saving.', conflict);
+  }
+}
+
+const revisionOf = (stored?: StoredDocument) =>
+  Number.isInteger(stored?.revision) ? (stored?.revision as number) : 0;
+
+/** All but what the canvas sends whole: a newer version may have stored fields unknown to this one. */
+function fieldsToKeep({
+  title,
+  nodes,
+  groups,
+  viewport,
+  nextCalloutNumber,
+  calloutSuffixCursor,
+  opening,
+  ...others
+}: StoredDocument) {
+  return others;
+}
+
+const ownershipOf = (stored: StoredDocument | undefined, saver: ProjectAccount) =>
+  stored?.ownerId
+    ? {
+        ownerId: stored.ownerId,
+        ownerEmail: stored.ownerEmail,
+        accessAccountIds: stored.accessAccountIds ?? [],
+      }
+    : { ownerId: saver.id, ownerEmail: saver.email, accessAccountIds: [] };
+
+export function getWorkflowById(
+  workflowsDir: string,
+  workflowId: unknown,
+  account: unknown,
+): WorkflowDocument | undefined {
+  const path = documentPath(workflowsDir, workflowId);
+  const reader = normalizeAccount(account);
+  return path && reader ? (openWorkflow(path, reader) as WorkflowDocument) : undefined;
+}
+
+/** Runs a change of a project that the account may open; `found` tells whether there is one. */
+function changeWorkflow(
+  workflowsDir: string,
+  workflowId: unknown,
+  account: unknown,
+  change: (path: string, workflow: StoredDocument) => void,
+) {
+  const path = documentPath(workflowsDir, workflowId);
+  const actor = normalizeAccount(account);
+  if (!path || !actor) return { found: false };
+  return withFolderLock(workflowsDir, () => {
+    const workflow = openWorkflow(path, actor);
+    if (workflow) change(path, workflow);
+    return { found: workflow !== undefined };
+  });
+}
+
+/** Writes nothing, so that it makes room on a full disk. A damaged project can be deleted too. */
+export function deleteWorkflowById(workflowsDir: string, workflowId: unknown, account: unknown) {
+  const path = documentPath(workflowsDir, workflowId);
+  const actor = normalizeAccount(account);
+  if (!path || !actor) return { found: false };
+  return withFolderLock(workflowsDir, () => {
+    const workflow = readWhatIsLeft(path);
+    const found =
+      workflow !== undefined && (!workflow.ownerId || hasWorkflowAccess(workflow, actor));
+    if (found) rmSync(path);
+    return { found };
+  });
+}
+
+function readWhatIsLeft(path: string): StoredDocument | undefined {
+  try {
+    return readNamedDocument(path);
+  } catch (error) {
+    if (error instanceof DamagedFile) return remainsOf(path);
+    throw error;
+  }
+}
+
+export function updateWorkflowCover(
+  workflowsDir: string,
+  workflowId: unknown,
+  coverUrl: unknown,
+  account: unknown,
+): { found: boolean; coverUrl?: unknown } {
+  const { found } = changeWorkflow(workflowsDir, workflowId, account, (path, workflow) =>
+    writeJson(path, { ...workflow, coverUrl }),
+  );
+  return found ? { found, coverUrl } : { found };
+}
+
+/** Shares a project: the target may open it from now on, next to those who could before. */
+export function grantWorkflowAccess(
+  workflowsDir: string,
+  workflowId: unknown,
+  account: unknown,
+  targetAccount: unknown,
+) {
+  const target = normalizeAccount(targetAccount);
+  if (!target) return { found: false };
+  return changeWorkflow(workflowsDir, workflowId, account, (path, workflow) => {
+    const stored = Array.isArray(workflow.accessAccountIds) ? workflow.accessAccountIds : [];
+    const accounts = new Set([...stored, target.id]);
+    accounts.delete(workflow.ownerId);
+    writeJson(path, { ...workflow, accessAccountIds: [...accounts], updatedAt: now() });
+  });
+}

@@ -1,0 +1,24 @@
+import { readdirSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { fetchResult, pictureExtension } from './fetch-result.ts';
+
+test.each([
+  ['https://host/a.JPEG?sign=1', '', 'jpg'],
+  ['https://host/a.webp#x', '', 'webp'],
+  ['https://host/a.jpg/b', '', 'png'],
+  ['https://host/a.png', 'image/webp', 'webp'],
+])('a picture at %s of type "%s" gets .%s', (url, type, extension) => {
+  expect(pictureExtension(url, type)).toBe(extension);
+});
+
+test.each(['', '\n<!DOCTYPE html><p>Bad gateway', '{"error":"busy"}'])(
+  '%j is no film, and leaves nothing behind',
+  async (text) => {
+    const folder = temporaryFolder('results');
+    const media = { bytes: Buffer.from(text), extension: 'mp4' };
+    const answer = fetchResult('video', folder, media, 'Google');
+    await expect(answer).rejects.toMatchObject({ statusCode: 502 });
+    expect(readdirSync(folder)).toEqual([]);
+  },
+);

@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { LARGEST_DOWNLOAD } from '../../utils/bounded-body.ts';
+import { UNFINISHED } from '../library/library-sidecar.ts';
+import { mayComeLater } from './follow-task.ts';
+import type { GeneratedMedia } from './provider-adapter.ts';
+
+const LONGEST_SILENCE_MS = 2 * 60_000;
+export const WITHHELD = 'RESULT_WITHHELD';
+/** Before a host that stumbled is asked again. */
+const PAUSES_MS = [500, 2000];
+
+export type ResultKind = 'image' | 'video';
+
+/** A whole result, in the library's folder but not yet under a name of its own. */
+export interface ResultFile {
+  path: string;
+  extension: string;
+}
+
+/**
+ * Brings one result of a paid task onto the disk. It goes there as it comes: the films of a hundred
+ * recovered tasks would fill the memory, and keep everybody waiting.
+ */
+export async function fetchResult(
+  type: ResultKind,
+  folder: string,
+  media: GeneratedMedia,
+  label: string,
+): Promise<ResultFile> {
+  if ('withheld' in media) throw new Failure(media.withheld, { code: WITHHELD, statusCode: 410 });
+  const path = join(folder, UNFINISHED + randomUUID());
+  try {
+    if ('url' in media) {
+      const mimeType = await patiently(() => download(media, label, path));
+      const extension = type === 'image' ? pictureExtension(media.url, mimeType) : 'mp4';
+      return { path, extension };
+    }
+    await write(path, mediaIn([media.bytes], label));
+    return { path, extension: media.extension };
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}
+
+async function patiently<Result>(work: () => Promise<Result>) {
+  for (const wait of PAUSES_MS) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!mayComeLater(error) || isOwnTrouble(error)) throw error;
+      await pause(wait);
+    }
+  }
+  return work();
+}
+
+/** A disk that is full or a folder that is locked: the service has nothing to do with it. */
+export const isOwnTrouble = (error: unknown) => (error as Failure).code === 'NOT_WRITTEN';
+
+type Address = Extract<GeneratedMedia, { url: string }>;
+
+/** However long it takes, as long as something comes. */
+async function download(address: Address, label: string, path: string) {
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), LONGEST_SILENCE_MS);
+  try {
+    const response = await open(address, silence.signal);
+    const { ok, status: statusCode, body } = response;
+    if (!ok) {
+      await body?.cancel();
+      throw new Failure(`${label} download failed: HTTP ${statusCode}`, { statusCode });
+    }
+    await write(
+      path,
+      mediaIn(body ?? [], label, () => timer.refresh()),
+    );
+    return response.headers.get('content-type') ?? '';
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A key that a service wants to see stays with its own host, also when that host leads elsewhere. */
+async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortSignal) {
+  const { askHost, fetchPublicly } = await import('../../utils/public-fetch.ts');
+  const options = { dispatcher, signal };
+  const answer = headers ? await askHost(url, url, { ...options, headers }, fetchPublicly) : url;
+  return typeof answer === 'string' ? fetchPublicly(answer, options) : answer;
+}
+
+async function write(path: string, parts: AsyncIterable<Uint8Array>) {
+  try {
+    await writeFile(path, parts, { flush: true });
+  } catch (cause) {
+    if (!(cause as NodeJS.ErrnoException).syscall) throw cause;
+    throw notWritten(cause);
+  }
+}
+
+const REASONS: Record<string, string> = {
+  ENOSPC: 'There is no space left on the disk.',
+  EDQUOT: 'There is no space left on the disk.',
+  EACCES: 'The library folder can’t be written.',
+  EPERM: 'The library folder can’t be written.',
+  EROFS: 'The library folder can’t be written.',
+};
+
+export const notWritten = (cause: unknown) =>
+  new Failure(REASONS[(cause as NodeJS.ErrnoException).code ?? ''] ?? messageOf(cause), {
+    ...{ code: 'NOT_WRITTEN', statusCode: 500, cause },
+  });
+
+async function* mediaIn(
+  parts: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  label: string,
+  onPart?: () => void,
+): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const part of parts) {
+    onPart?.();
+    // Proxies and busy hosts answer a page of their own, with the status of a success.
+    if (size === 0 && /^\s*(<!doctype html|<html|\{)/i.test(startOf(part))) {
+      throw new Failure(`${label} sent a text in place of the result`, { statusCode: 502 });
+    }
+    size += part.length;
+    if (size > LARGEST_DOWNLOAD) throw new Failure(`${label} download is too large`);
+    yield part;
+  }
+  if (size === 0) throw new Failure(`${label} sent an empty result`, { statusCode: 502 });
+}
+
+const startOf = (part: Uint8Array) => Buffer.from(part.subarray(0, 100)).toString('latin1');
+
+export function pictureExtension(url = '', mimeType = '') {
+  const endsIn = (extension: string) => new RegExp(`\\.${extension}(?:$|[?#])`, 'i').test(url);
+  if (/jpe?g/i.test(mimeType) || endsIn('jpe?g')) return 'jpg';
+  return /webp/i.test(mimeType) || endsIn('webp') ? 'webp' : 'png';
+}

@@ -1,0 +1,345 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  AccountSession,
+  ManagedProvider,
+  ManagedProviderStatus,
+  ManagedScope,
+} from '../../../shared/account-session.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../../shared/morlavex-managed-models.ts';
+import { pause } from '../../../shared/pause.ts';
+import { cloudBaseUrl, withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+
+const REPAIR_TIMEOUT_MS = 30_000;
+const DEFAULT_RETRY_MS = 5000;
+
+interface Credential {
+  apiKey?: string;
+  /** The gateway models that this key may call. */
+  models?: string[];
+  [field: string]: unknown;
+}
+
+type Credentials = { [Scope in ManagedScope]?: Credential | null };
+
+/** The account service's answer, keys included: it stays in shell and backend. */
+export interface KeyedAccountSession extends AccountSession {
+  managedProvider?: ManagedProvider & { credentials?: Credentials | null };
+}
+
+/** Who asks the account service. */
+export interface SignInContext {
+  idToken?: string;
+  timezone?: string;
+  backendBaseUrl?: string;
+}
+
+export interface ManagedProviderBootstrap {
+  payload: KeyedAccountSession;
+  context: SignInContext;
+}
+
+interface KeyedState extends Required<SignInContext> {
+  status: 'ready';
+  baseUrl: string;
+  userId: string;
+  managedModels: string[];
+  credentials: Credentials;
+}
+
+interface KeylessState extends Required<SignInContext> {
+  status: ManagedProviderStatus;
+  error: string;
+  retryAfterMs: number;
+}
+
+export type ManagedProviderState = KeyedState | KeylessState;
+
+export interface ManagedCredential extends Credential {
+  apiKey: string;
+  baseUrl: string;
+  userId: string;
+  managedModels: string[];
+}
+
+export interface AgentDataConsent {
+  accepted: true;
+  [field: string]: unknown;
+}
+
+const mediaGatewayIds = new Set(MORLAVEX_MANAGED_MEDIA_MODELS.map(({ gatewayId }) => gatewayId));
+
+const reauthenticationRequired = (message: string, statusCode?: number) =>
+  new Failure(message, { code: 'REAUTHENTICATION_REQUIRED', ...(statusCode && { statusCode }) });
+
+export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIMEOUT_MS } = {}) {
+  let state: ManagedProviderState | undefined;
+  let repairs = new Map<ManagedScope, Promise<ManagedCredential>>();
+  const listeners = new Set<() => void>();
+  /** Aborted by the first word of the account after a start, whatever it is. */
+  const firstWord = new AbortController();
+
+  /** Calls the listener whenever keys have arrived, be it by a sign-in, a refresh or a repair. */
+  function onManagedCredentials(listener: () => void) {
+    listeners.add(listener);
+  }
+
+  function installManagedProviderBootstrap(
+    payload: KeyedAccountSession | undefined,
+    context: SignInContext = {},
+  ) {
+    repairs = new Map();
+    return install(payload ?? {}, context);
+  }
+
+  function clearManagedProviderCredentials() {
+    repairs = new Map();
+    state = undefined;
+    firstWord.abort();
+  }
+
+  /** The account's last word was that nobody is signed in. */
+  const hasSignedOut = () => firstWord.signal.aborted && state === undefined;
+
+  /**
+   * The window opens before the account service has answered, and the keys come with its answer.
+   * Waits for that, and tells whether somebody is signed in.
+   */
+  async function awaitManagedAccount({
+    limitMs = repairTimeoutMs,
+    signal,
+  }: {
+    limitMs?: number;
+    signal?: AbortSignal;
+  } = {}) {
+    await pause(limitMs, AbortSignal.any([firstWord.signal, ...(signal ? [signal] : [])]));
+    signal?.throwIfAborted();
+    if (firstWord.signal.aborted) return state !== undefined;
+    throw new Failure(
+      "Couldn't reach your account, so nothing was ordered. Check your connection and try again.",
+      { code: 'ACCOUNT_UNREACHABLE', statusCode: 503 },
+    );
+  }
+
+  function install(payload: KeyedAccountSession, context: SignInContext): ManagedProviderState {
+    state = stateOf(payload, {
+      idToken: context.idToken ?? '',
+      timezone: context.timezone ?? '',
+      backendBaseUrl: cloudBaseUrl(context.backendBaseUrl),
+    });
+    firstWord.abort();
+    if ('credentials' in state) for (const listener of listeners) listener();
+    return state;
+  }
+
+  function getManagedProviderCredential(scope: ManagedScope = 'chat'): ManagedCredential {
+    if (state && 'credentials' in state) {
+      const { baseUrl, userId, managedModels } = state;
+      const credential = credentialOf(state, scope);
+      if (credential?.apiKey && baseUrl) {
+        return { ...credential, apiKey: credential.apiKey, baseUrl, userId, managedModels };
+      }
+    }
+    const reported = state && 'error' in state ? state : undefined;
+    throw new Failure(reported?.error ?? 'Managed model credentials are not ready', {
+      code: 'MANAGED_PROVIDER_UNAVAILABLE',
+      retryAfterMs: reported?.retryAfterMs ?? DEFAULT_RETRY_MS,
+    });
+  }
+
+  function getManagedProviderPollingContext(): Required<SignInContext> {
+    const context = signInContext();
+    if (context.idToken && context.backendBaseUrl) return context;
+    throw reauthenticationRequired('Managed video polling requires reauthentication', 401);
+  }
+
+  async function requireAgentDataConsent({
+    signal,
+    ...given
+  }: SignInContext & { signal?: AbortSignal } = {}): Promise<AgentDataConsent> {
+    signal?.throwIfAborted();
+    const context = signInContext(given);
+    if (!context.idToken || !context.backendBaseUrl) {
+      throw reauthenticationRequired('Sign in again to review the Agent data agreement.', 401);
+    }
+    const checkFailed = (message: string, statusCode: number, cause?: unknown) =>
+      new Failure(message, { code: 'AGENT_CONSENT_CHECK_FAILED', statusCode, cause });
+    const patience = AbortSignal.timeout(repairTimeoutMs);
+    const end = signal ? AbortSignal.any([signal, patience]) : patience;
+    const check = () => ask(context, '/me/agent-data-consent', { signal: end });
+    // The assistant asks before each step, and one lost connection is no reason to end a whole run.
+    const { response, body } = await check()
+      .catch(check)
+      .catch((cause) => {
+        signal?.throwIfAborted();
+        throw checkFailed('Could not verify the Agent data agreement. Try again.', 503, cause);
+      });
+    signal?.throwIfAborted();
+    if (!response.ok) {
+      const message = body.error || 'Could not verify the Agent data agreement.';
+      throw checkFailed(String(message), response.status);
+    }
+    if (body.accepted !== true) {
+      throw new Failure('Accept the Agent Beta Data Agreement before starting a run.', {
+        code: 'AGENT_DATA_CONSENT_REQUIRED',
+        statusCode: 403,
+      });
+    }
+    return { ...body, accepted: true };
+  }
+
+  /**
+   * Asks the account service for a key in place of one that the gateway refused. Calls for the same
+   * scope share one repair. Repairs of several scopes run one after the other: each answer holds
+   * the keys of all scopes, and an older one would bring back a key that has just been replaced.
+   */
+  function repairManagedProviderCredentials({
+    scope = 'chat',
+    ...given
+  }: SignInContext & { scope?: ManagedScope } = {}): Promise<ManagedCredential> {
+    const running = repairs;
+    const sameScope = running.get(scope);
+    if (sameScope) return sameScope;
+
+    const overtaken = () => running !== repairs;
+    const repair = Promise.allSettled(running.values()).then(async () => {
+      if (!signInContext(given).idToken) await awaitManagedAccount();
+      if (!overtaken()) {
+        const context = signInContext(given);
+        const payload = await requestRepair(scope, context);
+        // A sign-out or a new sign-in meanwhile has the last word.
+        if (!overtaken()) install(payload, context);
+      }
+      return getManagedProviderCredential(scope);
+    });
+    running.set(scope, repair);
+    const forget = () => running.delete(scope);
+    repair.then(forget, forget);
+    return repair;
+  }
+
+  async function requestRepair(scope: ManagedScope, context: Required<SignInContext>) {
+    if (!context.idToken || !context.backendBaseUrl) {
+      throw reauthenticationRequired('Managed model credentials require Firebase reauthentication');
+    }
+    const request = {
+      method: 'POST',
+      headers: {
+        'Content-Type': 'application/json',
+        'X-Morlavex-Repair-Managed-Key': scope,
+        'X-Morlavex-Recovery-ID': randomUUID(),
+      },
+      body: '{}',
+      signal: AbortSignal.timeout(repairTimeoutMs),
+    };
+    const send = () => ask(context, '/managed/provider/session', request);
+    const { response, body } = await send()
+      .catch(send)
+      .catch((cause) => {
+        throw new Failure('Managed model service is temporarily unreachable. Please try again.', {
+          code: 'MANAGED_PROVIDER_UNAVAILABLE',
+          retryAfterMs: 1000,
+          cause,
+        });
+      });
+    if (response.ok) return body as KeyedAccountSession;
+    throw new Failure(
+      String(body.error || `Managed credential repair failed (${response.status})`),
+      {
+        code:
+          response.status === 401 ? 'REAUTHENTICATION_REQUIRED' : 'MANAGED_PROVIDER_UNAVAILABLE',
+        statusCode: response.status,
+      },
+    );
+  }
+
+  function signInContext(given: SignInContext = {}): Required<SignInContext> {
+    return {
+      idToken: given.idToken?.trim() || state?.idToken.trim() || '',
+      timezone: given.timezone?.trim() || state?.timezone.trim() || '',
+      backendBaseUrl: cloudBaseUrl(given.backendBaseUrl?.trim() || state?.backendBaseUrl),
+    };
+  }
+
+  return {
+    onManagedCredentials,
+    installManagedProviderBootstrap,
+    clearManagedProviderCredentials,
+    hasSignedOut,
+    awaitManagedAccount,
+    getManagedProviderCredential,
+    getManagedProviderPollingContext,
+    requireAgentDataConsent,
+    repairManagedProviderCredentials,
+  };
+}
+
+function stateOf(
+  { managedProvider, user }: KeyedAccountSession,
+  context: Required<SignInContext>,
+): ManagedProviderState {
+  const { status, credentials, baseUrl, userId, managedModels } = managedProvider ?? {};
+  if (status === 'ready' && credentials && baseUrl) {
+    return {
+      status,
+      baseUrl: withoutTrailingSlashes(baseUrl),
+      userId: userId || user?.id || '',
+      managedModels: [...(managedModels ?? [])],
+      credentials: { ...credentials },
+      ...context,
+    };
+  }
+  return {
+    status: status || 'temporarily_unavailable',
+    error: managedProvider?.error || 'Managed model service is unavailable',
+    retryAfterMs: Number(managedProvider?.retryAfterMs) || DEFAULT_RETRY_MS,
+    ...context,
+  };
+}
+
+/** Without a media key the chat key stands in, for the managed media models alone. */
+function credentialOf({ credentials, managedModels }: KeyedState, scope: ManagedScope) {
+  const own = credentials[scope];
+  if (scope !== 'media' || own?.apiKey || !credentials.chat?.apiKey) return own;
+  const models = managedModels.filter((id) => mediaGatewayIds.has(id));
+  return models.length > 0 ? { ...credentials.chat, models } : own;
+}
+
+/** One request to the account service; a body that is no JSON object counts as an empty one. */
+async function ask(
+  { idToken, timezone, backendBaseUrl }: Required<SignInContext>,
+  path: string,
+  { headers, ...request }: RequestInit & { headers?: Record<string, string> },
+) {
+  const response = await fetch(`${backendBaseUrl}${path}`, {
+    ...request,
+    headers: {
+      Authorization: `Bearer ${idToken}`,
+      ...(timezone && { 'X-Morlavex-Timezone': timezone }),
+      ...headers,
+    },
+  });
+  return { response, body: objectOf(await response.text()) };
+}
+
+function objectOf(text: string): Record<string, unknown> {
+  try {
+    const value = JSON.parse(text);
+    return value && typeof value === 'object' ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+/** The credentials of this process. */
+export const {
+  onManagedCredentials,
+  installManagedProviderBootstrap,
+  clearManagedProviderCredentials,
+  hasSignedOut,
+  awaitManagedAccount,
+  getManagedProviderCredential,
+  getManagedProviderPollingContext,
+  requireAgentDataConsent,
+  repairManagedProviderCredentials,
+} = createManagedProviderCredentials();

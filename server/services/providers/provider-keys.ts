@@ -1,0 +1,129 @@
+import { join } from 'node:path';
+import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { type KeyCheck, maskKey, type ProviderKeyStatus } from '../../../shared/provider-keys.ts';
+import { configFolder } from '../../application-folder.ts';
+import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
+import { createKeyRemover, describeForLog } from './failures.ts';
+import { recordProviderValidation } from './key-validations.ts';
+import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
+
+/**
+ * The user's keys stand in three places that change together: the key file, for the next start; the
+ * shared settings, for the next generation; and the environment, for libraries that look there.
+ */
+export function createProviderKeys(
+  providers: readonly GenerationProvider[],
+  settings: GenerationSettings,
+) {
+  const keyFile = join(configFolder(), 'api-keys.json');
+
+  return {
+    find(providerId: string) {
+      const provider = providers.find(({ id }) => id === providerId);
+      if (provider) return provider;
+      throw new Failure(`Unknown provider: ${providerId}`, { statusCode: 400 });
+    },
+
+    status: (): Record<string, ProviderKeyStatus> =>
+      Object.fromEntries(providers.map(({ id, keys }) => [id, describeKeys(keys, settings)])),
+
+    /** Asks the provider, and remembers what it said. */
+    async check(provider: GenerationProvider, sent: Section): Promise<KeyCheck> {
+      const keys = pickKeys(provider, sent);
+      try {
+        await provider.checkKeys(keys);
+        recordProviderValidation(provider.id, keys);
+        return { valid: true };
+      } catch (error) {
+        const isRefused = isRefusal(error);
+        if (isRefused) forgetValidation(provider.id, keys);
+        const { fromText } = createKeyRemover({ ...settings, ...keys });
+        const reason = fromText(reasonOf(error, provider));
+        console.error(`[API Keys] Validation failed for ${provider.id}:`, reason);
+        console.error('[API Keys] Stack:', fromText(describeForLog(error)));
+        return { valid: false, error: reason || 'Validation failed', isRefused };
+      }
+    },
+
+    async readBalance(providerId: string) {
+      const provider = providers.find(({ id }) => id === providerId);
+      if (!provider?.readBalance) {
+        throw new Failure(`${providerId} tells no balance`, { statusCode: 404 });
+      }
+      if (!describeKeys(provider.keys, settings).hasKeys) {
+        const { name } = PROVIDERS.find(({ id }) => id === providerId)!;
+        throw new Failure(`${name} API key not configured`, { statusCode: 400 });
+      }
+      try {
+        return await provider.readBalance(settings);
+      } catch (error) {
+        const reason = createKeyRemover(settings).fromText(reasonOf(error, provider));
+        throw new Failure(reason, { statusCode: (error as Failure).statusCode ?? 500 });
+      }
+    },
+
+    save(provider: GenerationProvider, sent: Section, { activate = true } = {}) {
+      const keys = pickKeys(provider, sent);
+      changeSecretJson(keyFile, (content) => {
+        const earlier = Object.hasOwn(content, provider.id) ? content[provider.id] : undefined;
+        return { ...content, [provider.id]: { ...(isSection(earlier) && earlier), ...keys } };
+      });
+      Object.assign(settings, keys);
+      Object.assign(process.env, keys);
+      if (activate) provider.onKeysChanged?.('saved');
+      console.log(`[API Keys] Saved keys for ${provider.id}`);
+    },
+
+    delete(provider: GenerationProvider) {
+      changeSecretJson(keyFile, ({ [provider.id]: section, ...others }) =>
+        section === undefined ? undefined : others,
+      );
+      for (const name of provider.keys) {
+        delete settings[name];
+        delete process.env[name];
+      }
+      recordProviderValidation(provider.id, undefined, { valid: false });
+      provider.onKeysChanged?.('deleted');
+      console.log(`[API Keys] Deleted keys for ${provider.id}`);
+    },
+  };
+}
+
+/** Nothing but the provider's own keys may reach the file and the environment. */
+function pickKeys({ keys }: GenerationProvider, sent: Section) {
+  const picked: ProviderKeys = {};
+  for (const name of keys) {
+    const key = Object.hasOwn(sent, name) ? sent[name] : undefined;
+    if (typeof key === 'string') picked[name] = key.trim();
+  }
+  return picked;
+}
+
+function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys) {
+  if (!names.every((name) => settings[name])) return { hasKeys: false };
+  const masked = names.map((name) => [name, maskKey(settings[name])]);
+  return { hasKeys: true, maskedKeys: Object.fromEntries(masked) };
+}
+
+/** A service that is out of order or out of reach says nothing about a key. */
+function isRefusal(error: unknown) {
+  const { statusCode = 0 } = error as Failure;
+  return statusCode >= 400 && statusCode < 500 && ![408, 429].includes(statusCode);
+}
+
+function reasonOf(error: unknown, { label }: GenerationProvider) {
+  const { name, cause } = error as Error;
+  const isUnreachable = name === 'TimeoutError' || (name === 'TypeError' && cause !== undefined);
+  return isUnreachable
+    ? `${label} could not be reached. Check the connection and try again.`
+    : messageOf(error);
+}
+
+function forgetValidation(providerId: string, keys: ProviderKeys) {
+  try {
+    recordProviderValidation(providerId, keys, { valid: false });
+  } catch {
+    // The provider's refusal matters more to the user.
+  }
+}

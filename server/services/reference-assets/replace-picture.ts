@@ -1,0 +1,40 @@
+import { clampIndex } from '../../../shared/clamp.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, filledTextOf, textOf } from '../../../shared/fields.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import {
+  changeLibraryAsset,
+  deleteOwnedAssetFile,
+  requireLibraryAsset,
+} from '../library/library-assets.ts';
+import { copySourceIntoAssetDir } from './asset-pictures.ts';
+
+/** Puts another picture, as it is, in the place of one that the asset has, and makes it the face. */
+export async function replaceAssetPicture(
+  libraryAssetsDir: string,
+  assetId: string,
+  { sourceImageUrl, faceIndex, ...request }: Fields,
+): Promise<LibraryAsset> {
+  const folder = { libraryAssetsDir };
+  const asset = requireLibraryAsset(folder, assetId);
+  const source = filledTextOf(sourceImageUrl);
+  if (!source || typeof faceIndex !== 'number') {
+    throw new Failure('Missing required fields', { statusCode: 400 });
+  }
+  const slotIn = ({ imageUrls }: LibraryAsset) =>
+    clampIndex(Math.trunc(faceIndex), imageUrls.length);
+  const url = await copySourceIntoAssetDir(libraryAssetsDir, asset, slotIn(asset), source);
+  let replaced: string | undefined;
+  const changed = changeLibraryAsset(folder, assetId, (current) => {
+    const slot = slotIn(current);
+    const imageUrls = [...current.imageUrls];
+    [replaced] = imageUrls.splice(slot, 1, url);
+    return {
+      ...{ imageUrls, faceIndex: slot },
+      prompt: typeof request.prompt === 'string' ? textOf(request.prompt) : current.prompt,
+      specifics: filledTextOf(request.specifics) ?? current.specifics,
+    };
+  });
+  if (!changed.imageUrls.includes(replaced ?? '')) deleteOwnedAssetFile(libraryAssetsDir, replaced);
+  return changed;
+}

@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { normalizeAssetCategory } from '../../../shared/asset-categories.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { withFolderLock } from '../../utils/files.ts';
+import {
+  changeLibraryAsset,
+  loadLibraryAssets,
+  requireLibraryAsset,
+  sanitizeAssetEntry,
+  saveLibraryAssets,
+} from '../library/library-assets.ts';
+import { randomToken } from '../library/library-paths.ts';
+import { saveGeneratedAssetBuffer } from './asset-pictures.ts';
+import { distillAssetPrompt } from './distilled-prompt.ts';
+import { generateIsolatedAssetImage } from './isolated-picture.ts';
+
+export const MAX_ASSET_IMAGES = 4;
+
+const generateStyleId = () => randomToken(6).toUpperCase();
+
+/**
+ * Makes a clean picture of what a reference is about, and keeps it as a new reference or as a further
+ * picture of one.
+ */
+export async function saveReferenceAsset(
+  libraryAssetsDir: string,
+  request: Fields,
+  apiKey: string,
+): Promise<LibraryAsset> {
+  const { selectedImageUrl, imageUrls, sourceUrl } = request;
+  const candidates = [selectedImageUrl, ...listOf(imageUrls), sourceUrl];
+  const source = candidates.map(filledTextOf).find(Boolean);
+  const name = filledTextOf(request.name);
+  const isAppend = request.mode === 'append';
+  if (!source || !(name || isAppend)) {
+    throw new Failure('Missing required fields', { statusCode: 400 });
+  }
+  if (!apiKey) throw new Failure('Gemini API key not configured for asset isolation');
+  const order = { libraryAssetsDir, request, source, apiKey };
+  return isAppend ? appendPicture(order) : createAsset(order, name!);
+}
+
+interface AssetOrder {
+  libraryAssetsDir: string;
+  request: Fields;
+  source: string;
+  apiKey: string;
+}
+
+async function createAsset(order: AssetOrder, name: string) {
+  const { libraryAssetsDir, request } = order;
+  const { styleId } = fieldsOf(request.meta);
+  const category = normalizeAssetCategory(request.category);
+  const now = new Date().toISOString();
+  const asset = { id: randomUUID(), name, category };
+  const specifics = filledTextOf(request.specifics);
+  const { url, prompt } = await makePicture(order, asset, 0, specifics);
+  const created = sanitizeAssetEntry({
+    ...{ ...asset, url, imageUrls: [url], faceIndex: 0, type: 'image', prompt, specifics },
+    styleId: filledTextOf(styleId) ?? (category === 'Style' ? generateStyleId() : undefined),
+    ...{ createdAt: now, updatedAt: now },
+  });
+  return withFolderLock(libraryAssetsDir, () => {
+    const assets = loadLibraryAssets({ libraryAssetsDir });
+    saveLibraryAssets({ libraryAssetsDir, assets: [...assets, created] });
+    return created;
+  });
+}
+
+async function appendPicture(order: AssetOrder) {
+  const { libraryAssetsDir, request } = order;
+  const asset = requireRoom(requireLibraryAsset({ libraryAssetsDir }, request.assetId));
+  const specifics = filledTextOf(request.specifics) ?? asset.specifics;
+  const slot = asset.imageUrls.length;
+  const { url, prompt } = await makePicture(order, asset, slot, specifics, [asset.prompt]);
+  // Much may have changed while the picture was made.
+  return changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
+    const imageUrls = [...requireRoom(current).imageUrls, url];
+    return { imageUrls, faceIndex: imageUrls.length - 1, prompt, specifics };
+  });
+}
+
+async function makePicture(
+  { libraryAssetsDir, request, source: sourceImageUrl, apiKey }: AssetOrder,
+  asset: Pick<LibraryAsset, 'id' | 'name' | 'category'>,
+  slot: number,
+  specifics?: string,
+  knownPrompts: unknown[] = [],
+) {
+  const { category } = asset;
+  const prompts = [...listOf(request.promptCandidates), fieldsOf(request.meta).prompt];
+  const prompt = await distillAssetPrompt(category, [...knownPrompts, ...prompts], specifics);
+  const picture = await generateIsolatedAssetImage({
+    ...{ category, sourceImageUrl, distilledPrompt: prompt, specifics, apiKey },
+  });
+  return { prompt, url: await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture) };
+}
+
+function requireRoom(asset: LibraryAsset) {
+  if (asset.imageUrls.length < MAX_ASSET_IMAGES) return asset;
+  const message = `Asset already has the maximum of ${MAX_ASSET_IMAGES} images`;
+  throw new Failure(message, { statusCode: 400 });
+}

@@ -1,0 +1,67 @@
+import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf, listOf } from '../../../shared/fields.ts';
+import { taskEnded } from '../providers/follow-task.ts';
+import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { askXai, reasonIn, type XaiAnswer } from './api.ts';
+
+const READ_TIMEOUT_MS = 60_000;
+
+/** Pictures and videos are read alike, each below a path of its own. */
+export type XaiTaskKind = 'images' | 'videos';
+
+export interface XaiTask extends ProviderTaskRecord {
+  providerState: string;
+  raw: XaiAnswer;
+}
+
+/** xAI's word on a task. */
+export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string): Promise<XaiTask> {
+  const what = kind === 'videos' ? 'video' : 'image';
+  const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, {
+    ...{ apiKey, label: `xAI ${what} status`, signal: AbortSignal.timeout(READ_TIMEOUT_MS) },
+  });
+  const media = kind === 'videos' ? [raw.video] : listOf(raw.data);
+  const resultUrls = media.flatMap((one) => (fieldsOf(one).url as string) || []);
+  const providerState = String(raw.status || (resultUrls.length > 0 ? 'done' : 'pending'));
+  const task = { providerState, raw };
+  if (providerState === 'failed' || providerState === 'expired') {
+    const errorMessage = reasonIn(raw) || `xAI ${what} ${providerState}`;
+    return { status: 'error', ...task, errorMessage };
+  }
+  if (providerState !== 'done') return { status: 'pending', ...task };
+  if (resultUrls.length > 0) {
+    const media = kind === 'images' ? { media: picturesIn(raw) } : {};
+    return { status: 'success', ...task, resultUrls, ...media };
+  }
+  if (![raw, ...media].some(isWithheld)) {
+    throw new Failure(`xAI ${what} completed but returned no ${what} URL`);
+  }
+  return { status: 'error', ...task, errorMessage: describeWithheld(what) };
+}
+
+const isWithheld = (media: unknown) => fieldsOf(media).respect_moderation === false;
+
+const describeWithheld = (what: string) =>
+  `xAI held this ${what} back by its content rules. Change the prompt or references and try again.`;
+
+/** Those that are held back stay in their places. */
+export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {
+  if (!Array.isArray(data) || data.length === 0) throw new Failure('xAI returned no image results');
+  return data.map((picture: { b64_json?: string; url?: string }) => {
+    const { b64_json, url } = picture;
+    if (isWithheld(picture)) return { withheld: describeWithheld('image') };
+    if (b64_json) return { bytes: Buffer.from(b64_json, 'base64'), extension: 'jpg' };
+    if (url) return { url };
+    throw new Failure('xAI returned no image data');
+  });
+}
+
+/** What to throw for a task that xAI has ended. */
+export const xaiTaskEnded =
+  (kind: XaiTaskKind) =>
+  ({ providerState, raw, errorMessage }: XaiTask) =>
+    taskEnded(
+      providerState === 'done'
+        ? errorMessage!
+        : `xAI ${kind === 'videos' ? 'video' : 'image'} ${providerState}: ${reasonIn(raw) || providerState}`,
+    );

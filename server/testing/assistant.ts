@@ -1,0 +1,118 @@
+import { cpSync } from 'node:fs';
+import type { AgentCanvasContext } from '../../shared/agent/canvas-context.ts';
+import { openDatabase } from '../db/database.ts';
+import { createGenerationJobs } from '../db/generation-jobs.ts';
+import { createNewAgentChat } from '../db/new-agent-chat.ts';
+import { openAgentStores } from '../new-agent/agent-stores.ts';
+import { createNewAgent, type NewAgentServices } from '../new-agent/index.ts';
+import type { ChatModel, ModelPart, ModelRequest } from '../new-agent/model-parts.ts';
+import type { SilenceLimits } from '../new-agent/step/silence-limits.ts';
+import type { ExecuteServerTool } from '../new-agent/step/tool-calls.ts';
+import { createGenerationLedgerProjection } from '../services/generationLedgerProjection.ts';
+import { temporaryFolder } from './temporary-folder.ts';
+
+/** What the model says at one step. */
+export interface Reply {
+  reasoning?: string;
+  text?: string;
+  /** Never gets beyond its text. */
+  isStuck?: true;
+  /** The connection breaks after the text. */
+  isLost?: true;
+  calls?: { id: string; name: string; input?: unknown; invalid?: true }[];
+}
+
+export interface AssistantOptions {
+  reply(request: ModelRequest): Reply | Promise<Reply>;
+  libraryDir?: string;
+  limits?: SilenceLimits;
+  executeServerNewAgentTool?: ExecuteServerTool;
+  services?: Partial<NewAgentServices>;
+}
+
+/** The assistant with everything that is its own; the model behind it says what the test wants. */
+export function startAssistant({
+  reply,
+  libraryDir = temporaryFolder('morlavex-assistant'),
+  limits = { firstEventMs: 0, idleMs: 0 },
+  executeServerNewAgentTool = async (_run, { toolCallId, toolName }) => ({
+    ...{ ok: true, toolCallId, toolName },
+    ...(toolName === 'loadSkill' && { loadedSkillIds: ['skill-index'] }),
+  }),
+  services,
+}: AssistantOptions) {
+  const agentStores = openAgentStores(libraryDir);
+  const database = openDatabase(libraryDir);
+  const generationJobs = createGenerationJobs(database);
+  const { states } = agentStores;
+  const agentChat = createNewAgentChat(database);
+  const managed = { userId: 'ada', metadata: {}, headers: {} };
+  const account = { apiKey: 'key', baseUrl: '', managedModels: [], userId: managed.userId };
+  const agent = createNewAgent({
+    ...{ libraryDir, agentStores, agentChat, generationJobs, executeServerNewAgentTool, limits },
+    generationLedger: createGenerationLedgerProjection({ jobs: generationJobs, states }),
+    services: {
+      requireAgentDataConsent: async () => ({ accepted: true }),
+      repairManagedProviderCredentials: async () => account,
+      heldSignIn: () => ({}),
+      createManagedAgentModel: async () => ({ model: playedBy(reply), ...managed }),
+      generateConversationTitle: async () => 'Paper boat',
+      ...services,
+    },
+  });
+  return { ...agent, agentChat, libraryDir, close: agentStores.close };
+}
+
+export type Assistant = ReturnType<typeof startAssistant>;
+
+function playedBy(reply: AssistantOptions['reply']): ChatModel {
+  async function* stream(request: ModelRequest): AsyncGenerator<ModelPart> {
+    yield { type: 'start' };
+    const {
+      reasoning,
+      text,
+      isStuck,
+      isLost,
+      calls = [],
+    } = await unlessAborted(reply(request), request.signal);
+    if (reasoning) yield { type: 'reasoning-delta', id: 'thought', text: reasoning };
+    for (const word of text?.match(/\S+\s*/g) ?? []) yield { type: 'text-delta', text: word };
+    if (isStuck) await unlessAborted(new Promise(() => {}), request.signal);
+    if (isLost) throw new Error('socket hang up');
+    for (const { id, name, input = {}, invalid } of calls) {
+      const call = { toolCallId: id, toolName: name, input };
+      yield { type: 'tool-call', ...call, ...(invalid && { invalid }) };
+    }
+    yield { type: 'finish-step', finishReason: 'stop' };
+  }
+  return { stream, answer: async () => '' };
+}
+
+async function unlessAborted<Value>(value: Value | Promise<Value>, signal?: AbortSignal) {
+  const aborted = Promise.withResolvers<never>();
+  const abort = () => aborted.reject(signal?.reason);
+  signal?.addEventListener('abort', abort);
+  if (signal?.aborted) abort();
+  return Promise.race([value, aborted.promise]);
+}
+
+/** Its files as a new process finds them when the old one is killed now. */
+export function copyLibrary({ libraryDir }: Pick<Assistant, 'libraryDir'>) {
+  const copy = temporaryFolder('morlavex-restarted');
+  cpSync(libraryDir, copy, { recursive: true });
+  return copy;
+}
+
+/** A token as the account service gives them, for readers that don't check it. */
+export const tokenOf = (sub: string, exp = 2e9) =>
+  ['{}', JSON.stringify({ sub, exp }), ''].map((part) => btoa(part)).join('.');
+
+export const askAssistant = (
+  assistant: Pick<Assistant, 'startNewAgentRun'>,
+  message = 'Draw a paper boat',
+  idToken = tokenOf('ada'),
+) =>
+  assistant.startNewAgentRun({
+    ...{ workflowId: 'boat', chatId: 'chat', message, idToken },
+    canvasContext: { nodes: [] as AgentCanvasContext['nodes'] } as AgentCanvasContext,
+  });

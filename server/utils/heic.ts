@@ -1,0 +1,43 @@
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+import { crc32, deflateSync } from 'node:zlib';
+import type { Metadata } from 'sharp';
+import { openPicture } from './pictures.ts';
+
+const TIMEOUT_MS = 60_000;
+/** Where the first chunk of a PNG ends. */
+const AFTER_HEADER = 33;
+
+/**
+ * The photos of iPhones, upright and with their colour profile, as PNG. `sharp` comes without a decoder
+ * for them; the one here takes seconds, so it works beside the process and not in it.
+ */
+export async function readHeic(path: string, { icc, hasAlpha }: Metadata) {
+  const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: path });
+  try {
+    const [{ data, width, height }] = await once(worker, 'message', {
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    });
+    const raw = { width, height, channels: 4 } as const;
+    const picture = await openPicture(data, { raw });
+    if (!hasAlpha) picture.removeAlpha();
+    const png = await picture.png({ compressionLevel: 1 }).toBuffer();
+    if (!icc) return png;
+    return Buffer.concat([
+      png.subarray(0, AFTER_HEADER),
+      pngChunk('iCCP', Buffer.concat([Buffer.from('profile\0\0'), deflateSync(icc)])),
+      png.subarray(AFTER_HEADER),
+    ]);
+  } finally {
+    await worker.terminate();
+  }
+}
+
+function pngChunk(name: string, content: Buffer) {
+  const body = Buffer.concat([Buffer.from(name), content]);
+  const chunk = Buffer.alloc(body.length + 8);
+  chunk.writeUInt32BE(content.length);
+  body.copy(chunk, 4);
+  chunk.writeUInt32BE(crc32(body), body.length + 4);
+  return chunk;
+}

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { startLocalService } from '../testing/local-service.ts';
+import { fetchOfService, fetchPublicly, isPublicAddress } from './public-fetch.ts';
+
+test.each([
+  ['93.184.216.34', true],
+  ['2606:2800:220:1:248:1893:25c8:1946', true],
+  ['127.0.0.1', false],
+  ['10.1.2.3', false],
+  ['169.254.169.254', false],
+  ['100.64.0.1', false],
+  ['0.0.0.0', false],
+  ['::1', false],
+  ['fd00::1', false],
+  ['::ffff:192.168.1.1', false],
+  ['64:ff9b::a00:1', false],
+  ['64:ff9b::808:808', true],
+])('%s is public: %s', (address, isPublic) => {
+  expect(isPublicAddress(address)).toBe(isPublic);
+});
+
+test('an address on this computer is refused however it is written, and after a redirect', async () => {
+  await using inside = await startLocalService(() => ({ body: 'secret' }));
+  const { port } = new URL(inside.url);
+  for (const host of ['127.0.0.1', 'localhost', '127.1', '0x7f000001', '[::ffff:127.0.0.1]']) {
+    await expect(fetchPublicly(`http://${host}:${port}/`)).rejects.toMatchObject({
+      cause: { code: 'ADDRESS_NOT_PUBLIC' },
+    });
+  }
+  const redirect = { status: 302, location: `${inside.url}/next`, body: '' };
+  await using service = await startLocalService(() => redirect);
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', `${service.url}/queue`);
+  await expect(fetchPublicly(`${service.url}/file`)).rejects.toThrow('fetch failed');
+  vi.unstubAllEnvs();
+  await expect(fetchOfService(service.url, `${service.url}/file`)).rejects.toThrow('fetch failed');
+  expect(inside.requests).toEqual([]);
+  const own = await fetchOfService(inside.url, `${inside.url}/file`);
+  expect(await own.text()).toBe('secret');
+  const order = { method: 'POST', body: '{}' };
+  await expect(fetchOfService(service.url, service.url, order)).rejects.toThrow('fetch failed');
+});

@@ -1,0 +1,26 @@
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../testing/temporary-folder.ts';
+
+test('a program ends with the process that runs it', async () => {
+  const note = join(temporaryFolder('program'), 'pid');
+  const work = `fs.writeFileSync(${JSON.stringify(note)}, String(process.pid)); setInterval(() => {}, 1000)`;
+  const script = `import { runProgram } from '${new URL('./run-program.ts', import.meta.url)}';
+    runProgram(process.execPath, ['-e', ${JSON.stringify(work)}], { label: 'Work' });`;
+  const owner = spawn(process.execPath, ['--input-type=module', '-e', script]);
+  await expect.poll(() => existsSync(note) && readFileSync(note, 'utf8')).toMatch(/\d/);
+  const program = Number(readFileSync(note, 'utf8'));
+  expect(isRunning(program)).toBe(true);
+  owner.kill('SIGTERM');
+  await expect.poll(() => isRunning(program)).toBe(false);
+});
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

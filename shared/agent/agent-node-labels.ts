@@ -1,0 +1,158 @@
+import { type Fields, fieldsOf, filledTextOf, listOf, textOf } from '../fields.ts';
+import { createNodeDisplayTitle, looksLikeNodeId } from '../node-title.ts';
+
+/** How tool calls name a node: by its id, or by the name that the assistant gave it. */
+export type AgentToolNodeLabels = ReadonlyMap<string, AgentToolNodeLabel>;
+
+export interface AgentToolNodeLabel {
+  label: string;
+  type?: string;
+  modelLabel?: string;
+  nodeId?: string;
+  calloutCode?: string;
+}
+
+/** What a line says of a node, and the node that it leads to. */
+export interface NodeLink {
+  label: string;
+  nodeId?: string;
+}
+
+const PLACEHOLDER = /^(?:node|tool|run|queue|project)[-_][a-z0-9_-]{6,}$/i;
+
+export function safeNodeLabel(title: unknown, type?: unknown, calloutCode?: unknown) {
+  const text = textOf(title);
+  const isInternal = !text || looksLikeNodeId(text) || PLACEHOLDER.test(text);
+  const code = textOf(calloutCode);
+  if (code) return `${code} - ${isInternal ? 'Untitled' : text}`;
+  return isInternal ? fallbackLabel(type) : text;
+}
+
+function fallbackLabel(type: unknown) {
+  const name = textOf(type) || 'Node';
+  return name.toLowerCase() === 'node' ? 'Untitled node' : `${name} node`;
+}
+
+export function createdNodeLabel(entry: Fields) {
+  const title = createNodeDisplayTitle(entry);
+  return safeNodeLabel(title === entry.type ? '' : title, entry.type, entry.calloutCode);
+}
+
+const keyOf = (reference: unknown) => {
+  if (typeof reference === 'string') return reference;
+  const { nodeId, clientRef } = fieldsOf(reference);
+  return textOf(nodeId) || textOf(clientRef);
+};
+
+export const labelOf = (labels: AgentToolNodeLabels, reference: unknown) =>
+  labels.get(keyOf(reference));
+
+export function linkForRef(
+  labels: AgentToolNodeLabels,
+  reference: unknown,
+  type?: unknown,
+): NodeLink {
+  const key = keyOf(reference);
+  const known = labels.get(key);
+  return {
+    label: known?.label || fallbackLabel(known?.type || type),
+    nodeId: known?.nodeId ?? (looksLikeNodeId(key) ? key : undefined),
+  };
+}
+
+/** The names of the models by their ids and aliases. */
+function modelNames(canvasContext: unknown) {
+  const { imageModels, videoModels } = fieldsOf(fieldsOf(canvasContext).capabilities);
+  const names = new Map<string, string>();
+  for (const model of [...listOf(imageModels), ...listOf(videoModels)].map(fieldsOf)) {
+    const name = filledTextOf(model.name);
+    if (!name) continue;
+    for (const id of [model.id, ...listOf(model.aliases)].map(textOf)) if (id) names.set(id, name);
+  }
+  return names;
+}
+
+const modelOf = ({ videoModel, imageModel }: Fields) => textOf(videoModel) || textOf(imageModel);
+
+export function buildAgentToolNodeLabels(canvasContext: unknown): AgentToolNodeLabels {
+  const models = modelNames(canvasContext);
+  const labels = new Map<string, AgentToolNodeLabel>();
+  for (const node of listOf(fieldsOf(canvasContext).nodes).map(fieldsOf)) {
+    const nodeId = filledTextOf(node.id);
+    if (!nodeId) continue;
+    labels.set(nodeId, {
+      label: safeNodeLabel(node.title, node.type, node.calloutCode),
+      type: filledTextOf(node.type) ?? 'Node',
+      modelLabel: models.get(modelOf(node)),
+      nodeId,
+      calloutCode: filledTextOf(node.calloutCode),
+    });
+  }
+  return labels;
+}
+
+/** The index with what a call made or changed. A failed call changed nothing. */
+export function extendAgentToolNodeLabels(
+  labels: AgentToolNodeLabels,
+  toolCall: { toolName: string; input: unknown },
+  result?: unknown,
+  canvasContext?: unknown,
+): AgentToolNodeLabels {
+  const extended = new Map(labels);
+  const { ok, createdNodeIds, appliedNodeControls } = fieldsOf(result);
+  if (ok === false) return extended;
+  const models = modelNames(canvasContext);
+  const input = fieldsOf(toolCall.input);
+  if (toolCall.toolName === 'createNodes') {
+    for (const entry of listOf(input.nodes).map(fieldsOf)) {
+      const clientRef = filledTextOf(entry.clientRef);
+      if (!clientRef) continue;
+      const nodeId = filledTextOf(fieldsOf(createdNodeIds)[clientRef]);
+      const label = {
+        label: createdNodeLabel(entry),
+        type: filledTextOf(entry.type) ?? 'Node',
+        modelLabel: models.get(modelOf(entry)),
+        nodeId,
+        calloutCode: filledTextOf(entry.calloutCode),
+      };
+      extended.set(clientRef, label);
+      if (nodeId) extended.set(nodeId, label);
+    }
+  }
+  if (toolCall.toolName === 'updateNodes') {
+    for (const { target, patch } of listOf(input.updates).map(fieldsOf)) {
+      const change = { ...fieldsOf(patch), nodeId: fieldsOf(target).nodeId };
+      writeAgentToolNodeLabel(extended, keyOf(target), change, models);
+    }
+  }
+  for (const control of listOf(appliedNodeControls).map(fieldsOf)) {
+    writeAgentToolNodeLabel(extended, textOf(control.nodeId), control, models);
+  }
+  return extended;
+}
+
+/** Lays a change over what the index knows of a node. */
+export function writeAgentToolNodeLabel(
+  labels: Map<string, AgentToolNodeLabel>,
+  key: string,
+  change: Fields,
+  models: ReadonlyMap<string, string>,
+) {
+  if (!key) return;
+  const known = labels.get(key);
+  const title = textOf(change.title);
+  const type = filledTextOf(change.type) ?? known?.type;
+  const nodeId = filledTextOf(change.nodeId) ?? known?.nodeId;
+  const label = {
+    ...known,
+    label: title ? safeNodeLabel(title, type, known?.calloutCode) : (known?.label ?? ''),
+    type,
+    nodeId,
+    modelLabel: models.get(modelOf(change)) ?? known?.modelLabel,
+  };
+  labels.set(key, label);
+  if (nodeId) labels.set(nodeId, label);
+}
+
+export const mergeAgentToolNodeLabels = (...indexes: AgentToolNodeLabels[]): AgentToolNodeLabels =>
+  new Map(indexes.flatMap((labels) => [...labels]));

@@ -1,0 +1,260 @@
+import { count } from '../count.ts';
+import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../fields.ts';
+import {
+  type AgentToolNodeLabels,
+  createdNodeLabel,
+  labelOf,
+  linkForRef,
+} from './agent-node-labels.ts';
+import { getAgentSkillDisplayName, isHiddenAgentSkillId } from './agent-skill-display-names.ts';
+import type { AgentToolCall, AgentToolResult, TakeVerdict } from './run.ts';
+import {
+  buildDetailSegments,
+  connectionDetails,
+  type DetailSegment,
+  detail,
+  type ToolDetail,
+} from './tool-details.ts';
+import { sanitizeToolError } from './tool-error-text.ts';
+import type { AgentToolName } from './tool-names.ts';
+
+export type ToolCardStatus = 'approval' | 'completed' | 'error' | 'pending' | 'running';
+
+/** What the panel shows of one tool call. */
+export interface ToolCard {
+  title: string;
+  statusLabel: string;
+  description: string;
+  descriptionSegments: DetailSegment[];
+  details: ToolDetail[];
+  error?: string;
+  approvalText?: string;
+  primaryAction: string;
+  secondaryAction: string;
+}
+
+type ShownCall = Pick<AgentToolCall, 'toolName' | 'input' | 'summary'>;
+
+const MOST_DETAILS = 8;
+
+const STATUS_LABELS: Readonly<Record<ToolCardStatus, string>> = {
+  approval: 'Needs approval',
+  completed: 'Done',
+  error: 'Failed',
+  pending: 'Waiting',
+  running: 'Running',
+};
+
+const TOOL_TITLES: Readonly<Record<AgentToolName, string>> = {
+  loadSkill: 'Skill',
+  read_image: 'Reading image',
+  analyze_video: 'Analyzing video',
+  updateVideoProjectState: 'Saving video continuity',
+  reviewGeneratedTake: 'Reviewing generated take',
+  createNodes: 'Creating nodes',
+  updateNodes: 'Updating nodes',
+  connectNodes: 'Connecting nodes',
+  disconnectNodes: 'Removing connections',
+  deleteNodes: 'Deleting nodes',
+  readImageNodes: 'Reviewing images',
+  queueNodes: 'Generating nodes',
+};
+
+/** Settings without a name here are left out of the cards. */
+const FIELD_LABELS: Readonly<Record<string, string>> = {
+  activeStyleId: 'active style',
+  aspectRatio: 'aspect ratio',
+  generateAudio: 'audio',
+  grokImagineMode: 'generation mode',
+  imageModel: 'image model',
+  prompt: 'prompt',
+  resolution: 'resolution',
+  title: 'title',
+  trimEnd: 'trim end',
+  trimStart: 'trim start',
+  variationCount: 'variations',
+  videoDuration: 'duration',
+  videoMode: 'video mode',
+  videoModel: 'video model',
+};
+
+const VERDICT_LABELS: Readonly<Record<TakeVerdict, string>> = {
+  keep: 'Keep this take',
+  fix_in_post: 'Fix in post',
+  edit: 'Edit this take',
+  reroll: 'Generate another take',
+  rewrite: 'Rewrite the prompt',
+  needs_human_review: 'Needs your review',
+};
+
+const BUTTONS: Readonly<Record<string, readonly [string, string]>> = {
+  deleteNodes: ['Yes', 'No'],
+  queueNodes: ['Generate', 'Not now'],
+};
+
+export function presentAgentTool({
+  toolCall,
+  result,
+  status,
+  labels = new Map(),
+  error,
+  approvalReason,
+}: {
+  toolCall: ShownCall;
+  result?: Partial<AgentToolResult>;
+  status: ToolCardStatus;
+  labels?: AgentToolNodeLabels;
+  error?: string;
+  approvalReason?: string;
+}): ToolCard {
+  const { toolName } = toolCall;
+  const telling = tell({ toolCall, result, status, labels });
+  const buttons = lookUp(BUTTONS, toolName);
+  const [primaryAction, secondaryAction] = buttons ?? ['Run', 'Cancel'];
+  return {
+    title: telling.title ?? lookUp(TOOL_TITLES, toolName) ?? 'Updating canvas',
+    statusLabel: STATUS_LABELS[status] ?? 'Waiting',
+    description: telling.description,
+    descriptionSegments: telling.descriptionSegments ?? [{ text: telling.description }],
+    details: (telling.details ?? []).slice(0, MOST_DETAILS),
+    ...(error && { error: sanitizeToolError(toolName, error) }),
+    // The two with buttons of their own ask through them.
+    ...(approvalReason && !buttons && { approvalText: 'Allow this canvas change?' }),
+    ...{ primaryAction, secondaryAction },
+  };
+}
+
+export const friendlyToolProgress = (
+  toolCall: ShownCall,
+  status: ToolCardStatus,
+  labels?: AgentToolNodeLabels,
+) => presentAgentTool({ toolCall, status, labels }).description;
+
+export const isHiddenAgentToolCall = (
+  toolCall: Pick<ShownCall, 'toolName' | 'input'>,
+  result?: Partial<AgentToolResult>,
+) => toolCall.toolName === 'loadSkill' && isHiddenAgentSkillId(skillOf(toolCall.input, result));
+
+const skillOf = (input: unknown, result?: Partial<AgentToolResult>) =>
+  textOf(result?.loadedSkill?.id) || textOf(fieldsOf(input).skillId);
+
+interface Telling {
+  title?: string;
+  description: string;
+  descriptionSegments?: DetailSegment[];
+  details?: ToolDetail[];
+}
+
+function tell({
+  toolCall,
+  result,
+  status,
+  labels,
+}: {
+  toolCall: ShownCall;
+  result?: Partial<AgentToolResult>;
+  status: ToolCardStatus;
+  labels: AgentToolNodeLabels;
+}): Telling {
+  const input = fieldsOf(toolCall.input);
+  const say = (completed: string, running: string, other = running) =>
+    status === 'completed' ? completed : status === 'running' ? running : other;
+  const linkTo = (reference: unknown, type?: unknown) => linkForRef(labels, reference, type);
+
+  switch (toolCall.toolName as AgentToolName) {
+    case 'loadSkill': {
+      const id = skillOf(input, result);
+      const name = getAgentSkillDisplayName(/^[a-z0-9-]+$/.test(id) ? id : 'trusted');
+      return { title: `Skill: ${name}`, description: `Skill: ${name}` };
+    }
+    case 'read_image':
+      return { description: say('Read image', 'Reading image') };
+    case 'analyze_video':
+      return { description: say('Analyzed video', 'Analyzing video') };
+    case 'updateVideoProjectState':
+      return {
+        description: say(
+          'Video continuity saved',
+          'Saving continuity details for this video project',
+        ),
+      };
+    case 'reviewGeneratedTake': {
+      const node = linkTo(input.nodeId);
+      const description = `${say('Reviewed', 'Reviewing')} ${node.label}`;
+      const verdict = lookUp(VERDICT_LABELS, input.verdict);
+      return {
+        description,
+        descriptionSegments: buildDetailSegments(description, [node]),
+        details: verdict ? [detail(verdict)] : [],
+      };
+    }
+    case 'createNodes': {
+      const nodes = listOf(input.nodes).map(fieldsOf);
+      const createdNodeIds = fieldsOf(result?.createdNodeIds);
+      return {
+        description: `${say('Created', 'Creating', 'Create')} ${count(nodes.length, 'node')}`,
+        details: nodes.map((entry) => {
+          const label = createdNodeLabel(entry);
+          const clientRef = textOf(entry.clientRef);
+          const nodeId = textOf(createdNodeIds[clientRef]) || labels.get(clientRef)?.nodeId;
+          return detail(`${textOf(entry.type) || 'Node'} - ${label}`, { label, nodeId });
+        }),
+      };
+    }
+    case 'updateNodes': {
+      const updates = listOf(input.updates).map(fieldsOf);
+      return {
+        description: `${say('Updated', 'Updating', 'Update')} ${count(updates.length, 'node')}`,
+        details: updates.map(({ target, nodeType, patch }) => {
+          const node = linkTo(target, nodeType);
+          const changed = changedFields(fieldsOf(patch));
+          return detail(changed ? `${node.label} - ${changed}` : node.label, node);
+        }),
+      };
+    }
+    case 'connectNodes':
+    case 'disconnectNodes': {
+      const connections = listOf(input.connections);
+      const isNew = toolCall.toolName === 'connectNodes';
+      const verb = isNew
+        ? say('Connected', 'Connecting', 'Connect')
+        : say('Removed', 'Removing', 'Remove');
+      return {
+        description: `${verb} ${count(connections.length, 'connection')}`,
+        details: connectionDetails(connections, labels, { showRoles: isNew }),
+      };
+    }
+    case 'deleteNodes': {
+      const targets = listOf(input.targets);
+      return {
+        description: `${say('Deleted', 'Deleting', 'Delete')} ${count(targets.length, 'node')}`,
+        details: targets.map((target) => linkTo(target)).map((node) => detail(node.label, node)),
+      };
+    }
+    case 'readImageNodes': {
+      const nodeIds = listOf(input.nodeIds);
+      return {
+        description: `${say('Reviewed', 'Reviewing', 'Review')} ${count(nodeIds.length, 'image')}`,
+        details: nodeIds.map((id) => linkTo(id, 'Image')).map((node) => detail(node.label, node)),
+      };
+    }
+    case 'queueNodes': {
+      const targets = listOf(listOf(input.targets).length ? input.targets : input.nodeIds);
+      const verb = say('Started generation for', 'Starting generation for', 'Generate');
+      const details = targets.map((target) => {
+        const node = linkTo(target);
+        const model = labelOf(labels, target)?.modelLabel;
+        return detail(model ? `${node.label} - ${model}` : node.label, node);
+      });
+      if (input.mode === 'dependency_graph') details.push(detail('Includes required dependencies'));
+      return { description: `${verb} ${count(targets.length, 'node')}`, details };
+    }
+    default:
+      return { description: toolCall.summary || 'Working on the canvas' };
+  }
+}
+
+const changedFields = (patch: Fields) =>
+  Object.keys(patch)
+    .flatMap((field) => lookUp(FIELD_LABELS, field) ?? [])
+    .join(', ');

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import type { WorkflowNode } from '../workflow-node.ts';
+import { formatTurnIntentForPrompt, parseTurnIntent } from './agent-turn-intent.ts';
+import { collectAppliedNodeControls } from './applied-node-controls.ts';
+import {
+  bindTurnIntentToCreateNode,
+  bindTurnIntentToToolInput,
+  bindTurnIntentToUpdate,
+} from './bind-turn-intent.ts';
+import type { ImageCapability, VideoCapability } from './canvas-context.ts';
+
+const image = (id: string, more: Partial<ImageCapability> = {}): ImageCapability => ({
+  ...{ id, name: id, provider: 'fal', kind: 'image' },
+  ...{ aspectRatios: ['1:1', '16:9'], resolutions: ['1k', '4k'], ...more },
+});
+const video = (id: string, more: Partial<VideoCapability> = {}): VideoCapability => ({
+  ...{ id, name: id, provider: 'fal', kind: 'video' },
+  ...{ aspectRatios: ['16:9', '9:16'], resolutions: ['720p'], durations: [5, 10], ...more },
+});
+const capabilities = {
+  imageModels: [image('pencil'), image('brush', { aliases: ['Big-Brush'], recommended: true })],
+  videoModels: [
+    ...[video('reel'), video('reel-fast', { durations: undefined })],
+    video('reel-fixed', { durations: [] }),
+  ],
+};
+
+const create = (type: string, settings: object, turn: object = {}, prompt = 'a boat') =>
+  bindTurnIntentToCreateNode({ type, prompt, settings }, turn, capabilities).settings;
+
+test.each([
+  ['the recommended model by itself', 'Image', {}, {}, { imageModel: 'brush' }],
+  ['a model by its alias', 'Image', { imageModel: 'big-brush' }, {}, { imageModel: 'brush' }],
+  [
+    'the person’s model before that of the assistant',
+    ...['Image', { imageModel: 'brush' }, { imageModel: 'pencil' }, { imageModel: 'pencil' }],
+  ],
+  [
+    'a shape as the model writes it',
+    ...['Image', { imageModel: 'pencil', resolution: '1k' }, { resolution: '4K' }],
+    { imageModel: 'pencil', resolution: '4k' },
+  ],
+  [
+    'no substitute for a shape that the model lacks',
+    ...['Image', { imageModel: 'pencil', aspectRatio: '1:1' }, { aspectRatio: '21:9' }],
+    { imageModel: 'pencil', aspectRatio: '1:1' },
+  ],
+  [
+    'the nearest length, the shorter one in doubt',
+    ...['Video', { videoModel: 'reel', videoDuration: 10 }, { videoDuration: 7.5 }],
+    { videoModel: 'reel', videoDuration: 5 },
+  ],
+  [
+    'any length where the model lists none',
+    ...['Video', { videoModel: 'reel-fast' }, { videoDuration: 7 }],
+    { videoModel: 'reel-fast', videoDuration: 7 },
+  ],
+  [
+    'no length where the model has its own',
+    ...['Video', { videoModel: 'reel-fixed' }, { videoDuration: 7 }, { videoModel: 'reel-fixed' }],
+  ],
+  [
+    'mode and sound only where the assistant chose none',
+    ...['Video', { videoModel: 'reel', generateAudio: true }],
+    { generateAudio: false, videoMode: 'reference' },
+    { videoModel: 'reel', generateAudio: true, videoMode: 'reference' },
+  ],
+  [
+    'a model that is not offered as it was written',
+    ...['Video', { videoModel: 'unknown' }, {}, { videoModel: 'unknown' }],
+  ],
+] as [string, string, object, object, object][])(
+  'a new node gets %s',
+  (_, type, given, turn, settings) => {
+    expect(create(type, given, turn)).toEqual(settings);
+  },
+);
+
+test('of several formats in one message, each node keeps the one that it was given', () => {
+  const turn = parseTurnIntent('a poster in 16:9, and one in 1:1 for the shop');
+  const shapeOf = (aspectRatio?: string) =>
+    create('Image', { imageModel: 'pencil', aspectRatio }, turn);
+  expect(shapeOf('16:9')).toMatchObject({ aspectRatio: '16:9' });
+  expect(shapeOf('1:1')).toMatchObject({ aspectRatio: '1:1' });
+  expect(shapeOf()).toMatchObject({ aspectRatio: '1:1' });
+  expect(formatTurnIntentForPrompt(turn)).toBe('Turn selections: aspectRatio=16:9 or 1:1.');
+});
+
+test('words of a new prompt count where nothing else was said', () => {
+  expect(create('Video', {}, {}, 'a fast boat, 9:16, 10s')).toEqual({
+    ...{ videoModel: 'reel-fast', aspectRatio: '9:16', videoDuration: 10 },
+  });
+  expect(create('Video', { videoDuration: 10 }, {}, 'It drifts for 2 seconds, then sinks')).toEqual(
+    {
+      ...{ videoModel: 'reel', videoDuration: 10 },
+    },
+  );
+});
+
+test('a change keeps the model and the length that the node has', () => {
+  const node = { id: 'a', type: 'Video', videoModel: 'reel-fast', prompt: '5s', videoDuration: 10 };
+  const bind = (patch: object, turn = {}) =>
+    bindTurnIntentToUpdate({ nodeType: 'Video', patch }, turn, capabilities, node).patch;
+  expect(bind({ title: 'Boat' }, { videoDuration: 5 })).toEqual({ title: 'Boat' });
+  expect(bind({ aspectRatio: '9:16' })).toEqual({ aspectRatio: '9:16', videoModel: 'reel-fast' });
+  expect(bind({ prompt: 'a boat' }, { videoDuration: 5 })).toEqual({
+    ...{ prompt: 'a boat', videoModel: 'reel-fast', videoDuration: 5 },
+  });
+});
+
+test('a change replaces a model that is no longer offered', () => {
+  const update = { target: { nodeId: 'a' }, nodeType: 'Image', patch: { prompt: 'a boat' } };
+  const nodes = [{ id: 'a', type: 'Image' as const, imageModel: 'gone' }];
+  const input = Object.freeze({ updates: [Object.freeze(update)] });
+  expect(bindTurnIntentToToolInput('updateNodes', input, {}, capabilities, nodes)).toEqual({
+    updates: [{ ...update, patch: { prompt: 'a boat', imageModel: 'brush' } }],
+  });
+});
+
+test('what no model makes stays as it is, and so does what makes no sense', () => {
+  for (const entry of [
+    { type: 'Text', prompt: '16:9' },
+    { type: 'Image', prompt: '16:9' },
+    null,
+    'x',
+  ]) {
+    expect(bindTurnIntentToCreateNode(entry, { aspectRatio: '1:1' })).toBe(entry);
+  }
+  const input = { targets: [{ nodeId: 'a' }] };
+  expect(bindTurnIntentToToolInput('deleteNodes', input, { videoDuration: 5 })).toBe(input);
+});
+
+test('the assistant hears which controls its nodes really have', () => {
+  const node = (fields: object) => fields as WorkflowNode;
+  const nodes = [
+    node({ id: 'clip', type: 'Video', videoModel: 'reel', videoDuration: 0, generateAudio: false }),
+    node({ id: 'note', type: 'Text' }),
+    node({ id: 'other', type: 'Image' }),
+    node({ id: 'picture', type: 'Image', imageModel: 'brush', aspectRatio: '' }),
+  ];
+  const operation = { type: 'updateNodes', updates: [{ target: { nodeId: 'picture' } }] };
+  expect(collectAppliedNodeControls(nodes, { hero: 'clip', plan: 'note' }, operation)).toEqual([
+    { nodeId: 'clip', type: 'Video', videoModel: 'reel', videoDuration: 0, generateAudio: false },
+    { nodeId: 'picture', type: 'Image', imageModel: 'brush' },
+  ]);
+});

@@ -1,0 +1,138 @@
+import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+import type { WorkflowNode } from '../workflow-node.ts';
+import { parseControlIntent } from './agent-turn-intent.ts';
+import type { CanvasCapabilities } from './canvas-context.ts';
+import {
+  findModel,
+  pickDefaultModel,
+  readOfferedModels,
+  snapDuration,
+  snapOption,
+} from './model-choice.ts';
+import type { TurnIntent } from './run.ts';
+
+type Capabilities = Partial<Pick<CanvasCapabilities, 'imageModels' | 'videoModels'>>;
+
+/**
+ * Lets what the person chose go before what the model filled in, as far as the chosen model offers it.
+ * Each of these returns new records and leaves the given ones alone.
+ */
+export function bindTurnIntentToToolInput(
+  toolName: string,
+  input: unknown,
+  turnIntent: TurnIntent = {},
+  capabilities: Capabilities = {},
+  nodes: readonly Partial<WorkflowNode>[] = [],
+): unknown {
+  const given = fieldsOf(input);
+  if (toolName === 'createNodes' && Array.isArray(given.nodes)) {
+    const bind = (entry: unknown) => bindTurnIntentToCreateNode(entry, turnIntent, capabilities);
+    return { ...given, nodes: given.nodes.map(bind) };
+  }
+  if (toolName === 'updateNodes' && Array.isArray(given.updates)) {
+    const bind = (update: unknown) => {
+      const { nodeId } = fieldsOf(fieldsOf(update).target);
+      const node = listOf(nodes).find((candidate) => fieldsOf(candidate).id === nodeId);
+      return bindTurnIntentToUpdate(update, turnIntent, capabilities, nodeId ? node : undefined);
+    };
+    return { ...given, updates: given.updates.map(bind) };
+  }
+  return input;
+}
+
+export function bindTurnIntentToCreateNode<Entry>(
+  entry: Entry,
+  turnIntent: TurnIntent = {},
+  capabilities: Capabilities = {},
+): Entry {
+  const node = fieldsOf(entry);
+  const given = fieldsOf(node.settings);
+  const prompt = textOf(node.prompt) || textOf(given.prompt);
+  const intent = mergeIntent(turnIntent, given, prompt);
+  const settings = applyIntent(node.type, given, intent, { capabilities, node, prompt });
+  if (!settings || (!node.settings && Object.keys(settings).length === 0)) return entry;
+  return { ...entry, settings };
+}
+
+export function bindTurnIntentToUpdate<Update>(
+  update: Update,
+  turnIntent: TurnIntent = {},
+  capabilities: Capabilities = {},
+  currentNode?: unknown,
+): Update {
+  const { patch: asked, nodeType } = fieldsOf(update);
+  const given = fieldsOf(asked);
+  // A new name must not bring another model or length along.
+  if (Object.keys(given).every((field) => field === 'title')) return update;
+  const node = fieldsOf(currentNode);
+  // Words that the node already had may be older than its settings.
+  const intent = mergeIntent(turnIntent, given, given.prompt);
+  const prompt =
+    textOf(given.prompt) || textOf(node.prompt) || textOf(fieldsOf(node.settings).prompt);
+  const type = nodeType || node.type;
+  const patch = applyIntent(type, given, intent, { capabilities, node, prompt });
+  return patch ? { ...update, patch } : update;
+}
+
+/** The person's word goes before the prompt's. Models are named by the person alone. */
+function mergeIntent(message: TurnIntent, given: Fields, prompt: unknown): TurnIntent {
+  const turn = withoutTaken(message, given);
+  const words = parseControlIntent(prompt);
+  return {
+    imageModel: turn.imageModel,
+    videoModel: turn.videoModel,
+    // "Hold for 2 seconds" may speak of a moment, so a length that is set apart holds.
+    videoDuration: turn.videoDuration ?? (given.videoDuration ? undefined : words.videoDuration),
+    aspectRatio: turn.aspectRatio || words.aspectRatio,
+    resolution: turn.resolution || words.resolution,
+    videoMode: turn.videoMode || words.videoMode,
+    generateAudio: turn.generateAudio ?? words.generateAudio,
+  };
+}
+
+/** "A poster in 16:9 and one in 9:16": a node that has one of them has what was asked for. */
+function withoutTaken(turn: TurnIntent, given: Fields): TurnIntent {
+  const taken = Object.entries(turn.named ?? {}).filter(([field, values]) =>
+    values.includes(given[field] as string),
+  );
+  return { ...turn, ...Object.fromEntries(taken.map(([field]) => [field, undefined])) };
+}
+
+interface Surroundings {
+  capabilities: Capabilities;
+  node: Fields;
+  prompt: string;
+}
+
+/** The settings with the intent in them; nothing for a node that no model makes. */
+function applyIntent(
+  type: unknown,
+  given: Fields,
+  intent: TurnIntent,
+  { capabilities, node, prompt }: Surroundings,
+): Fields | undefined {
+  if (type !== 'Image' && type !== 'Video') return undefined;
+  const key = type === 'Image' ? 'imageModel' : 'videoModel';
+  const models = readOfferedModels(capabilities[`${key}s`]);
+  const requested = intent[key] || given[key];
+  const routed = requested
+    ? findModel(models, requested)
+    : (findModel(models, node[key] || node.model) ?? pickDefaultModel(models, prompt));
+  const model = routed ?? findModel(models, given[key]);
+
+  const settings = { ...given };
+  if (routed) settings[key] = routed.id;
+  const aspectRatio = snapOption(intent.aspectRatio, model?.aspectRatios);
+  if (aspectRatio) settings.aspectRatio = aspectRatio;
+  const resolution = snapOption(intent.resolution, model?.resolutions);
+  if (resolution) settings.resolution = resolution;
+  if (type === 'Image') return settings;
+
+  const duration = snapDuration(intent.videoDuration, model?.durations) ?? intent.videoDuration;
+  // An empty list says that the model has no such setting: with one it would be refused for ever.
+  const hasDuration = !Array.isArray(model?.durations) || model.durations.length > 0;
+  if (hasDuration && Number.isFinite(duration)) settings.videoDuration = duration;
+  if (intent.videoMode) settings.videoMode ||= intent.videoMode;
+  if (intent.generateAudio !== undefined) settings.generateAudio ??= intent.generateAudio;
+  return settings;
+}

@@ -1,0 +1,66 @@
+import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
+
+/** A model as the canvas's capabilities list it. */
+export type OfferedModel = Fields & { id: string };
+
+export const readOfferedModels = (models: unknown) =>
+  listOf(models)
+    .map(fieldsOf)
+    .filter((model): model is OfferedModel => Boolean(textOf(model.id)));
+
+export function findModel(models: readonly OfferedModel[], id: unknown) {
+  const wanted = textOf(id).toLowerCase();
+  return (
+    models.find((model) => model.id === id) ??
+    models.find((model) => wanted && [model.id, ...aliasesOf(model)].some(isWanted))
+  );
+
+  function isWanted(name: string) {
+    return name.toLowerCase() === wanted;
+  }
+}
+
+const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === 'string');
+const aliasesOf = ({ aliases }: OfferedModel) => textsOf(aliases);
+
+/** Words of a prompt, the words in a model's names that suit them, and what such a pair counts. */
+const HINTS: readonly (readonly [asked: string[], fitting: string[], points: number])[] = [
+  [['edit', 'restyle', 'inpaint'], ['edit', 'image'], 2],
+  [['reference', 'character', 'product', 'style'], ['omni', 'reference', 'seedance', 'kling'], 2],
+  [['fast', 'quick', 'draft'], ['fast', 'lite', 'draft', 'flash'], 1],
+];
+
+/** The model that suits a prompt best; the earlier one in the list wins a tie. */
+export function pickDefaultModel(models: readonly OfferedModel[], prompt: string) {
+  const text = prompt.toLowerCase();
+  // Nobody knows yet what will be connected.
+  const fromWords = models.filter(({ supportsTextToVideo }) => supportsTextToVideo !== false);
+  let best: { model: OfferedModel; score: number } | undefined;
+  for (const model of fromWords.length > 0 ? fromWords : models) {
+    const score = scoreModel(model, text);
+    if (!best || score > best.score) best = { model, score };
+  }
+  return best?.model;
+}
+
+function scoreModel(model: OfferedModel, text: string) {
+  const names = [model.id, model.name, ...aliasesOf(model)].join(' ').toLowerCase();
+  const isNamed = names.split(/[^a-z0-9]+/).some((word) => word.length > 3 && text.includes(word));
+  const hints = HINTS.filter(
+    ([asked, fitting]) =>
+      asked.some((word) => text.includes(word)) && fitting.some((word) => names.includes(word)),
+  );
+  const points = hints.reduce((sum, [, , more]) => sum + more, 0);
+  return (model.recommended ? 8 : 0) + (isNamed ? 4 : 0) + points;
+}
+
+/** The length nearest to the wanted one, if the model lists any. */
+export function snapDuration(value: unknown, durations: unknown) {
+  const offered = listOf(durations).filter((item) => typeof item === 'number');
+  return Number.isFinite(value) ? nearestNumber(value as number, offered) : undefined;
+}
+
+/** The same choice as the model writes it. One that it doesn't have has no substitute. */
+export const snapOption = (value: unknown, options: unknown) =>
+  findOptionIgnoringCase(value, textsOf(options));

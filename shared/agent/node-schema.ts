@@ -1,0 +1,92 @@
+import { z } from 'zod';
+import type { NodeType } from '../workflow-node.ts';
+
+const text = z.string();
+const filled = z.string().min(1);
+
+/** A node by its id, or by the name that its maker gave it earlier in the same turn. */
+export const nodeRef = z
+  .strictObject({ nodeId: filled.optional(), clientRef: filled.optional() })
+  .refine(({ nodeId, clientRef }) => nodeId ?? clientRef, 'nodeId or clientRef is required');
+export type NodeRef = z.infer<typeof nodeRef>;
+
+/** The fields of a node that an agent may set. */
+export const nodeFields = {
+  title: text,
+  prompt: text,
+  imageModel: text,
+  videoModel: text,
+  aspectRatio: text,
+  resolution: text,
+  variationCount: z.literal([1, 2, 4]).describe('1, 2 or 4'),
+  videoDuration: z.number().describe('seconds'),
+  generateAudio: z.boolean(),
+  videoMode: z.enum(['standard', 'frame-to-frame', 'reference', 'motion-control', 'video-edit']),
+  grokImagineMode: z.enum(['fun', 'normal', 'spicy']),
+  webSearch: z.boolean(),
+  thinkingLevel: z.enum(['low', 'high']),
+  autoCrop: z.boolean(),
+  trimStart: z.number().describe('seconds'),
+  trimEnd: z.number().describe('seconds'),
+  styleId: text,
+  activeStyleId: text,
+  klingReferenceMode: z.enum(['subject', 'face']),
+  klingFaceIntensity: z.number(),
+  klingSubjectIntensity: z.number(),
+  selectedVideoFrameTime: z.number().describe('seconds'),
+  selectedVideoFrameSourceNodeId: text,
+  referenceAssetId: text,
+  referenceId: text,
+  referenceKind: z.enum(['style', 'character', 'product', 'background']),
+};
+export type AgentNodeField = keyof typeof nodeFields;
+
+export const nodePatch = z.strictObject(nodeFields).partial();
+export type AgentNodePatch = z.infer<typeof nodePatch>;
+
+export const AGENT_CREATABLE_NODE_TYPES = [
+  'Text',
+  'Image',
+  'Video',
+  'Video Trim',
+  'Style',
+  'Character',
+  'Product',
+  'Background',
+] as const satisfies readonly NodeType[];
+export type AgentNodeType = (typeof AGENT_CREATABLE_NODE_TYPES)[number];
+
+const words: readonly AgentNodeField[] = ['title', 'prompt'];
+const reference: readonly AgentNodeField[] = [
+  ...words,
+  ...(['styleId', 'referenceAssetId', 'referenceId', 'referenceKind'] as const),
+];
+
+const fieldsByType: { [Type in NodeType]?: readonly AgentNodeField[] } = {
+  Image: [
+    ...words,
+    ...(['imageModel', 'aspectRatio', 'resolution', 'variationCount', 'webSearch'] as const),
+    ...(['thinkingLevel', 'activeStyleId', 'klingReferenceMode', 'klingFaceIntensity'] as const),
+    ...(['klingSubjectIntensity', 'selectedVideoFrameTime'] as const),
+    'selectedVideoFrameSourceNodeId',
+  ],
+  Video: [
+    ...words,
+    ...(['videoModel', 'aspectRatio', 'resolution', 'videoDuration', 'generateAudio'] as const),
+    ...(['videoMode', 'grokImagineMode', 'webSearch', 'autoCrop'] as const),
+  ],
+  'Video Trim': [...words, 'trimStart', 'trimEnd'],
+  Style: reference,
+  Character: reference,
+  Product: reference,
+  Background: reference,
+};
+
+/** The fields that mean something on a node of the type. */
+export const nodeFieldsOf = (type: NodeType) => fieldsByType[type] ?? words;
+
+/** The same as a schema, which refuses all others. */
+export const nodePatchOf = (type: NodeType) =>
+  z
+    .strictObject(Object.fromEntries(nodeFieldsOf(type).map((field) => [field, nodeFields[field]])))
+    .partial();

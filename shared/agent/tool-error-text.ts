@@ -1,0 +1,43 @@
+import { lookUp } from '../fields.ts';
+import type { AgentToolName } from './tool-names.ts';
+
+/** What people read for what a raw failure says. The first one that fits counts. */
+const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
+  [
+    /does not have a readable image|no readable image/i,
+    'One of the selected nodes does not have an image to review yet.',
+  ],
+  [
+    /queue input changed/i,
+    'The canvas changed before generation started. Review the nodes and generate again.',
+  ],
+  [
+    /could not be saved|failed to save|no workflow to save/i,
+    'The canvas changed, but it could not be saved. Try again.',
+  ],
+  [
+    /invalid|validation|could not build operation|unsupported new-agent tool/i,
+    'The requested canvas change was invalid. Try asking for the change again.',
+  ],
+];
+
+const ACTIONS: Readonly<Record<AgentToolName, string>> = {
+  loadSkill: 'prepare guidance',
+  read_image: 'read the image',
+  analyze_video: 'analyze the video',
+  updateVideoProjectState: 'save video continuity',
+  reviewGeneratedTake: 'review the generated take',
+  createNodes: 'create the nodes',
+  updateNodes: 'update the nodes',
+  connectNodes: 'connect the nodes',
+  disconnectNodes: 'remove the connection',
+  deleteNodes: 'delete the nodes',
+  readImageNodes: 'review the images',
+  queueNodes: 'start generation',
+};
+
+export function sanitizeToolError(toolName: string, error: string) {
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(error));
+  const action = lookUp(ACTIONS, toolName) ?? 'update the canvas';
+  return known?.[1] ?? `Morly couldn't ${action}. Try again.`;
+}

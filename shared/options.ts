@@ -1,0 +1,18 @@
+const normalizeOptionValue = (value: unknown) =>
+  String(value ?? '')
+    .trim()
+    .toLowerCase();
+
+export function findOptionIgnoringCase(value: unknown, options: readonly string[] | undefined) {
+  const wanted = normalizeOptionValue(value);
+  return wanted ? options?.find((option) => normalizeOptionValue(option) === wanted) : undefined;
+}
+
+/** The nearest one, and the earlier of two that are equally near. */
+export function nearestNumber(value: number, options: readonly number[]) {
+  const distance = (option: number) => Math.abs(option - value);
+  return options.reduce<number | undefined>(
+    (best, option) => (best === undefined || distance(option) < distance(best) ? option : best),
+    undefined,
+  );
+}

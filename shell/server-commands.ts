@@ -1,0 +1,65 @@
+import { type SpawnOptions, spawn } from 'node:child_process';
+import { join } from 'node:path';
+
+interface Place {
+  isPackaged: boolean;
+  applicationFolder: string;
+  userDataFolder: string;
+  libraryDir: string;
+}
+
+interface BackendPlace extends Place {
+  capabilityToken: string;
+  windowToken: string;
+}
+
+/** The backend: its output says where it listens, and it ends when its standard input closes. */
+export const spawnBackend = (place: BackendPlace) =>
+  spawnServer(place, 'index', [], { stdio: 'pipe', env: backendEnvironment(place) });
+
+/** The process that answers the page's requests. It ends when its fourth pipe closes. */
+export const spawnMessageProcess = (place: Place) =>
+  spawnServer(place, 'ipc/index', [place.libraryDir, place.userDataFolder], {
+    stdio: ['ignore', 'inherit', 'pipe', 'overlapped'],
+    env: commonEnvironment(place),
+  });
+
+/**
+ * Runs a program of `server/` in a Node of its own: from source with the Node on the path, or
+ * installed, with the one that we bring. The shell's own program would not do, since on Linux the
+ * image library crashes in it; and a plain Node finds nothing inside the packed application.
+ */
+function spawnServer(
+  { isPackaged, applicationFolder }: Place,
+  script: string,
+  args: string[],
+  { env, ...options }: SpawnOptions,
+) {
+  const folder = isPackaged ? `${applicationFolder}.unpacked` : applicationFolder;
+  const program = isPackaged
+    ? join(folder, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node')
+    : process.env.MORLAVEX_BACKEND_RUNTIME || 'node';
+  const file = join(folder, 'server', `${script}.${isPackaged ? 'js' : 'ts'}`);
+  return spawn(program, [file, ...args], {
+    ...options,
+    cwd: folder,
+    env: { ...process.env, ...env },
+    // In a group of its own: Ctrl+C in a terminal must end the windows first.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+}
+
+const commonEnvironment = ({ isPackaged, libraryDir }: Place): NodeJS.ProcessEnv => ({
+  APP_ENV: isPackaged ? 'production' : process.env.APP_ENV || 'local',
+  NODE_ENV: isPackaged ? 'production' : process.env.NODE_ENV || 'development',
+  LIBRARY_DIR: libraryDir,
+});
+
+const backendEnvironment = (place: BackendPlace): NodeJS.ProcessEnv => ({
+  ...commonEnvironment(place),
+  PORT: '0',
+  MORLAVEX_CONFIG_DIR: join(place.userDataFolder, 'config'),
+  MORLAVEX_BACKEND_CAPABILITY_TOKEN: place.capabilityToken,
+  MORLAVEX_BACKEND_WINDOW_TOKEN: place.windowToken,
+});

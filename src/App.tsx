@@ -1,0 +1,83 @@
+import { useEffect } from 'react';
+import styles from './App.module.css';
+import { AnalyticsBootstrap } from './analytics/AnalyticsBootstrap.tsx';
+import { AskAgentButton } from './assistant/panel/AskAgentButton.tsx';
+import { NewAgentPanel } from './assistant/panel/NewAgentPanel.tsx';
+import { installApiRequestLogging } from './backend/call-log/index.ts';
+import { CanvasContextMenu } from './canvas/menus/CanvasContextMenu.tsx';
+import { CanvasSurface } from './canvas/surface/CanvasSurface.tsx';
+import { AwayNotice } from './canvas/view/AwayNotice.tsx';
+import { EmptyHint } from './canvas/view/EmptyHint.tsx';
+import { useCanvas } from './document/store.ts';
+import { startProviderKeys } from './providers/provider-keys.ts';
+import { resumeGenerations } from './queue/index.ts';
+import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
+import type { DesktopAuth } from './session/use-desktop-auth.ts';
+import { Alerts } from './ui/alerts.tsx';
+import { followCanvasTheme } from './ui/appearance.ts';
+import { project, useProject } from './workflow/index.ts';
+import { keepReferencesInStep } from './workflow/reference-assets.ts';
+import { AssetLibraryPanel } from './workspace/asset-library/AssetLibraryPanel.tsx';
+import { CreateAssetModal } from './workspace/asset-library/CreateAssetModal.tsx';
+import { BlueprintPanel } from './workspace/blueprint-panel/BlueprintPanel.tsx';
+import { EditNodePicture } from './workspace/EditNodePicture.tsx';
+import { AssetHistoryPanel } from './workspace/history-panel/AssetHistoryPanel.tsx';
+import { FullscreenMediaPreview } from './workspace/media-viewer/FullscreenMediaPreview.tsx';
+import { NodeLibraryModal } from './workspace/node-library/NodeLibraryModal.tsx';
+import { QueueNews } from './workspace/queue-news/QueueNews.tsx';
+import { QueueStatusPanel } from './workspace/queue-panel/QueueStatusPanel.tsx';
+import { StandingNotices } from './workspace/StandingNotices.tsx';
+import { Toolbar } from './workspace/toolbar/Toolbar.tsx';
+import { TopBar } from './workspace/top-bar/TopBar.tsx';
+import { UnkeptChangesDialog } from './workspace/UnkeptChangesDialog.tsx';
+
+/** The canvas and everything around it, for the account that is signed in. */
+export default function App({ session }: { session: DesktopAuth }) {
+  const { user } = session.session ?? {};
+  const accountId = user?.firebaseUid || user?.id;
+  useEffect(project.watch, []);
+  useEffect(keepReferencesInStep, []);
+  const { beforeLeaving } = session;
+  useEffect(() => beforeLeaving(project.putAway), [beforeLeaving]);
+  useEffect(followCanvasTheme, []);
+  useEffect(installApiRequestLogging, []);
+  useEffect(() => {
+    startProviderKeys();
+  }, []);
+  useEffect(() => {
+    project.switchAccount(accountId);
+  }, [accountId]);
+  const opened = useCanvas(({ openings }) => openings);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each canvas that opens has its own.
+  useEffect(() => {
+    resumeGenerations();
+  }, [opened]);
+
+  const isOpening = useProject((state) => state.isOpening);
+  return (
+    <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
+      <AnalyticsBootstrap />
+      <CanvasSurface />
+      {!isOpening && opened > 0 && <EmptyHint />}
+      <QueueStatusPanel />
+      <AssetLibraryPanel />
+      <AssetHistoryPanel />
+      <BlueprintPanel />
+      <QueueNews />
+      <Toolbar session={session} />
+      <TopBar />
+      <AskAgentButton />
+      <NewAgentPanel />
+      <StandingNotices />
+      <UnkeptChangesDialog />
+      <AwayNotice />
+      <CanvasContextMenu />
+      <Alerts />
+      <NodeLibraryModal />
+      <CreateAssetModal />
+      <FullscreenMediaPreview />
+      <EditNodePicture />
+      <ApiProvidersModal />
+    </main>
+  );
+}

@@ -1,0 +1,78 @@
+import type {
+  CanvasCapabilities,
+  ImageCapability,
+  VideoCapability,
+} from '../../shared/agent/canvas-context.ts';
+import { withoutAbsent } from '../../shared/fields.ts';
+import {
+  IMAGE_MODELS,
+  type ImageModelEntry,
+  VIDEO_MODELS,
+  type VideoModelEntry,
+} from '../../shared/providers.ts';
+import { NodeType } from '../../shared/workflow-node.ts';
+import { sizesOf } from '../models/image-choices.ts';
+
+interface UsableModels {
+  enabledModels: Iterable<string>;
+  validatedProviderIds: readonly string[];
+}
+
+/** What agents may choose from: the models that are switched on and that somebody pays for. */
+export function buildCanvasCapabilities({
+  enabledModels,
+  validatedProviderIds,
+}: UsableModels): CanvasCapabilities {
+  const enabled = new Set(enabledModels);
+  const isPaid = ({ provider }: { provider: string }) => validatedProviderIds.includes(provider);
+  const isEnabled = ({ id, aliases = [] }: VideoModelEntry) =>
+    [id, ...aliases].some((name) => enabled.has(name));
+  return {
+    imageModels: IMAGE_MODELS.filter((model) => enabled.has(model.id) && isPaid(model)).map(
+      describeImageModel,
+    ),
+    videoModels: VIDEO_MODELS.filter((model) => isEnabled(model) && isPaid(model)).map(
+      describeVideoModel,
+    ),
+    enabledModelIds: [...enabled],
+    validatedProviderIds: [...validatedProviderIds],
+    supportedNodeTypes: Object.values(NodeType),
+  };
+}
+
+const describeImageModel = (model: ImageModelEntry): ImageCapability =>
+  withoutAbsent({
+    id: model.id,
+    name: model.name,
+    provider: model.provider,
+    aliases: model.aliases,
+    kind: 'image',
+    supportsImageToImage: model.supportsImageToImage,
+    supportsMultiImage: model.supportsMultiImage,
+    ...sizesOf(model, 0),
+    recommended: model.recommended,
+  });
+
+const describeVideoModel = (model: VideoModelEntry): VideoCapability =>
+  withoutAbsent({
+    id: model.id,
+    name: model.name,
+    provider: model.provider,
+    aliases: model.aliases,
+    kind: 'video',
+    supportsTextToVideo: model.supportsTextToVideo,
+    supportsImageToVideo: model.supportsImageToVideo,
+    supportsMultiImage: model.supportsMultiImage,
+    supportsReferenceImages: model.supportsReferenceImages,
+    maxReferenceImages: model.maxReferenceImages,
+    supportsReferenceVideos: model.supportsReferenceVideos,
+    maxReferenceVideos: model.maxReferenceVideos,
+    supportsReferenceAudios: model.supportsReferenceAudios,
+    maxReferenceAudios: model.maxReferenceAudios,
+    maxTotalReferences: model.maxTotalReferences,
+    supportsVideoExtend: model.supportsVideoExtend,
+    supportsVideoEdit: model.supportsVideoEdit,
+    aspectRatios: [...model.aspectRatios],
+    resolutions: [...model.resolutions],
+    durations: [...model.durations],
+  });

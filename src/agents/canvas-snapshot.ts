@@ -1,0 +1,163 @@
+import type {
+  AgentCanvasContext,
+  AgentCanvasNode,
+  EnabledModelSummary,
+  NodeAffordances,
+  QueueContext,
+  QueueSummary,
+} from '../../shared/agent/canvas-context.ts';
+import {
+  DISALLOWED_AGENT_TOOL_NAMES,
+  FRONTEND_EXECUTED_TOOLS,
+} from '../../shared/agent/tool-names.ts';
+import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
+import { withoutAbsent } from '../../shared/fields.ts';
+import {
+  isReferenceNodeType,
+  isVideoNode,
+  type NodeStatus,
+  type WorkflowGroup,
+  type WorkflowNode,
+} from '../../shared/workflow-node.ts';
+import { resultUrlsOf } from '../document/image-results.ts';
+import { canAgentGenerate } from '../document/transactions/apply-transaction.ts';
+
+type GivenAsIs =
+  | 'workflowId'
+  | 'workflowTitle'
+  | 'viewport'
+  | 'capabilities'
+  | 'availableReferenceAssets'
+  | 'queueContext';
+
+export interface CanvasSnapshotSource extends Pick<AgentCanvasContext, GivenAsIs> {
+  nodes: readonly WorkflowNode[];
+  groups: readonly WorkflowGroup[];
+  selectedNodeIds: readonly string[];
+  recentlyCreatedNodeIds: readonly string[];
+}
+
+/** The canvas as agents see it: what can be changed on it, and nothing of its media. */
+export function buildAgentCanvasContext(source: CanvasSnapshotSource): AgentCanvasContext {
+  const { nodes, groups, capabilities, queueContext } = source;
+  return {
+    workflowId: source.workflowId,
+    workflowTitle: source.workflowTitle,
+    selectedNodeIds: [...source.selectedNodeIds],
+    viewport: source.viewport,
+    nodes: nodes.map(describeNode),
+    edges: nodes.flatMap(({ id: childId, parentIds }) =>
+      parentIds.map((parentId) => ({ parentId, childId })),
+    ),
+    groups: groups.map(({ id, label, nodeIds }) => ({ id, label, nodeIds })),
+    capabilities,
+    availableReferenceAssets: source.availableReferenceAssets,
+    ...(queueContext && { queueContext }),
+    nodeAffordances: Object.fromEntries(nodes.map((node) => [node.id, getNodeAffordances(node)])),
+    recentlyCreatedNodeIds: [...source.recentlyCreatedNodeIds],
+    queueSummary: buildQueueSummary(nodes, queueContext),
+    enabledModelSummary: {
+      image: capabilities.imageModels.map(summarizeModel),
+      video: capabilities.videoModels.map(summarizeModel),
+      enabledModelIds: [...capabilities.enabledModelIds],
+      validatedProviderIds: [...capabilities.validatedProviderIds],
+    },
+    agentToolPolicy: {
+      allowedTools: [...FRONTEND_EXECUTED_TOOLS],
+      frontendExecutedTools: [...FRONTEND_EXECUTED_TOOLS],
+      disallowedTools: [...DISALLOWED_AGENT_TOOL_NAMES],
+      queueModes: ['targets_only', 'dependency_graph'],
+      requiresApproval: ['deleteNodes'],
+    },
+  };
+}
+
+type ModelSummary = EnabledModelSummary['image'][number];
+
+const summarizeModel = ({ id, name, provider, aliases, recommended }: ModelSummary) =>
+  withoutAbsent({ id, name, provider, aliases, recommended });
+
+const SHOWN_FIELDS = [
+  ...(['id', 'type', 'title', 'calloutCode', 'x', 'y', 'prompt', 'status', 'parentIds'] as const),
+  ...(['groupId', 'errorMessage', 'textMode', 'linkedVideoNodeId', 'videoMode'] as const),
+  ...(['frameInputs', 'videoModel', 'videoDuration', 'generateAudio', 'grokImagineMode'] as const),
+  ...(['webSearch', 'thinkingLevel', 'autoCrop', 'uploadedAssetMimeType'] as const),
+  ...(['audioViewMode', 'selectedVideoFrameTime', 'selectedVideoFrameSourceNodeId'] as const),
+  ...(['trimStart', 'trimEnd', 'model', 'imageModel', 'aspectRatio', 'resolution'] as const),
+  ...(['variationCount', 'styleId', 'referenceId', 'referenceAssetId', 'referenceKind'] as const),
+  ...(['referenceVersion', 'referenceSpec', 'referenceSourceNodeId'] as const),
+  ...(['referenceSourcePrompt', 'activeStyleId', 'generationInputs'] as const),
+  ...(['providerGeneration', 'promptChips'] as const),
+] satisfies (keyof WorkflowNode)[];
+
+/** Nothing of it is shortened, but no key and no picture leaves the machine with it. */
+function describeNode(node: WorkflowNode): AgentCanvasNode {
+  const told: Partial<WorkflowNode> = {
+    ...node,
+    errorMessage: node.errorMessage && describeError(node.errorMessage),
+    generationInputs: node.generationInputs?.map(({ sourceUrl: _, ...input }) => input),
+  };
+  const shown = Object.fromEntries(SHOWN_FIELDS.map((field) => [field, told[field]]));
+  return JSON.parse(JSON.stringify(shown, withoutDataUrls));
+}
+
+const withoutDataUrls = (_field: string, value: unknown) =>
+  typeof value === 'string' && /^data:[^,]{0,200},/i.test(value) ? undefined : value;
+
+/** A provider's own words may hold whatever was sent to it. */
+const describeError = (message: string) =>
+  sanitizeUntrustedErrorMessage(message, { fallback: 'Generation failed.', managed: false });
+
+export function getNodeAffordances(node: WorkflowNode): NodeAffordances {
+  const isImage = node.type === 'Image';
+  const isVideo = isVideoNode(node);
+  const hasResult = resultUrlsOf(node).length > 0;
+  const hasSelectedFrame =
+    node.selectedVideoFrameTime !== undefined || Boolean(node.selectedVideoFrameSourceNodeId);
+  const hasPicture = hasResult || hasSelectedFrame;
+  const canGenerate = canAgentGenerate(node);
+  return {
+    canGenerate,
+    canQueue: canGenerate && node.status !== 'loading',
+    canReadImage: isImage && hasResult,
+    canUseAsImageInput: isImage && hasPicture,
+    canUseAsVideoInput: (isImage || isVideo) && hasPicture,
+    canUseAsReference: isReferenceNodeType(node.type),
+    hasResult,
+    hasSelectedFrame,
+    activeOutputKind: outputKindOf(node, { hasResult, hasPicture }),
+  };
+}
+
+function outputKindOf(node: WorkflowNode, has: { hasResult: boolean; hasPicture: boolean }) {
+  if (node.type === 'Text') return 'text';
+  if (isVideoNode(node) && has.hasResult) return 'video';
+  return node.type === 'Image' && has.hasPicture ? 'image' : 'none';
+}
+
+const IDLE_QUEUE: QueueContext = {
+  isExecuting: false,
+  progress: { current: 0, total: 0 },
+  lastExecutionErrors: [],
+};
+
+export function buildQueueSummary(
+  nodes: readonly WorkflowNode[],
+  context = IDLE_QUEUE,
+): QueueSummary {
+  const idsOf = (wanted: NodeStatus) =>
+    nodes.filter(({ status }) => status === wanted).map(({ id }) => id);
+  return {
+    ...context,
+    queuedNodeIds: idsOf('queued'),
+    loadingNodeIds: idsOf('loading'),
+    errorNodeIds: idsOf('error'),
+  };
+}
+
+export const findExecutionErrors = (nodes: readonly WorkflowNode[]) =>
+  nodes.flatMap(({ id: nodeId, title: nodeTitle, status, errorMessage }) =>
+    status === 'error' && errorMessage
+      ? { nodeId, nodeTitle, errorMessage: describeError(errorMessage) }
+      : [],
+  );

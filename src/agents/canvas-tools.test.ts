@@ -1,0 +1,223 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeNode } from '../../tests/make-node.ts';
+import { mendNodesAtRest } from '../document/mend-nodes.ts';
+import { openWithAgent } from './testing.ts';
+
+const position = { x: 0, y: 0 };
+const entry = (clientRef: string, more: object = {}) => ({
+  ...{ clientRef, type: 'Image', position },
+  ...more,
+});
+const link = (source: object, target: object) => ({ connections: [{ source, target }] });
+
+beforeEach(() => {
+  vi.spyOn(console, 'debug').mockReturnValue();
+});
+
+test('a node is known by its name in later calls, and in no other project', async () => {
+  const { call, canvas, node, open } = await openWithAgent([makeNode('old')]);
+  const made = await call('createNodes', { nodes: [entry('hero')] });
+  const hero = made.createdNodeIds?.hero ?? '';
+  expect(made).toMatchObject({
+    ...{ ok: true, toolCallId: 'call-1', toolName: 'createNodes', queuedNodeIds: [] },
+    appliedNodeControls: [{ nodeId: hero, type: 'Image', imageModel: 'rich', resolution: '2K' }],
+  });
+  expect(made.nodes).toBe(canvas.getState().nodes);
+  expect(canvas.getState().selectedNodeIds).toEqual([hero]);
+
+  expect(await call('connectNodes', link({ clientRef: 'hero' }, { nodeId: 'old' }))).toMatchObject({
+    ok: true,
+  });
+  expect(node('old').parentIds).toEqual([hero]);
+
+  await open([makeNode('old')], 'other');
+  const lost = await call('connectNodes', link({ clientRef: 'hero' }, { nodeId: 'old' }));
+  expect(lost).toMatchObject({
+    ...{ ok: false, error: 'connectNodes source or target was not found' },
+    suggestions: { source: { clientRef: 'hero' } },
+  });
+  expect(lost).not.toHaveProperty('errorCode');
+});
+
+test('a call changes nothing once another project is open, nor when its own was opened anew', async () => {
+  const { call, canvas, here, open } = await openWithAgent([makeNode('a')]);
+  const meant = here();
+  for (const id of ['other', 'w']) {
+    await open([makeNode('a')], id);
+    const before = canvas.getDocument();
+    const refused = await call('deleteNodes', { targets: [{ nodeId: 'a' }] }, meant);
+    expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/no longer open/) });
+    expect(canvas.getDocument()).toEqual(before);
+  }
+});
+
+test('a call that comes again after a crash makes none of its nodes twice', async () => {
+  const first = await openWithAgent([]);
+  const nodes = [entry('b'), entry('c')];
+  const { createdNodeIds = {} } = await first.call('createNodes', { nodes });
+  first.canvas.edit({ kind: 'remove', ids: [createdNodeIds.b!] });
+
+  const second = await openWithAgent(first.canvas.getState().nodes);
+  expect(await second.call('createNodes', { nodes })).toMatchObject({ ok: true, createdNodeIds });
+  expect(second.canvas.getState().nodes.map(({ id }) => id)).toEqual([createdNodeIds.c]);
+});
+
+test('what was queued is not paid again when the call comes after its end', async () => {
+  const first = await openWithAgent([makeNode('a', 'Image', { prompt: 'A' })]);
+  const input = { nodeIds: ['a'], mode: 'targets_only' };
+  const held = await first.call('queueNodes', { ...input, autoStart: false });
+  const started = await first.call('queueNodes', input);
+  expect(started.queueRunId).toBe(held.queueRunId);
+  const { provider, storage } = first;
+  await provider.finish(provider.underWay()[0]!);
+  first.queue.close();
+
+  const second = await openWithAgent(first.canvas.getState().nodes, { provider, storage });
+  for (const wanted of [{ ...input, autoStart: false }, input]) {
+    expect(await second.call('queueNodes', wanted)).toMatchObject({
+      ...{ ok: true, queuedNodeIds: ['a'], queueRunId: held.queueRunId },
+    });
+  }
+  expect(provider.jobs.size).toBe(1);
+  expect(second.jobs()).toHaveLength(1);
+});
+
+test('one call is one step, and what the person did since then comes off first', async () => {
+  const { call, canvas, node } = await openWithAgent([makeNode('a'), makeNode('b')]);
+  const write = (prompt: string) =>
+    canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } }, 'prompt:a');
+  write('Mist');
+  await call('createNodes', { nodes: [entry('c'), entry('d')] });
+  write('Mist over');
+  canvas.undo();
+  expect([node('a').prompt, canvas.getState().nodes.length]).toEqual(['Mist', 4]);
+  canvas.undo();
+  expect([node('a').prompt, canvas.getState().nodes.length]).toEqual(['Mist', 2]);
+  canvas.undo();
+  expect(node('a').prompt).toBe('');
+});
+
+test('a new node goes beside what it is connected to, but not once the person has moved it', async () => {
+  const { call, canvas, node } = await openWithAgent([
+    makeNode('a'),
+    makeNode('b', 'Image', { y: 900 }),
+  ]);
+  const { createdNodeIds = {} } = await call('createNodes', { nodes: [entry('c'), entry('d')] });
+  canvas.edit({ kind: 'move', ids: [createdNodeIds.c!], dx: 5000, dy: 5000 });
+  const { x, y } = node(createdNodeIds.c!);
+  const connections = ['c', 'd'].map((name) => ({
+    ...{ source: { nodeId: 'a' }, target: { clientRef: name } },
+  }));
+  await call('connectNodes', { connections });
+  expect(node(createdNodeIds.c!)).toMatchObject({ x, y, parentIds: ['a'] });
+  expect(node(createdNodeIds.d!)).toMatchObject({ x: 465, y: 0, parentIds: ['a'] });
+  await call('connectNodes', link({ nodeId: 'b' }, { clientRef: 'd' }));
+  expect(node(createdNodeIds.d!)).toMatchObject({ x: 465, y: 900, parentIds: ['a', 'b'] });
+});
+
+test('a model stays that has yet to get its inputs, until the person changes the node', async () => {
+  const { call, canvas, node } = await openWithAgent([makeNode('a')]);
+  const { createdNodeIds = {} } = await call('createNodes', {
+    nodes: [entry('clip', { type: 'Video', settings: { videoModel: 'sketch' } })],
+  });
+  const id = createdNodeIds.clip!;
+  const select = () => mendNodesAtRest(canvas, [id], new Set(['kie-veo3']));
+  select();
+  expect(node(id).videoModel).toBe('sketch');
+  canvas.edit({ kind: 'patch', id, patch: { prompt: 'Rain' } });
+  select();
+  expect(node(id).videoModel).toBe('kie-veo3');
+});
+
+test('the card on which the person is writing stays selected', async () => {
+  const { call, canvas, write } = await openWithAgent([makeNode('a')]);
+  canvas.select(['a']);
+  write(true);
+  await call('createNodes', { nodes: [entry('b')] });
+  expect(canvas.getState().selectedNodeIds).toEqual(['a']);
+});
+
+test('a conversation that is taken up again brings its names along', async () => {
+  const { call, node, tools } = await openWithAgent([makeNode('a')]);
+  tools.restoreClientRefs({ ' hero ': ' a ', ' ': 'a', gone: '' });
+  const rename = { target: { clientRef: 'hero' }, patch: { title: 'The hero' } };
+  expect(await call('updateNodes', { updates: [rename] })).toMatchObject({ ok: true });
+  expect(node('a').title).toBe('The hero');
+});
+
+test('what is queued starts, unless it is to wait', async () => {
+  const { call, jobs } = await openWithAgent(
+    ['a', 'b', 'c'].map((id) => makeNode(id, 'Image', { prompt: id })),
+  );
+  const queued = await call('queueNodes', { nodeIds: 'a, b', mode: 'targets_only' });
+  expect(queued).toMatchObject({
+    ok: true,
+    queuedNodeIds: ['a', 'b'],
+    queueRunId: jobs()[0]?.runId,
+  });
+  const held = { targets: [{ nodeId: 'c' }], nodeIds: ['a'], autoStart: false };
+  expect(await call('queueNodes', held)).toMatchObject({ queuedNodeIds: ['c'] });
+  expect(jobs().map((job) => [job.nodeId, job.held])).toEqual([
+    ...[
+      ['a', false],
+      ['b', false],
+    ],
+    ['c', true],
+  ]);
+  expect(await call('queueNodes', { nodeIds: ['a', 'b'] })).toMatchObject({
+    ...{ ok: false, error: 'All requested nodes are already queued or generating' },
+    ...{ queuedNodeIds: [], skippedNodeIds: ['a', 'b'] },
+  });
+});
+
+test('a finished clip that is changed and queued in one go is made with its new words', async () => {
+  const film = { status: 'success', resultUrl: 'rain.mp4', prompt: 'calm rain' } as const;
+  const { call, node, jobs } = await openWithAgent([makeNode('clip', 'Video', film)]);
+  const update = { target: { nodeId: 'clip' }, patch: { prompt: 'heavy rain' } };
+  expect(await call('updateNodes', { updates: [update] })).toMatchObject({ ok: true });
+  await call('queueNodes', { nodeIds: ['clip'], mode: 'targets_only' });
+  expect(jobs().map(({ nodeId }) => node(nodeId).prompt)).toEqual(['heavy rain']);
+  expect(node('clip')).toMatchObject(film);
+});
+
+test('before anybody agrees, one sees all that a call would have made', async () => {
+  const { tools } = await openWithAgent([
+    makeNode('done', 'Image', { prompt: 'Sky', status: 'success', resultUrl: 'done.png' }),
+    makeNode('frame', 'Image', { prompt: 'A boat', parentIds: ['done'] }),
+    makeNode('clip', 'Video', { prompt: 'It floats', parentIds: ['frame'] }),
+  ]);
+  const made = (mode: string) =>
+    tools
+      .findNodesToMake({ toolName: 'queueNodes', input: { nodeIds: ['clip'], mode } })
+      .map(({ id }) => id);
+  expect(made('dependency_graph')).toEqual(['frame', 'clip']);
+  expect(made('targets_only')).toEqual(['clip']);
+});
+
+test('pictures are read where there are some', async () => {
+  const picture = (url: string) => ({ status: 'success', resultUrl: url }) as const;
+  const { call } = await openWithAgent([
+    makeNode('a', 'Image', { title: 'A', ...picture('/library/images/a.png') }),
+    makeNode('far', 'Image', picture('https://example.com/a.png')),
+    makeNode('clip', 'Video', picture('/library/videos/a.mp4')),
+  ]);
+  const read = (...nodeIds: string[]) => call('readImageNodes', { nodeIds });
+  expect(await read('a', 'far')).toMatchObject({
+    ok: true,
+    images: [
+      {
+        ...{ nodeId: 'a', nodeTitle: 'A', status: 'success', hasImage: true },
+        imageUrl: '/library/images/a.png',
+      },
+      { nodeId: 'far', status: 'success', hasImage: true },
+    ],
+  });
+  expect(await read('a', 'clip', 'gone')).toMatchObject({
+    ...{ ok: false, error: 'Node clip does not have a readable image result' },
+    images: [{ hasImage: true }, { hasImage: false }, { hasImage: false, status: 'error' }],
+  });
+  expect(await read('1', '2', '3', '4', '5')).toMatchObject({ ok: false });
+  expect(await call('imageEdit', {})).toMatchObject({
+    error: 'Unsupported new-agent tool: imageEdit',
+  });
+});

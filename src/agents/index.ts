@@ -1,0 +1,115 @@
+import type { AgentCanvasContext, AgentReferenceAsset } from '../../shared/agent/canvas-context.ts';
+import { hasEnded, type QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
+import { Failure } from '../../shared/failure.ts';
+import type { LibraryAsset } from '../../shared/library-documents.ts';
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { fetchLocalBackend } from '../backend/local-backend.ts';
+import { resultUrlsOf } from '../document/image-results.ts';
+import { describeReference, referenceKindForCategory } from '../document/reference-node.ts';
+import { getMediaUrl } from '../document/shown-picture.ts';
+import { canvas } from '../document/store.ts';
+import { getActiveModelIds } from '../models/available-models.ts';
+import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
+import { generationQueue } from '../queue/index.ts';
+import { getProgress, isExecuting, type QueueJob } from '../queue/queue-job.ts';
+import { session } from '../session/index.ts';
+import { isTextEntryTarget } from '../ui/key-target.ts';
+import { project } from '../workflow/index.ts';
+import { loadReferenceAssets, useReferenceAssets } from '../workflow/reference-assets.ts';
+import { buildCanvasCapabilities } from './canvas-capabilities.ts';
+import { buildAgentCanvasContext, findExecutionErrors } from './canvas-snapshot.ts';
+import { createAgentCanvasTools } from './canvas-tools.ts';
+import { syncQueueLedger } from './queue-ledger-sync.ts';
+
+/** A sound is no reference that a picture could follow. */
+const getReferenceAssets = () =>
+  useReferenceAssets
+    .getState()
+    .assets.filter(({ category }) => referenceKindForCategory(category) !== undefined);
+
+function getCapabilities() {
+  const isManagedReady = session.store.getState().session?.managedProvider?.status === 'ready';
+  return buildCanvasCapabilities({
+    enabledModels: getActiveModelIds(),
+    validatedProviderIds: [
+      ...(isManagedReady ? [MORLAVEX_PROVIDER_ID] : []),
+      ...validProviderIds(useProviderStatuses.getState()),
+    ],
+  });
+}
+
+const isWritingOnCard = () =>
+  isTextEntryTarget(document.activeElement) &&
+  document.activeElement?.closest('[data-node-id]') !== null;
+
+/** Each agent has tools of its own: what one calls its nodes is no name for another. */
+const createTools = () =>
+  createAgentCanvasTools({
+    canvas,
+    queue: generationQueue,
+    getCapabilities,
+    getReferenceAssets,
+    isWritingOnCard,
+  });
+
+export const assistantTools = createTools();
+
+/** What was made or went wrong on the job's node; other generations have stored the rest of it. */
+function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
+  const node = canvas.getNode(nodeId);
+  if (status === 'failed') return { errorMessage: node?.errorMessage };
+  if (status !== 'done' || !node) return {};
+  const urls = expectedGenerationCount > 1 ? resultUrlsOf(node) : [getMediaUrl(node) ?? ''];
+  return { resultUrls: urls.map((url) => url.replace(/[?#].*/, '')).filter(Boolean) };
+}
+
+async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot) {
+  // Whoever waits for a picture looks for it in the project's file.
+  const isNews = snapshot.jobs.some(({ status }) => hasEnded(status));
+  if (isNews && canvas.hasUnsavedChanges()) await project.save();
+  const path = `/api/new-agent/workflows/${encodeURIComponent(workflowId)}/queue-ledger`;
+  const { ok, status } = await fetchLocalBackend(path, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(snapshot),
+  });
+  if (!ok) throw new Failure(`Queue ledger sync failed (${status})`);
+}
+
+syncQueueLedger(generationQueue.store, sendQueueLedger, outcomeOf);
+
+/** The open canvas for the assistant and for outside agents, with the library as it is now. */
+export async function buildAgentCanvasContextPayload(): Promise<AgentCanvasContext> {
+  const open = canvas.getState();
+  const queue = generationQueue.store.getState();
+  const recentlyCreatedNodeIds = assistantTools.getRecentlyCreatedNodeIds();
+  await loadReferenceAssets();
+
+  const { x, y, zoom } = open.viewport;
+  const { innerWidth: width, innerHeight: height } = window;
+  return buildAgentCanvasContext({
+    workflowId: open.workflowId ?? '',
+    workflowTitle: open.title,
+    nodes: open.nodes,
+    groups: open.groups,
+    selectedNodeIds: open.selectedNodeIds,
+    recentlyCreatedNodeIds,
+    viewport: {
+      ...{ x, y, zoom, width, height },
+      centerCanvasX: (width / 2 - x) / zoom,
+      centerCanvasY: (height / 2 - y) / zoom,
+    },
+    capabilities: getCapabilities(),
+    availableReferenceAssets: getReferenceAssets().map(toAgentReferenceAsset),
+    queueContext: {
+      isExecuting: isExecuting(queue),
+      progress: getProgress(queue),
+      lastExecutionErrors: findExecutionErrors(open.nodes),
+    },
+  });
+}
+
+function toAgentReferenceAsset(asset: LibraryAsset): AgentReferenceAsset {
+  const { id, name, category, referenceId, styleId, referenceKind } = describeReference(asset);
+  return { id, name, category, referenceKind: referenceKind ?? 'product', referenceId, styleId };
+}

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
+import { EMPTY_QUEUE, type QueueJob, type QueueState } from '../queue/queue-job.ts';
+import { syncQueueLedger } from './queue-ledger-sync.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const job = (nodeId: string, fields: Partial<QueueJob> = {}): QueueJob => ({
+  ...{ jobId: `run:${nodeId}`, runId: 'run', nodeId, jobType: 'generation', status: 'queued' },
+  ...{ expectedGenerationCount: 1, dependencies: [], failurePolicy: 'halt_dependents' },
+  ...{ inputSignature: '', held: false, order: 0, ...fields },
+});
+
+test('the backend hears of each change once, and of a failed one again', async () => {
+  const queue = createStore<QueueState>(() => EMPTY_QUEUE);
+  const send = vi.fn(async (_workflowId: string, _snapshot: QueueLedgerSnapshot) => {});
+  syncQueueLedger(queue, send);
+  const tell = async (state: Partial<QueueState>) => {
+    queue.setState(state);
+    await vi.advanceTimersByTimeAsync(400);
+    const [workflowId, { source, jobs }] = send.mock.lastCall!;
+    send.mockClear();
+    return [workflowId, source, jobs.map(({ nodeId, status }) => `${nodeId} ${status}`)];
+  };
+  const [a, b] = [job('a'), job('b')];
+  const recovery = ['film', 'client_queue_recovery', ['a queued', 'b queued']];
+  expect(await tell({ workflowId: 'film', jobs: [a, b] })).toEqual(recovery);
+  const running = job('a', { status: 'running' });
+  expect(await tell({ jobs: [running, b] })).toEqual([
+    ...['film', 'client_queue_runtime', ['a running']],
+  ]);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  send.mockRejectedValueOnce(new Error('gone'));
+  const done = job('a', { status: 'done' });
+  await tell({ jobs: [done, b] });
+  const failed = job('b', { status: 'failed' });
+  expect(await tell({ jobs: [done, failed] })).toEqual([
+    ...['film', 'client_queue_runtime', ['a done', 'b failed']],
+  ]);
+
+  const late = job('c');
+  await tell({ jobs: [done, failed, late] });
+  expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['c cancelled']]);
+});

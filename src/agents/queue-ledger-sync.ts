@@ -1,0 +1,84 @@
+import type { StoreApi } from 'zustand';
+import type { QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
+import { isLive, type QueueJob, type QueueRun, type QueueState } from '../queue/queue-job.ts';
+
+const PAUSE_MS = 300;
+/** A thousand in one piece would hold the window up. */
+const MOST_JOBS_AT_ONCE = 100;
+
+type JobOutcome = Pick<QueueLedgerSnapshot['jobs'][number], 'resultUrls' | 'errorMessage'>;
+type Send = (workflowId: string, snapshot: QueueLedgerSnapshot) => Promise<unknown>;
+
+/**
+ * Tells the backend how the queue stands: whoever waits there for its pictures sees only this. Of a long
+ * queue only what has changed is sent.
+ */
+export function syncQueueLedger(
+  queue: Pick<StoreApi<QueueState>, 'getState' | 'subscribe'>,
+  send: Send,
+  outcomeOf: (job: QueueJob) => JobOutcome = () => ({}),
+) {
+  let told = { workflowId: '', jobs: new Set<QueueJob>(), runs: new Set<QueueRun>() };
+  /** Jobs that left the queue before they were made, as those of deleted nodes do. */
+  let lost: readonly QueueJob[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  let telling: Promise<void> = Promise.resolve();
+
+  async function tell() {
+    const { workflowId, jobs, runs } = queue.getState();
+    const isRecovery = workflowId !== told.workflowId;
+    if (!workflowId || (isRecovery && jobs.length === 0)) return;
+    const before = isRecovery ? { jobs: new Set<QueueJob>(), runs: new Set() } : told;
+    const ids = new Set(jobs.map(({ jobId }) => jobId));
+    const left = [...before.jobs].filter((job) => isLive(job) && !ids.has(job.jobId));
+    lost = [
+      ...(isRecovery ? [] : lost),
+      ...left.map((job) => ({ ...job, status: 'cancelled' as const })),
+    ];
+    const changed = {
+      jobs: [...jobs.filter((job) => !before.jobs.has(job)), ...lost],
+      runs: runs.filter((run) => !before.runs.has(run)),
+    };
+    if (changed.jobs.length + changed.runs.length === 0) return;
+    told = { workflowId, jobs: new Set(jobs), runs: new Set(runs) };
+    const mine = told;
+    const now = new Date().toISOString();
+    try {
+      const { length } = changed.jobs;
+      for (let start = 0; start === 0 || start < length; start += MOST_JOBS_AT_ONCE) {
+        const isFirst = start === 0;
+        await send(workflowId, {
+          source: isRecovery ? 'client_queue_recovery' : 'client_queue_runtime',
+          ...(isRecovery && isFirst && { phase: 'queue_recovered' }),
+          runs: isFirst ? changed.runs.map((run) => ({ ...run, updatedAt: now })) : [],
+          jobs: changed.jobs.slice(start, start + MOST_JOBS_AT_ONCE).map((job) => ({
+            ...pick(job, now),
+            ...(!isLive(job) && outcomeOf(job)),
+          })),
+        });
+      }
+      if (told === mine) lost = [];
+    } catch (error) {
+      console.warn('[Queue Debug] failed to sync durable queue ledger:', error);
+      // All of it once more, with the next change.
+      if (told === mine) told = { workflowId, jobs: new Set(), runs: new Set() };
+    }
+  }
+
+  return queue.subscribe(() => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      telling = telling.then(tell);
+    }, PAUSE_MS);
+  });
+}
+
+const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] => {
+  const { jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies } = job;
+  const { failurePolicy, inputSignature, held, order, updatedAt = now } = job;
+  return {
+    ...{ jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies },
+    ...{ failurePolicy, inputSignature, held, order, updatedAt },
+  };
+};

@@ -1,0 +1,79 @@
+import type { NodeRef } from '../../shared/agent/node-schema.ts';
+import { fieldsOf } from '../../shared/fields.ts';
+import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
+
+/** The one operation that a tool call asks for, still unchecked; nothing for any other tool. */
+export function toolCallToOperation(toolName: string, input: unknown) {
+  const { nodes, updates, connections, targets, nodeIds, ...queue } = fieldsOf(input);
+  const type = toolName;
+  switch (toolName) {
+    case 'createNodes':
+      return { type, nodes };
+    case 'updateNodes':
+      return { type, updates };
+    case 'connectNodes':
+    case 'disconnectNodes':
+      return { type, connections };
+    case 'deleteNodes':
+      return { type, targets };
+    case 'queueNodes': {
+      const { mode, autoStart, failurePolicy } = queue;
+      const named = parseStringList(nodeIds).map((nodeId) => ({ nodeId }));
+      return {
+        ...{ type, mode, autoStart, failurePolicy },
+        targets: Array.isArray(targets) ? targets : named,
+      };
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** Models write lists as lists, as JSON and with commas. */
+export function parseStringList(value: unknown): string[] {
+  if (Array.isArray(value)) {
+    return value.filter((item) => typeof item === 'string' && item.trim() !== '');
+  }
+  if (typeof value !== 'string') return [];
+  try {
+    const list = JSON.parse(value);
+    if (Array.isArray(list)) return parseStringList(list);
+  } catch {
+    // Then it is no JSON.
+  }
+  return value
+    .split(',')
+    .map((item) => item.trim())
+    .filter(Boolean);
+}
+
+/** The operation with ids for the names that the agent gave its nodes in earlier calls. */
+export function resolveClientRefs(
+  operation: CanvasOperation,
+  clientRefs: ReadonlyMap<string, string>,
+): CanvasOperation {
+  const resolve = (ref: NodeRef): NodeRef => {
+    const nodeId = ref.nodeId ?? clientRefs.get(ref.clientRef ?? '');
+    return nodeId ? { nodeId } : ref;
+  };
+  const resolveEnds = <Ends extends { source: NodeRef; target: NodeRef }>(ends: Ends) => ({
+    ...ends,
+    source: resolve(ends.source),
+    target: resolve(ends.target),
+  });
+  switch (operation.type) {
+    case 'updateNodes': {
+      const updates = operation.updates.map((one) => ({ ...one, target: resolve(one.target) }));
+      return { ...operation, updates };
+    }
+    case 'connectNodes':
+      return { ...operation, connections: operation.connections.map(resolveEnds) };
+    case 'disconnectNodes':
+      return { ...operation, connections: operation.connections.map(resolveEnds) };
+    case 'deleteNodes':
+    case 'queueNodes':
+      return { ...operation, targets: operation.targets.map(resolve) };
+    default:
+      return operation;
+  }
+}

@@ -1,0 +1,29 @@
+import { Failure } from '../../shared/failure.ts';
+import { authBackendClient, getSignInIdToken, session } from '../session/index.ts';
+
+const AGENT_DATA_POLICY_VERSION = '2026-07-25';
+/** The settings tell of a change in the same way. */
+export const AGREEMENT_EVENT = 'agent-data-consent-changed';
+
+/** What was agreed to since the account was last read. */
+let latest: Record<string, unknown> | undefined;
+globalThis.window?.addEventListener(AGREEMENT_EVENT, (event) => {
+  latest = (event as CustomEvent).detail;
+});
+session.store.subscribe(({ firebaseUser }, before) => {
+  if (firebaseUser?.uid !== before.firebaseUser?.uid) latest = undefined;
+});
+
+export const hasAgreed = () =>
+  (latest ?? session.store.getState().entitlement.agentDataConsent)?.accepted === true;
+
+export async function acceptAgreement() {
+  const idToken = await getSignInIdToken();
+  if (!idToken) throw new Failure('Sign in to continue.');
+  const detail = await authBackendClient.setAgentDataConsent(
+    idToken,
+    true,
+    AGENT_DATA_POLICY_VERSION,
+  );
+  window.dispatchEvent(new CustomEvent(AGREEMENT_EVENT, { detail }));
+}

@@ -1,0 +1,75 @@
+import { Failure } from '../../shared/failure.ts';
+import { assistantTools, buildAgentCanvasContextPayload } from '../agents/index.ts';
+import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
+import { followNodes } from '../canvas/view/focus.ts';
+import { canvas } from '../document/store.ts';
+import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
+import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
+import { ensureWorkflowSaved, project } from '../workflow/index.ts';
+import { readStoredAgentModel } from './agent-models.ts';
+import { hasAgreed } from './agreement.ts';
+import { getModelTags } from './model-tags.ts';
+import { createAssistant } from './run/index.ts';
+import type { CanvasHands } from './run/surroundings.ts';
+
+function openProject() {
+  const { workflowId, openings } = canvas.getState();
+  return workflowId === undefined ? undefined : { workflowId, openings };
+}
+
+const hands: CanvasHands = {
+  openProject,
+  async ensureProjectSaved() {
+    await ensureWorkflowSaved();
+    const saved = openProject();
+    if (saved) return saved;
+    throw new Failure('Failed to save canvas before starting chat');
+  },
+  describe: buildAgentCanvasContextPayload,
+  async executeToolCall(call, origin) {
+    const result = await assistantTools.executeToolCall(call, origin);
+    if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes();
+    return result;
+  },
+  restoreClientRefs: assistantTools.restoreClientRefs,
+  async keepChange() {
+    if (canvas.hasUnsavedChanges() && !(await project.save())) {
+      throw new Failure('Workflow save was rejected');
+    }
+  },
+};
+
+const PLACING_TOOLS = ['createNodes', 'connectNodes'];
+
+/** They stay selected until the person turns to something else, whose view is left in peace. */
+function showNewNodes() {
+  const { selectedNodeIds } = canvas.getState();
+  const ids = assistantTools.getRecentlyCreatedNodeIds();
+  if (!ids.every((id) => selectedNodeIds.includes(id))) return;
+  followNodes(ids.flatMap((id) => canvas.getNode(id) ?? []));
+}
+
+/** The assistant of this window. */
+export const assistant = createAssistant(
+  {
+    fetch: fetchLocalBackend,
+    openEventSource: openLocalBackendEventSource,
+    getIdToken: getSignInIdToken,
+    hasAgreed,
+    modelTags: getModelTags,
+    hands,
+    onRunCompleted() {
+      playSuccessCue();
+      window.dispatchEvent(new Event(USAGE_EVENT));
+    },
+  },
+  { modelName: readStoredAgentModel() },
+);
+
+// The first save gives a canvas its id; only another canvas is another project.
+let { openings } = canvas.getState();
+canvas.subscribe((state) => {
+  if (state.openings === openings) return;
+  openings = state.openings;
+  assistant.leaveProject();
+});

@@ -1,0 +1,64 @@
+import { ArrowDown } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import styles from './conversation.module.css';
+import { followEnd } from './follow-end.ts';
+
+/** The conversation, which goes on at its end. */
+export function Conversation({ children }: { children: ReactNode }) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const column = useRef<HTMLDivElement>(null);
+  const scroller = useRef<ReturnType<typeof followEnd>>(undefined);
+  const [isAtEnd, setAtEnd] = useState(true);
+  useEffect(() => {
+    scroller.current = followEnd(viewport.current!, column.current!, setAtEnd);
+    return scroller.current.stop;
+  }, []);
+  return (
+    <div className={styles.conversation}>
+      <div
+        ref={viewport}
+        className={styles.viewport}
+        role="log"
+        aria-label="Conversation"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it.
+        tabIndex={0}
+      >
+        <div ref={column} className={styles.column}>
+          {children}
+        </div>
+      </div>
+      <button
+        type="button"
+        className={styles.toEnd}
+        aria-label="Jump to latest"
+        data-testid="agent-jump-to-latest"
+        data-shown={!isAtEnd || undefined}
+        inert={isAtEnd}
+        onClick={() => scroller.current?.toEnd()}
+      >
+        <ArrowDown size={16} aria-hidden />
+      </button>
+    </div>
+  );
+}
+
+interface ConversationEntryProps {
+  messageId: string;
+  /** What the person says: the conversation comes to rest there. */
+  scrollAnchor?: boolean;
+  children: ReactNode;
+}
+
+export const ConversationEntry = ({
+  messageId,
+  scrollAnchor = false,
+  children,
+}: ConversationEntryProps) => (
+  <div
+    className={styles.entry}
+    data-message-id={messageId}
+    data-scroll-anchor={scrollAnchor || undefined}
+  >
+    {children}
+  </div>
+);

@@ -1,0 +1,47 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { copyText } from '../../ui/copy-text.ts';
+import styles from './message.module.css';
+
+const SHOWN_MS = 1600;
+
+const faces = {
+  idle: { label: 'Copy message', note: '' },
+  copied: { label: 'Copied message', note: 'Copied' },
+  failed: { label: 'Copy failed', note: 'Copy failed' },
+};
+
+export function CopyMessageButton({ text }: { text: string }) {
+  const [{ state, at }, setResult] = useState({ state: 'idle' as keyof typeof faces, at: 0 });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each press starts the wait anew.
+  useEffect(() => {
+    if (state === 'idle') return;
+    const timer = setTimeout(() => setResult({ state: 'idle', at: 0 }), SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [state, at]);
+  const { label, note } = faces[state];
+  const Icon = state === 'copied' ? Check : Copy;
+  return (
+    <button
+      type="button"
+      className={styles.small}
+      aria-label={label}
+      data-testid="agent-copy-message"
+      onClick={async () => {
+        if (!text) return;
+        const done = await copyText(text).then(
+          () => 'copied' as const,
+          () => 'failed' as const,
+        );
+        setResult({ state: done, at: Date.now() });
+      }}
+    >
+      <Icon size={13} aria-hidden />
+      {note && (
+        <span className={styles.bubbleNote} role="status">
+          {note}
+        </span>
+      )}
+    </button>
+  );
+}

@@ -1,0 +1,103 @@
+import { Hand } from 'lucide-react';
+import {
+  type AgentToolNodeLabels,
+  mergeAgentToolNodeLabels,
+} from '../../../shared/agent/agent-node-labels.ts';
+import { presentAgentTool } from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentToolCall } from '../../../shared/agent/run.ts';
+import { count } from '../../../shared/count.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { countGenerations } from '../../queue/queue-plan.ts';
+import { Button } from '../../ui/button.tsx';
+import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import type { ToolCard } from '../trace/tool-cards.ts';
+import { approvalTargets } from './approval-targets.ts';
+import styles from './generation-approval-card.module.css';
+
+interface GenerationApprovalCardProps {
+  card: ToolCard;
+  /** What all other cards know of the nodes. */
+  sharedNodeLabels: AgentToolNodeLabels;
+  /** All that would be paid for, also what the assistant hasn't named. */
+  nodesToMake: readonly WorkflowNode[];
+  onApprove(toolCall: AgentToolCall): void;
+  onReject(toolCall: AgentToolCall): void;
+  onFocusNode?(nodeId: string): void;
+}
+
+/** The question before something is deleted or costs money. */
+export function GenerationApprovalCard({
+  card,
+  sharedNodeLabels,
+  nodesToMake,
+  onApprove,
+  onReject,
+  onFocusNode,
+}: GenerationApprovalCardProps) {
+  const { toolCall } = card;
+  const labels = mergeAgentToolNodeLabels(sharedNodeLabels, card.nodeLabels);
+  const { primaryAction, secondaryAction } = presentAgentTool({ ...card, labels });
+  const targets = approvalTargets(toolCall, labels, nodesToMake);
+  const generations = nodesToMake.reduce((sum, node) => sum + countGenerations(node), 0);
+  const isDeletion = toolCall.toolName === 'deleteNodes';
+  const { playClickSound, playHoverSound, stopHoverSound } = useSounds();
+  const withSound = (act: () => void) => ({
+    onPointerEnter: playHoverSound,
+    onPointerLeave: stopHoverSound,
+    onClick() {
+      playClickSound();
+      act();
+    },
+  });
+  return (
+    <section
+      className={styles.card}
+      aria-label={isDeletion ? 'Delete node(s)?' : 'Generation needs approval to run'}
+      data-testid="new-agent-generation-approval"
+    >
+      <header className={styles.header}>
+        <Hand size={16} aria-hidden />
+        <h3>
+          {isDeletion ? 'Delete node(s)?' : 'Approve'}
+          {generations > 0 && <small>{count(generations, 'generation')}</small>}
+        </h3>
+        <Button
+          testId="new-agent-generation-reject"
+          look="quiet"
+          {...withSound(() => onReject(toolCall))}
+        >
+          {secondaryAction}
+        </Button>
+        <Button
+          testId="new-agent-generation-approve"
+          look={isDeletion ? 'danger' : 'primary'}
+          {...withSound(() => onApprove(toolCall))}
+        >
+          {primaryAction}
+        </Button>
+      </header>
+      {targets.length > 0 && (
+        <ul className={styles.targets} data-testid="new-agent-generation-approval-nodes">
+          {targets.map(({ nodeId, label, modelLabel }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: one node may be named twice.
+            <li key={index}>
+              <button
+                type="button"
+                className={styles.target}
+                disabled={!nodeId || !onFocusNode}
+                data-testid="new-agent-generation-approval-node"
+                onClick={() => {
+                  playClickSound();
+                  if (nodeId) onFocusNode?.(nodeId);
+                }}
+              >
+                <span className={styles.label}>{label}</span>
+                {modelLabel && <span className={styles.model}>{modelLabel}</span>}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

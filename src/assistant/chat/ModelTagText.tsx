@@ -1,0 +1,18 @@
+import { splitModelTagSegments } from '../../../shared/model-tags.ts';
+import styles from './model-tag-text.module.css';
+
+/** Words as they were written, with the models that they name as chips. */
+export const ModelTagText = ({ text }: { text: string }) => (
+  <span className={styles.text}>
+    {splitModelTagSegments(text).map((segment, index) =>
+      segment.type === 'text' ? (
+        segment.text
+      ) : (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the same model may be named twice.
+        <span key={index} className={styles.chip} data-testid="agent-model-chip">
+          {segment.label}
+        </span>
+      ),
+    )}
+  </span>
+);

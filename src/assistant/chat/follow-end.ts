@@ -1,0 +1,105 @@
+/** Within this much of the end one counts as being there. */
+const NEAR_PX = 24;
+const LEAST_PEEK_PX = 88;
+
+/**
+ * Scrolls a conversation as people read it. Who is at the end stays there while it grows; who has
+ * scrolled up is left in peace. What the person says comes near the top, with room below it for the
+ * answer, so that nothing moves while that fills.
+ */
+export function followEnd(
+  viewport: HTMLElement,
+  column: HTMLElement,
+  onAtEnd: (isAtEnd: boolean) => void,
+) {
+  let isAtEnd = true;
+  let anchor: Element | undefined;
+  let room = 0;
+  let peek = 0;
+  let lastTop = 0;
+  let top = column.firstElementChild;
+
+  const distance = () => viewport.scrollHeight - viewport.scrollTop - viewport.clientHeight;
+  const tell = (now: boolean) => {
+    if (now !== isAtEnd) onAtEnd(now);
+    isAtEnd = now;
+  };
+  const scrollTo = (top: number) => {
+    viewport.scrollTop = top;
+    lastTop = viewport.scrollTop;
+  };
+  const toEnd = () => {
+    scrollTo(viewport.scrollHeight);
+    tell(true);
+  };
+
+  function settle() {
+    const latest = findLatestAnchor(column);
+    const isNew = latest !== anchor;
+    anchor = latest;
+    // It keeps its place when a question or more words below take some of the height.
+    if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(viewport.clientHeight * 0.3));
+    const start = latest?.getBoundingClientRect().top ?? 0;
+    const below = column.getBoundingClientRect().bottom - room - start;
+    const needed = latest ? Math.max(0, viewport.clientHeight - peek - below) : 0;
+    if (needed !== room) {
+      room = needed;
+      column.style.paddingBottom = `${room}px`;
+    }
+    if (isNew && latest) {
+      scrollTo(viewport.scrollTop + start - viewport.getBoundingClientRect().top - peek);
+      tell(distance() <= NEAR_PX);
+    } else if (isAtEnd) {
+      toEnd();
+    }
+  }
+
+  /** Browsers keep what one reads in its place when something comes above it, except at the very top. */
+  function keepPlace() {
+    const first = column.firstElementChild;
+    if (first !== top && top?.isConnected && viewport.scrollTop === 0) {
+      scrollTo(distanceBetween(first, top));
+    }
+    top = first;
+  }
+
+  const onScroll = () => {
+    const { scrollTop } = viewport;
+    // Only who goes up leaves the end: it may have moved on since it was scrolled to.
+    if (distance() <= NEAR_PX) tell(true);
+    else if (scrollTop < lastTop) tell(false);
+    lastTop = scrollTop;
+  };
+  const growth = new ResizeObserver(settle);
+  growth.observe(viewport);
+  for (const item of column.children) growth.observe(item);
+  // What is added is measured as well.
+  const additions = new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) {
+      for (const node of addedNodes) if (node instanceof Element) growth.observe(node);
+    }
+    keepPlace();
+    settle();
+  });
+  additions.observe(column, { childList: true });
+  viewport.addEventListener('scroll', onScroll, { passive: true });
+  settle();
+  return {
+    toEnd,
+    stop() {
+      growth.disconnect();
+      additions.disconnect();
+      viewport.removeEventListener('scroll', onScroll);
+    },
+  };
+}
+
+const distanceBetween = (above: Element | null, below: Element) =>
+  below.getBoundingClientRect().top - (above?.getBoundingClientRect().top ?? 0);
+
+/** Without a search through all that was ever said. */
+function findLatestAnchor(column: Element) {
+  let item = column.lastElementChild;
+  while (item && !item.hasAttribute('data-scroll-anchor')) item = item.previousElementSibling;
+  return item ?? undefined;
+}

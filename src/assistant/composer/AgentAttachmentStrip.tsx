@@ -1,0 +1,52 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { getAttachmentOverflowState } from '../../document/node-attachments.ts';
+import styles from './attachments.module.css';
+
+const FITS = { isOverflowing: false, left: false, right: false };
+
+/** A row that begins on the right, and fades where it goes on. */
+export function AgentAttachmentStrip({
+  children,
+  itemCount,
+}: {
+  children: ReactNode;
+  itemCount: number;
+}) {
+  const strip = useRef<HTMLDivElement>(null);
+  const [overflow, setOverflow] = useState(FITS);
+  const measure = () => {
+    const next = getAttachmentOverflowState(strip.current!);
+    setOverflow((now) =>
+      now.isOverflowing === next.isOverflowing && now.left === next.left && now.right === next.right
+        ? now
+        : next,
+    );
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest is what one wants to see.
+  useLayoutEffect(() => {
+    strip.current!.scrollLeft = strip.current!.scrollWidth;
+    measure();
+  }, [itemCount]);
+  useEffect(() => {
+    const element = strip.current!;
+    const observer = new ResizeObserver(() => {
+      const { isOverflowing, right } = getAttachmentOverflowState(element);
+      if (!isOverflowing || !right) element.scrollLeft = element.scrollWidth;
+      measure();
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  });
+  return (
+    <div
+      ref={strip}
+      className={styles.strip}
+      data-overflow-left={overflow.left || undefined}
+      data-overflow-right={overflow.right || undefined}
+      data-testid="agent-attachment-strip"
+      onScroll={measure}
+    >
+      <div className={styles.row}>{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect } from 'react';
+import styles from './agent-prompt-editor.module.css';
+import {
+  readComposerSelection,
+  readComposerText,
+  renderComposerContent,
+  type Selection,
+  setComposerCaret,
+} from './composer-text.ts';
+
+interface AgentPromptEditorProps {
+  editor: RefObject<HTMLDivElement | null>;
+  value: string;
+  cursorIndex: number;
+  placeholder: string;
+  testId: string;
+  onChange(value: string, cursorIndex: number): void;
+  onSelectionChange(selection: Selection): void;
+  onKeyDown(event: KeyboardEvent, selection: Selection): void;
+}
+
+/** A field of plain words in which the named models are chips. */
+export function AgentPromptEditor({
+  editor,
+  value,
+  cursorIndex,
+  placeholder,
+  testId,
+  onChange,
+  onSelectionChange,
+  onKeyDown,
+}: AgentPromptEditorProps) {
+  useLayoutEffect(() => {
+    const element = editor.current!;
+    // As long as both agree, the browser keeps its cursor and whatever is being composed.
+    if (readComposerText(element) === value) return;
+    renderComposerContent(element, value, styles.chip);
+    if (document.activeElement === element) setComposerCaret(element, cursorIndex);
+  }, [editor, value, cursorIndex]);
+
+  const tellSelection = () => onSelectionChange(readComposerSelection(editor.current!));
+  const insertPlain = (text: string) => document.execCommand('insertText', false, text);
+  return (
+    <div className={styles.field}>
+      {!value && (
+        <span className={styles.placeholder} aria-hidden>
+          {placeholder}
+        </span>
+      )}
+      {/* biome-ignore lint/a11y/useSemanticElements: no field of the browser can hold chips. */}
+      <div
+        ref={editor}
+        className={styles.editor}
+        contentEditable
+        suppressContentEditableWarning
+        role="textbox"
+        aria-multiline
+        aria-label={placeholder}
+        tabIndex={0}
+        spellCheck={false}
+        data-gramm="false"
+        data-gramm_editor="false"
+        data-enable-grammarly="false"
+        data-testid={testId}
+        onInput={() => {
+          const element = editor.current!;
+          onChange(readComposerText(element), readComposerSelection(element).start);
+        }}
+        onClick={tellSelection}
+        onFocus={tellSelection}
+        onKeyUp={tellSelection}
+        onMouseUp={tellSelection}
+        onPaste={(event) => {
+          event.preventDefault();
+          insertPlain(event.clipboardData.getData('text/plain'));
+        }}
+        onDrop={(event) => {
+          const text = event.dataTransfer.getData('text/plain');
+          if (!text) return;
+          event.preventDefault();
+          event.stopPropagation();
+          editor.current!.focus();
+          insertPlain(text);
+        }}
+        onKeyDown={(event) => {
+          // Enter ends a word that is being composed, not the message.
+          if (event.nativeEvent.isComposing) return;
+          onKeyDown(event, readComposerSelection(editor.current!));
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { create } from 'zustand';
+import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
+
+/** What the person is about to say. */
+export interface ComposerDraft {
+  text: string;
+  cursorIndex: number;
+  attachments: readonly AgentRunAttachment[];
+}
+
+const EMPTY: ComposerDraft = { text: '', cursorIndex: 0, attachments: [] };
+
+export const useDraft = create<ComposerDraft>(() => EMPTY);
+
+/** Whether this is what stands in the composer, and no earlier or edited message. */
+export function isDraft(turn?: Pick<ComposerDraft, 'text' | 'attachments'>) {
+  const { text, attachments } = useDraft.getState();
+  return turn?.text === text && turn.attachments === attachments;
+}
+
+export const clearDraft = () => useDraft.setState(EMPTY);
+
+export const writeDraft = (text: string, cursorIndex: number) =>
+  useDraft.setState({ text, cursorIndex });
+
+/** What is there already is not added again. */
+export const attach = (added: readonly AgentRunAttachment[]) =>
+  useDraft.setState(({ attachments }) => {
+    const known = new Set(attachments.map(({ id }) => id));
+    return { attachments: [...attachments, ...added.filter(({ id }) => !known.has(id))] };
+  });
+
+export const detach = (id: string | undefined) =>
+  useDraft.setState(({ attachments }) => ({
+    attachments: attachments.filter((attachment) => attachment.id !== id),
+  }));

@@ -1,0 +1,22 @@
+import { openAssistant, useOpenView } from '../../document/open-view.ts';
+import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import styles from './ask-agent-button.module.css';
+
+/** The way to the assistant, in the corner of the window. */
+export function AskAgentButton() {
+  const isOpen = useOpenView((view) => view.isAssistantOpen);
+  if (isOpen) return null;
+  return (
+    <button
+      type="button"
+      className={styles.button}
+      aria-label="Open agent"
+      data-canvas-overlay
+      data-testid="ask-morly-button"
+      onPointerEnter={playHoverSound}
+      onClick={openAssistant}
+    >
+      Ask Morly
+    </button>
+  );
+}

@@ -1,0 +1,134 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useOpenView } from '../../document/open-view.ts';
+import { PromptInput, PromptInputHeader } from '../../ui/prompt-input/prompt-input.tsx';
+import { insertTextAtCursor } from '../../voice/insert-text.ts';
+import { useVoiceInput } from '../../voice/use-voice-input.ts';
+import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
+import { assistant } from '../assistant.ts';
+import { AgentAttachmentCard } from '../composer/AgentAttachmentCard.tsx';
+import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
+import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
+import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
+import { attach, clearDraft, detach, useDraft, writeDraft } from '../composer/draft.ts';
+import { removeModelTagAtCaret } from '../composer/model-tags.ts';
+import { SlashModelMenu } from '../composer/SlashModelMenu.tsx';
+import { useSlashMenu } from '../composer/use-slash-menu.ts';
+import { useModelTags } from '../model-tags.ts';
+import { ComposerFooter } from './ComposerFooter.tsx';
+import styles from './composer.module.css';
+
+/** Where the person writes. */
+export function Composer({ panelWidth }: { panelWidth: number }) {
+  const { text, cursorIndex, attachments } = useDraft();
+  const editor = useRef<HTMLDivElement>(null);
+  const voice = useVoiceInput();
+  const menu = useSlashMenu({
+    ...{ editor, text, cursorIndex, panelWidth },
+    tags: useModelTags(),
+    write: writeAndReturn,
+  });
+
+  /** The field draws what was written for it before the cursor can stand there. */
+  function writeAndReturn(value: string, cursor: number) {
+    writeDraft(value, cursor);
+    requestAnimationFrame(() => {
+      editor.current?.focus();
+      if (editor.current) setComposerCaret(editor.current, cursor);
+    });
+  }
+
+  const added = useOpenView(useShallow(({ forAssistant }) => forAssistant));
+  useEffect(() => {
+    if (!added) return;
+    useOpenView.setState({ forAssistant: undefined });
+    attach(added.attachments);
+    requestAnimationFrame(() => editor.current?.focus());
+  }, [added]);
+
+  async function send() {
+    // What is written meanwhile waits for the end of the run.
+    if (assistant.store.getState().isRunning) return;
+    const draft = useDraft.getState();
+    const sending = assistant.sendAgentMessage(draft);
+    // Whatever is written from now on belongs to the next message.
+    if (assistant.store.getState().isRunning) clearDraft();
+    await sending;
+  }
+
+  function handleKey(event: KeyboardEvent, { start, end }: Selection) {
+    if (menu.handleKey(event)) return;
+    const deletion = { Backspace: 'backward', Delete: 'forward' }[event.key];
+    const removed = deletion && removeModelTagAtCaret(text, start, end, deletion as 'backward');
+    if (removed) {
+      menu.allow();
+      writeAndReturn(removed.value, removed.cursorIndex);
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      void send();
+    } else {
+      return;
+    }
+    event.preventDefault();
+  }
+
+  async function confirmDictation() {
+    const words = await voice.confirm();
+    if (!words) return;
+    const draft = useDraft.getState();
+    const { value, cursor } = insertTextAtCursor(draft.text, draft.cursorIndex, words);
+    writeAndReturn(value, cursor);
+  }
+
+  useEffect(() => {
+    if (voice.error) assistant.store.setState({ error: voice.error });
+  }, [voice.error]);
+
+  const isDictating = voice.isStarting || voice.isListening || voice.isTranscribing;
+  return (
+    <PromptInput className={styles.composer} onSubmit={send}>
+      <SlashModelMenu menu={menu} />
+      <PromptInputHeader>
+        {attachments.length > 0 && (
+          <AgentAttachmentStrip itemCount={attachments.length}>
+            {attachments.map((attachment) => (
+              <AgentAttachmentCard
+                key={attachment.id}
+                attachment={attachment}
+                onRemove={() => detach(attachment.id)}
+              />
+            ))}
+          </AgentAttachmentStrip>
+        )}
+      </PromptInputHeader>
+      <div className={styles.field}>
+        <AgentPromptEditor
+          {...{ editor, cursorIndex }}
+          value={text}
+          placeholder="Send a message to Morly"
+          testId="new-agent-prompt-input"
+          onChange={(value, cursor) => {
+            menu.allow();
+            writeDraft(value, cursor);
+          }}
+          onSelectionChange={({ start }) => useDraft.setState({ cursorIndex: start })}
+          onKeyDown={handleKey}
+        />
+        {isDictating && (
+          <VoiceRecorderOverlay
+            field={editor}
+            levelsRef={voice.levelsRef}
+            isStarting={voice.isStarting}
+            isTranscribing={voice.isTranscribing}
+            onConfirm={confirmDictation}
+            onCancel={voice.cancel}
+          />
+        )}
+      </div>
+      <ComposerFooter
+        isEmpty={!text.trim() && attachments.length === 0}
+        isDictating={isDictating}
+        onDictate={voice.supported ? voice.start : undefined}
+      />
+    </PromptInput>
+  );
+}

@@ -1,0 +1,110 @@
+import { Brain, Hand, Mic, Paperclip, Square } from 'lucide-react';
+import { useState } from 'react';
+import {
+  PromptInputButton,
+  PromptInputFooter,
+  PromptInputSubmit,
+  PromptInputTools,
+} from '../../ui/prompt-input/prompt-input.tsx';
+import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
+import { isFreeModel } from '../agent-models.ts';
+import { assistant } from '../assistant.ts';
+import { attachFilesToComposer } from '../composer/attach-files.ts';
+import { AgentModelMenu } from './AgentModelMenu.tsx';
+import styles from './composer.module.css';
+import { useConversation } from './use-conversation.ts';
+
+interface ComposerFooterProps {
+  isEmpty: boolean;
+  isDictating: boolean;
+  onDictate?(): void;
+}
+
+/** How the assistant is to work, and the way to send it off or to stop it. */
+export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFooterProps) {
+  const isRunning = useConversation((state) => state.isRunning);
+  const modelName = useConversation((state) => state.modelName);
+  const isDeep = useConversation((state) => state.dazoRedaring);
+  const mode = useConversation((state) => state.toolPermissionMode);
+  const { setState } = assistant.store;
+  const [isUploading, setUploading] = useState(false);
+
+  async function upload() {
+    setUploading(true);
+    await attachFilesToComposer();
+    setUploading(false);
+  }
+
+  return (
+    <PromptInputFooter>
+      <TooltipGroup as={PromptInputTools}>
+        <Tooltip label="Upload Files">
+          <PromptInputButton
+            aria-label="Upload files"
+            data-testid="new-agent-document-upload"
+            disabled={isRunning || isUploading}
+            onClick={upload}
+          >
+            <Paperclip size={16} aria-hidden />
+          </PromptInputButton>
+        </Tooltip>
+        <Tooltip label="DazoRedar">
+          <PromptInputButton
+            aria-label="Toggle DazoRedar"
+            aria-pressed={isDeep}
+            data-testid="new-agent-deep-thinking-toggle"
+            disabled={isRunning}
+            onClick={() => setState({ dazoRedaring: !isDeep && !isFreeModel(modelName) })}
+          >
+            <Brain size={16} aria-hidden />
+          </PromptInputButton>
+        </Tooltip>
+        <AgentModelMenu disabled={isRunning} />
+        <Tooltip label="Generation Rule">
+          <PromptInputButton
+            className={styles.mode}
+            aria-label="Generation permission"
+            aria-pressed={mode === 'auto'}
+            data-mode={mode}
+            data-testid="new-agent-tool-permission-mode"
+            disabled={isRunning}
+            onClick={() => setState({ toolPermissionMode: mode === 'auto' ? 'request' : 'auto' })}
+          >
+            <Hand size={16} aria-hidden />
+            {mode === 'auto' ? 'Yolo' : 'Request'}
+          </PromptInputButton>
+        </Tooltip>
+      </TooltipGroup>
+      <PromptInputTools>
+        {onDictate && (
+          <Tooltip label="Voice input">
+            <PromptInputButton
+              aria-label="Start voice input"
+              data-testid="new-agent-voice-input"
+              disabled={isRunning || isDictating}
+              // The words keep the cursor.
+              onPointerDown={(event) => event.preventDefault()}
+              onClick={onDictate}
+            >
+              <Mic size={16} aria-hidden />
+            </PromptInputButton>
+          </Tooltip>
+        )}
+        {isRunning ? (
+          <button
+            type="button"
+            className={styles.cancel}
+            data-testid="new-agent-cancel-run"
+            onClick={assistant.cancelRun}
+          >
+            <Square size={10} fill="currentColor" aria-hidden />
+            Cancel run
+          </button>
+        ) : (
+          <PromptInputSubmit data-testid="new-agent-send-button" disabled={isEmpty || !modelName} />
+        )}
+      </PromptInputTools>
+    </PromptInputFooter>
+  );
+}

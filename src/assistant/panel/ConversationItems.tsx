@@ -1,0 +1,127 @@
+import { memo, useEffect, useState } from 'react';
+import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
+import { focusCanvasConnection, focusCanvasNode } from '../../canvas/view/focus.ts';
+import { Notice } from '../../ui/notice.tsx';
+import { assistant } from '../assistant.ts';
+import { ConversationEntry } from '../chat/Conversation.tsx';
+import { ProgressList } from '../chat/ProgressList.tsx';
+import { Reasoning } from '../chat/Reasoning.tsx';
+import { ToolCallCard } from '../chat/ToolCallCard.tsx';
+import type { AgentChatMessage } from '../trace/messages.ts';
+import { isGenerationApprovalCard, type ToolCard } from '../trace/tool-cards.ts';
+import { AssistantMessage } from './AssistantMessage.tsx';
+import { UserMessage } from './UserMessage.tsx';
+import { useConversation } from './use-conversation.ts';
+
+export const focusActions = {
+  onFocusNode: focusCanvasNode,
+  onFocusConnection: focusCanvasConnection,
+};
+
+/** What was said and done, in its order, and what is being done now. */
+export function ConversationItems() {
+  const messages = useConversation((state) => state.messages);
+  const toolCards = useConversation((state) => state.toolCards);
+  const lastOwn = messages.findLast(({ role }) => role === 'user');
+  const shownCards = toolCards.filter(
+    (card) => !isHiddenAgentToolCall(card.toolCall, card.result) && !isGenerationApprovalCard(card),
+  );
+  const items = [...messages, ...shownCards].sort((a, b) => a.order - b.order);
+  return (
+    <>
+      {items
+        .slice(useEarlier(items.length))
+        .map((item) =>
+          'toolCall' in item ? (
+            <ToolItem key={item.toolCall.toolCallId} card={item} />
+          ) : (
+            <MessageItem key={item.id} message={item} isLastOwn={item === lastOwn} />
+          ),
+        )}
+      <LiveTrace />
+    </>
+  );
+}
+
+const MessageItem = memo(function MessageItem({
+  message,
+  isLastOwn,
+}: {
+  message: AgentChatMessage;
+  isLastOwn: boolean;
+}) {
+  const isOwn = message.role === 'user';
+  return (
+    <ConversationEntry messageId={`message:${message.id}`} scrollAnchor={isOwn}>
+      {isOwn ? (
+        <UserMessage message={message} isLast={isLastOwn} />
+      ) : (
+        <AssistantMessage message={message} />
+      )}
+    </ConversationEntry>
+  );
+});
+
+const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
+  return (
+    <ConversationEntry messageId={`tool:${card.toolCall.toolCallId}`}>
+      <ToolCallCard
+        card={card}
+        onApprove={assistant.runCanvasToolCall}
+        onReject={assistant.rejectToolCall}
+        {...focusActions}
+      />
+    </ConversationEntry>
+  );
+});
+
+/** What one sees at first, and a little more to scroll to. */
+const SHOWN_AT_FIRST = 8;
+const SHOWN_AT_ONCE = 2;
+
+/**
+ * How many items are still to come. A long conversation opens at its end, and the rest appears above it
+ * when the window has nothing else to do.
+ */
+function useEarlier(count: number) {
+  const [rest, setRest] = useState(count - SHOWN_AT_FIRST);
+  useEffect(() => {
+    if (rest <= 0) return;
+    const idle = requestIdleCallback(() => setRest(rest - SHOWN_AT_ONCE));
+    return () => cancelIdleCallback(idle);
+  }, [rest]);
+  return Math.max(0, Math.min(rest, count - SHOWN_AT_FIRST));
+}
+
+/** What happens in the run that goes on. */
+function LiveTrace() {
+  const tasks = useConversation((state) => state.tasks);
+  const reasoningText = useConversation((state) => state.reasoningText);
+  const isRunning = useConversation((state) => state.isRunning);
+  const isDeep = useConversation((state) => state.dazoRedaring);
+  const error = useConversation((state) => state.error);
+  return (
+    <>
+      {tasks.length > 0 && (
+        <ConversationEntry messageId="agent-progress">
+          <ProgressList tasks={tasks} defaultOpen={isRunning} />
+        </ConversationEntry>
+      )}
+      {reasoningText && (
+        <ConversationEntry messageId="agent-reasoning">
+          <Reasoning
+            text={reasoningText}
+            title={isDeep ? 'DazoRedar' : 'Reasoning'}
+            isStreaming={isRunning}
+            defaultOpen
+          />
+        </ConversationEntry>
+      )}
+      {error && (
+        <ConversationEntry messageId="agent-error">
+          <Notice testId="new-agent-error">{error}</Notice>
+        </ConversationEntry>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../shared/failure.ts';
+import { pageSettings } from '../../backend/page-settings.ts';
+import { authBackendClient } from '../../session/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { acceptAgreement } from '../agreement.ts';
+import { assistant } from '../assistant.ts';
+import { clearDraft, isDraft } from '../composer/draft.ts';
+import styles from './data-agreement.module.css';
+import { useConversation } from './use-conversation.ts';
+
+const pages = [
+  { name: 'Privacy Policy', path: '/privacy' },
+  { name: 'Terms', path: '/terms' },
+];
+
+/** What has to be agreed to before the first words leave. */
+export function DataAgreement() {
+  const isAsked = useConversation(({ unsentTurn }) => unsentTurn !== undefined);
+  return isAsked && <Agreement />;
+}
+
+function Agreement() {
+  const [isSaving, setSaving] = useState(false);
+  const agreeButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => agreeButton.current?.focus(), []);
+
+  async function agree() {
+    setSaving(true);
+    assistant.store.setState({ error: undefined });
+    try {
+      await acceptAgreement();
+      if (isDraft(assistant.store.getState().unsentTurn)) clearDraft();
+      await assistant.sendUnsentTurn();
+    } catch (failure) {
+      const error = messageOf(failure) || 'Could not save the Agent data agreement';
+      assistant.store.setState({ error });
+      setSaving(false);
+    }
+  }
+
+  return (
+    <div className={styles.ground}>
+      <div
+        className={styles.dialog}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby="agent-agreement-title"
+        data-testid="new-agent-data-agreement"
+      >
+        <h3 id="agent-agreement-title">Agent data agreement</h3>
+        <p>
+          Agent sends your prompts, responses, tool calls, and attachments to Velmordane and its AI
+          providers. This data may be reviewed to operate and improve Morlavex.
+        </p>
+        <p className={styles.note}>
+          Logs are kept for up to 90 days. Do not share secrets or sensitive data. You can disable
+          Agent at any time in Account settings.
+        </p>
+        <p className={styles.links}>
+          {pages.map(({ name, path }) => (
+            <button
+              key={path}
+              type="button"
+              data-testid={`agent-agreement${path.replace('/', '-')}`}
+              onClick={() => authBackendClient.openExternal(pageSettings.websiteBaseUrl + path)}
+            >
+              {name}
+            </button>
+          ))}
+        </p>
+        <Button
+          ref={agreeButton}
+          testId="new-agent-agree"
+          look="primary"
+          size="large"
+          disabled={isSaving}
+          onClick={agree}
+        >
+          Agree and continue
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,170 @@
+import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { count } from '../../../shared/count.ts';
+import { assistantTools } from '../../agents/index.ts';
+import { closeAssistant, openAssistant, useOpenView } from '../../document/open-view.ts';
+import { useScene } from '../../document/store.ts';
+import { holdKeys } from '../../ui/hold-keys.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { playClickSound } from '../../ui/sounds/use-sounds.ts';
+import { useLingering } from '../../ui/use-lingering.ts';
+import { assistant } from '../assistant.ts';
+import { Conversation } from '../chat/Conversation.tsx';
+import { GenerationApprovalCard } from '../chat/GenerationApprovalCard.tsx';
+import { isGenerationApprovalCard, mergeCardNodeLabels } from '../trace/tool-cards.ts';
+import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
+import { Composer } from './Composer.tsx';
+import { ConversationItems, focusActions } from './ConversationItems.tsx';
+import { DataAgreement } from './DataAgreement.tsx';
+import { HistoryMenu } from './HistoryMenu.tsx';
+import styles from './new-agent-panel.module.css';
+import { AGENT_PANEL_DEFAULT_WIDTH, clampAgentPanelWidth } from './panel-width.ts';
+import { useConversation } from './use-conversation.ts';
+
+const AGENT_PANEL_CLOSE_MS = 360;
+
+/** The conversation with the assistant, beside the canvas. It goes on while this is closed. */
+export function NewAgentPanel() {
+  const isOpen = useOpenView((view) => view.isAssistantOpen);
+  const { shown, isLeaving } = useLingering(isOpen || undefined, AGENT_PANEL_CLOSE_MS);
+  const [width, setWidth] = useState(AGENT_PANEL_DEFAULT_WIDTH);
+  return shown && <OpenPanel isLeaving={isLeaving} width={width} onResize={setWidth} />;
+}
+
+interface OpenPanelProps {
+  isLeaving: boolean;
+  width: number;
+  onResize(width: number): void;
+}
+
+function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isLeaving || !panel.current) return;
+    playClickSound();
+    const words = panel.current.querySelector<HTMLElement>('[role="textbox"]') ?? undefined;
+    return holdKeys(panel.current, words);
+  }, [isLeaving]);
+  useOpenNewestConversation();
+  const conversationId = useConversation((state) => state.conversationId);
+  const isEmpty = useConversation(
+    ({ messages, toolCards }) => !messages.length && !toolCards.length,
+  );
+  return (
+    <aside
+      ref={panel}
+      tabIndex={-1}
+      className={styles.panel}
+      style={{ width }}
+      aria-label="Ask Morly"
+      data-open={!isLeaving}
+      data-canvas-overlay
+      data-testid="new-agent-panel"
+      inert={isLeaving}
+      onKeyDown={(event) => {
+        // What is on the canvas is not meant.
+        event.stopPropagation();
+        if (event.key === 'Escape' && !event.defaultPrevented) closeAssistant();
+      }}
+    >
+      <AgentPanelResizeHandle
+        width={width}
+        onResize={(wanted) => onResize(clampAgentPanelWidth(wanted, window.innerWidth))}
+      />
+      <header className={styles.header}>
+        <IconButton
+          label="New conversation"
+          testId="new-agent-new-conversation-button"
+          onClick={() => {
+            assistant.startNewConversation();
+            openAssistant();
+          }}
+        >
+          <MessageSquarePlus size={16} aria-hidden />
+        </IconButton>
+        <h2>Ask Morly</h2>
+        <HistoryMenu />
+        <IconButton label="Close agent" testId="new-agent-close" onClick={closeAssistant}>
+          <X size={16} aria-hidden />
+        </IconButton>
+      </header>
+      {isEmpty && <ConversationPlaceholder />}
+      <Conversation>
+        <ConversationItems key={conversationId} />
+      </Conversation>
+      <AboveComposer />
+      <Composer panelWidth={width} />
+      <DataAgreement />
+    </aside>
+  );
+}
+
+function ConversationPlaceholder() {
+  const asksFirst = useConversation((state) => state.toolPermissionMode === 'request');
+  return (
+    <div className={styles.placeholder}>
+      <span className={styles.mark}>
+        <MessagesSquare size={20} aria-hidden />
+      </span>
+      <h3>Ask Morly</h3>
+      <p>
+        Say what you want to see. Morly builds the nodes
+        {asksFirst && ', and asks before anything is generated or deleted'}.
+      </p>
+    </div>
+  );
+}
+
+/** The questions that wait for the person; without any, what the next words are about. */
+function AboveComposer() {
+  const toolCards = useConversation((state) => state.toolCards);
+  const waiting = toolCards.filter(isGenerationApprovalCard).toSorted((a, b) => a.order - b.order);
+  if (waiting.length === 0) return <SelectedNodesTab />;
+  const labels = mergeCardNodeLabels(toolCards);
+  return (
+    <div className={styles.questions}>
+      {waiting.map((card) => (
+        <GenerationApprovalCard
+          key={card.toolCall.toolCallId}
+          card={card}
+          sharedNodeLabels={labels}
+          nodesToMake={assistantTools.findNodesToMake(card.toolCall)}
+          onApprove={assistant.runCanvasToolCall}
+          onReject={assistant.rejectToolCall}
+          onFocusNode={focusActions.onFocusNode}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** It lies over the end of the conversation, which doesn't move when it comes and goes. */
+function SelectedNodesTab() {
+  const selected = useScene(({ selectedNodeIds, workflowId }) =>
+    workflowId ? selectedNodeIds.length : 0,
+  );
+  const { shown, isLeaving } = useLingering(selected || undefined, 200);
+  if (!shown) return null;
+  const nodes = count(shown, 'node');
+  return (
+    <div className={styles.tabPlace}>
+      <p
+        role="status"
+        className={styles.selected}
+        aria-label={`${nodes} selected for the agent`}
+        data-leaving={isLeaving || undefined}
+        data-testid="new-agent-selected-nodes-tab"
+      >
+        {nodes} selected
+      </p>
+    </div>
+  );
+}
+
+/** Whoever opens the panel on a project finds what was last said about it. */
+function useOpenNewestConversation() {
+  const workflowId = useScene((scene) => scene.workflowId);
+  useEffect(() => {
+    if (workflowId) void assistant.openNewestConversation();
+  }, [workflowId]);
+}

@@ -1,0 +1,166 @@
+import { buildAgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentRunEvent } from '../../../shared/agent/run.ts';
+import { pause } from '../../../shared/pause.ts';
+import { timeZone } from '../../backend/time-zone.ts';
+import { appendAssistantDelta, beginParagraph, finishMessages } from '../trace/messages.ts';
+import { followProgress, type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
+import { appendReasoning } from '../trace/replay.ts';
+import { applyToolResultToCards } from '../trace/tool-cards.ts';
+import type { AgentRoutes } from './agent-routes.ts';
+import type { AssistantStore, FollowedRun } from './state.ts';
+import type { Surroundings } from './surroundings.ts';
+import type { ToolCalls } from './tool-calls.ts';
+
+const RESUME_AGAIN_MS = 15_000;
+
+interface Parts {
+  store: AssistantStore;
+  routes: AgentRoutes;
+  toolCalls: ToolCalls;
+  surroundings: Surroundings;
+  currentContext(): AgentCanvasContext | undefined;
+}
+
+/** Shows what happens in a run, from the stream of its events. One run at a time is followed. */
+export function createRunFollower(parts: Parts) {
+  const { store, routes, toolCalls, surroundings, currentContext } = parts;
+  const { getState, setState } = store;
+  let seen = new Set<string>();
+  let close = () => {};
+  let resuming = new AbortController();
+
+  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
+
+  function showConnection(text: string, status: ProgressTask['status']) {
+    setState(({ tasks }) => ({
+      tasks: upsertProgressTask(tasks, { id: 'connection', text, status }),
+    }));
+  }
+
+  function follow(
+    run: FollowedRun,
+    { seenIds = [], after }: { seenIds?: string[]; after?: string } = {},
+  ) {
+    leave();
+    seen = new Set(seenIds);
+    const cursor = after ? `?${new URLSearchParams({ afterEventId: after })}` : '';
+    close = surroundings.openEventSource(`/api/new-agent/runs/${run.runId}/events${cursor}`, {
+      onOpen() {
+        const wasLost = getState().tasks.some(({ id }) => id === 'connection');
+        if (wasLost) showConnection('Run stream reconnected', 'completed');
+        resuming.abort();
+        resuming = new AbortController();
+        void resumeWait(run, resuming.signal);
+      },
+      onEvent({ id, data }) {
+        const event = readEvent(data);
+        const key = event?.eventId || id;
+        if (!event || !isFollowed(run) || seen.has(key)) return;
+        if (key) seen.add(key);
+        handle(event, run);
+      },
+      onReconnecting: () => showConnection('Reconnecting to run stream', 'running'),
+      onRefused() {
+        if (!isFollowed(run)) return;
+        resuming.abort();
+        setState(({ messages }) => ({ isRunning: false, messages: finishMessages(messages) }));
+        showConnection('Run connection closed', 'error');
+      },
+    });
+  }
+
+  /**
+   * A run that waits for pictures goes on after a restart only for the account that began it. Nobody may
+   * be signed in yet, or the account service be out of reach.
+   */
+  async function resumeWait(run: FollowedRun, signal: AbortSignal) {
+    while (!signal.aborted && !(await isGoingOn(run))) await pause(RESUME_AGAIN_MS, signal);
+  }
+
+  async function isGoingOn(run: FollowedRun) {
+    try {
+      const { status } = await routes.getRun(run.runId);
+      if (status !== 'waiting_for_generation' || !isFollowed(run)) return true;
+      const idToken = await surroundings.getIdToken();
+      if (!idToken) return false;
+      const { ok } = await routes.resume(run.runId, { idToken, ...timeZone() });
+      return ok;
+    } catch {
+      return false;
+    }
+  }
+
+  function handle(event: AgentRunEvent, run: FollowedRun) {
+    setState(({ tasks }) => ({ tasks: followProgress(tasks, event) }));
+    switch (event.type) {
+      case 'reasoning_start':
+      case 'reasoning_delta':
+        setState(({ reasoningText }) => ({ reasoningText: appendReasoning(reasoningText, event) }));
+        return;
+      case 'assistant_delta': {
+        const order = store.takeOrder();
+        setState(({ messages }) => ({
+          messages: appendAssistantDelta(messages, event.delta, order),
+        }));
+        return;
+      }
+      case 'model_request_started':
+        setState(({ messages }) => ({ messages: beginParagraph(messages) }));
+        return;
+      case 'awaiting_generation':
+        setState({ isRunning: true });
+        return;
+      case 'tool_call':
+        toolCalls.handle(event);
+        return;
+      case 'tool_result': {
+        const order = store.takeOrder();
+        const labels = buildAgentToolNodeLabels(currentContext());
+        setState(({ toolCards, messages }) => ({
+          toolCards: applyToolResultToCards(toolCards, event, order, labels),
+          messages: beginParagraph(messages),
+        }));
+        return;
+      }
+      case 'run_completed':
+        surroundings.onRunCompleted?.();
+        end(run.runId);
+        return;
+      case 'run_cancelled':
+        end(run.runId);
+        return;
+      case 'run_error':
+        end(run.runId);
+        setState({ error: event.error || 'Run failed' });
+    }
+  }
+
+  /** Whatever the run still asked for can no longer be answered. */
+  function end(runId: string) {
+    setState(({ messages, toolCards, run }) => ({
+      isRunning: false,
+      messages: finishMessages(messages),
+      toolCards: toolCards.filter((card) => card.status !== 'approval' || card.runId !== runId),
+      ...(run?.runId === runId && { run: undefined }),
+    }));
+    leave();
+  }
+
+  function leave() {
+    resuming.abort();
+    close();
+    close = () => {};
+    seen.clear();
+  }
+
+  return { follow, end, leave };
+}
+
+function readEvent(data: string): AgentRunEvent | undefined {
+  try {
+    return JSON.parse(data);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,231 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/agent/run.ts';
+import { openAssistant, toolCall } from './testing.ts';
+
+let opened: ReturnType<typeof openAssistant>;
+beforeEach(() => {
+  vi.useFakeTimers();
+  opened = openAssistant();
+});
+afterEach(() => vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(2000);
+const state = () => opened.assistant.store.getState();
+
+async function say(text: string) {
+  await opened.assistant.sendAgentMessage({ text, attachments: [] });
+  await settle();
+}
+
+test('a turn changes the canvas once, answers, and ends', async () => {
+  await say(' A paper boat ');
+  const { body } = opened.posted('/runs')[0]!;
+  expect(body).toMatchObject({
+    ...{ workflowId: 'film', workflowTitle: 'Film', message: 'A paper boat', idToken: 'token' },
+    ...{ chatId: state().conversationId, modelOptions: { toolPermissionMode: 'request' } },
+  });
+  const call = { ...toolCall('c1', 'createNodes'), eventId: 'same' };
+  // A stream that is opened again may tell once more what was told.
+  opened.tell(call, call, { type: 'assistant_delta', delta: 'A boat ' });
+  opened.tell({ type: 'assistant_delta', delta: 'it is.' });
+  await settle();
+  expect(opened.executed).toEqual(['c1']);
+  const [result] = opened.posted('/run-1/tool-results');
+  expect(result?.body).toMatchObject({
+    toolCallId: 'c1',
+    result: { createdNodeIds: { boat: 'boat' } },
+  });
+  expect(JSON.stringify(result)).not.toContain('huge');
+  expect(state().messages.map(({ text }) => text)).toEqual(['A paper boat', 'A boat it is.']);
+  opened.tell({ type: 'run_completed', status: 'completed' });
+  expect(state()).toMatchObject({ isRunning: false, run: undefined });
+  expect(opened.streamPath()).toBeUndefined();
+});
+
+test('what is said after a step begins a paragraph', async () => {
+  await say('A boat');
+  opened.tell({ type: 'assistant_delta', delta: 'I place it.' }, toolCall('c1', 'createNodes'));
+  const result = { ok: true, toolCallId: 'c1', toolName: 'createNodes' };
+  opened.tell({ type: 'tool_result', toolCallId: 'c1', toolName: 'createNodes', result });
+  opened.tell({ type: 'model_request_started', model: {} as never, reasoning: '' });
+  opened.tell(
+    { type: 'assistant_delta', delta: 'It is ' },
+    { type: 'assistant_delta', delta: 'there.' },
+  );
+  expect(state().messages.at(-1)?.text).toBe('I place it.\n\nIt is there.');
+});
+
+test('deleting and generating wait for the person, other calls go on meanwhile', async () => {
+  await say('Clean up');
+  opened.tell(toolCall('delete', 'deleteNodes'), toolCall('queue', 'queueNodes'));
+  opened.tell(toolCall('create', 'createNodes'));
+  await settle();
+  expect(opened.executed).toEqual(['create']);
+  const [deletion, queueing] = state().toolCards;
+  await opened.assistant.rejectToolCall(deletion!.toolCall);
+  void opened.assistant.runCanvasToolCall(queueing!.toolCall);
+  await settle();
+  expect(opened.executed).toEqual(['create', 'queue']);
+  const answers = opened.posted('/tool-results').map(({ body }) => body);
+  expect(answers).toContainEqual(
+    expect.objectContaining({
+      toolCallId: 'delete',
+      result: expect.objectContaining({ ok: false, error: 'User rejected this tool call' }),
+    }),
+  );
+});
+
+test('whoever lets it work alone is not asked', async () => {
+  opened.assistant.store.setState({ toolPermissionMode: 'auto' });
+  await say('Go');
+  opened.tell(toolCall('delete', 'deleteNodes'));
+  await settle();
+  expect(opened.executed).toEqual(['delete']);
+});
+
+test('a stopped run stops at once, however late the backend hears of it', async () => {
+  await say('A film');
+  opened.tell(toolCall('queue', 'queueNodes'));
+  const [question] = state().toolCards;
+  opened.refusals.push({ path: /cancel/, status: 500 }, { path: /cancel/, status: 500 });
+  opened.assistant.cancelRun();
+  expect(state()).toMatchObject({ isRunning: false, run: undefined, toolCards: [] });
+  await settle();
+  expect(opened.posted('/run-1/cancel')).toHaveLength(3);
+  // An old question does nothing in the next run.
+  await say('Another film');
+  void opened.assistant.runCanvasToolCall(question!.toolCall);
+  await settle();
+  expect(opened.executed).toEqual([]);
+});
+
+test('a turn that is stopped before it began never begins', async () => {
+  const sending = opened.assistant.sendAgentMessage({ text: 'A film', attachments: [] });
+  opened.assistant.cancelRun();
+  await sending;
+  await settle();
+  expect(state().isRunning).toBe(false);
+  expect(opened.posted('/run-1/cancel').length).toBe(opened.posted('/runs').length);
+});
+
+test('no call of a project changes another one', async () => {
+  await say('A film');
+  opened.project.openings += 1;
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  expect(opened.executed).toEqual([]);
+  opened.assistant.leaveProject();
+  await settle();
+  expect(opened.posted('/run-1/cancel')).toHaveLength(1);
+  expect(state().messages).toEqual([]);
+});
+
+test('a change that could not be saved is saved and told later, not made again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await say('A film');
+  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
+  opened.hands.keepChange.mockRejectedValueOnce(new Error('The disk is full.'));
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  expect(opened.posted('/tool-results')).toEqual([]);
+  expect(state().toolCards[0]).toMatchObject({ status: 'error', error: 'The disk is full.' });
+  expect(state().error).toBe('The canvas changed, but it could not be saved. Try again.');
+
+  opened.runs.set('run-1', savedRun());
+  await opened.assistant.openSavedConversation('run-1');
+  await settle();
+  expect(opened.executed).toEqual(['c1']);
+  expect(opened.posted('/tool-results')).toHaveLength(1);
+  expect(opened.streamPath()).toContain('afterEventId=e2');
+});
+
+test('an answer that could not be given is given as soon as that is possible', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await say('A film');
+  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
+  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
+  for (let i = 0; i < 3; i += 1) opened.refusals.push({ path: /tool-results/, status: 503 });
+  opened.tell(toolCall('c1', 'createNodes'));
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(opened.executed).toEqual(['c1']);
+  expect(opened.posted('/tool-results')).toHaveLength(4);
+  expect(state().toolCards[0]).toMatchObject({ status: 'completed' });
+  expect(state().error).toBeUndefined();
+});
+
+test('a conversation that was opened too late is not shown', async () => {
+  opened.runs.set('run-1', savedRun());
+  const opening = opened.assistant.openSavedConversation('run-1');
+  opened.assistant.startNewConversation();
+  await opening;
+  expect(state().messages).toEqual([]);
+  expect(opened.executed).toEqual([]);
+  await opened.assistant.openNewestConversation();
+  expect(state().messages).toEqual([]);
+});
+
+test('a refused result is posted three times, and then said', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await say('A film');
+  for (let i = 0; i < 3; i += 1) opened.refusals.push({ path: /tool-results/, status: 409 });
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  expect(opened.posted('/tool-results')).toHaveLength(3);
+  expect(state().error).toContain("couldn't continue the run");
+});
+
+test('words that need an agreement wait for it, and go out once', async () => {
+  opened.surroundings.hasAgreed.mockReturnValueOnce(false);
+  await say('A film');
+  expect(opened.posted('/runs')).toEqual([]);
+  expect(state().unsentTurn?.text).toBe('A film');
+  opened.refusals.push({ path: /runs$/, status: 403, code: 'AGENT_DATA_CONSENT_REQUIRED' });
+  await opened.assistant.sendUnsentTurn();
+  await settle();
+  expect(state()).toMatchObject({ isRunning: false, messages: [], unsentTurn: { text: 'A film' } });
+  await opened.assistant.sendUnsentTurn();
+  await settle();
+  expect(state().messages).toHaveLength(1);
+  expect(state().run?.runId).toBe('run-1');
+});
+
+test('a run that waits for its pictures is taken up again by its account', async () => {
+  await say('A film');
+  opened.runs.set('run-1', { ...savedRun(), status: 'waiting_for_generation' });
+  await opened.assistant.openSavedConversation('run-1');
+  await settle();
+  expect(opened.posted('/run-1/resume')[0]?.body).toMatchObject({ idToken: 'token' });
+});
+
+test('a run that waits for its pictures is resumed as soon as the account can be asked', async () => {
+  const getIdToken = vi
+    .spyOn(opened.surroundings, 'getIdToken')
+    .mockResolvedValueOnce(null as never);
+  opened.refusals.push({ path: /resume$/, status: 503 });
+  opened.runs.set('run-1', { ...savedRun(), status: 'waiting_for_generation' });
+  await opened.assistant.openSavedConversation('run-1');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(getIdToken).toHaveBeenCalledTimes(3);
+  expect(opened.posted('/run-1/resume')).toHaveLength(2);
+
+  opened.refusals.push({ path: /resume$/, status: 503 });
+  await opened.assistant.openSavedConversation('run-1');
+  await settle();
+  opened.assistant.startNewConversation();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(opened.posted('/run-1/resume')).toHaveLength(3);
+});
+
+const savedRun = (): AgentRun => ({
+  ...{ runId: 'run-1', conversationId: 'chat', workflowId: 'film', workflowTitle: 'Film' },
+  ...{ status: 'waiting_for_tool_results', message: 'A film' },
+  ...{ createdAt: '2026-12-30T10:00:00.000Z', updatedAt: '2026-12-30T10:00:01.000Z' },
+  model: { modelName: 'xiaomi/mimo-v2.5' } as never,
+  events: [
+    { type: 'run_started', model: {} as never, eventId: 'e1', runId: 'run-1', createdAt: '' },
+    { ...toolCall('c1', 'createNodes'), eventId: 'e2', runId: 'run-1', createdAt: '' },
+  ],
+  transcript: [{ role: 'user', content: 'A film', timestamp: '2026-12-30T10:00:00.000Z' }],
+  conversationHistory: [],
+  pendingToolCallIds: ['c1'],
+});

@@ -1,0 +1,110 @@
+import { buildAgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import {
+  type AgentRun,
+  type AgentRunEvent,
+  type AgentRunSummary,
+  isActiveRunStatus,
+} from '../../../shared/agent/run.ts';
+import type { CallTarget } from '../../agents/canvas-tools.ts';
+import { appendAssistantDelta, buildConversationMessages, inOrder } from '../trace/messages.ts';
+import { replayRunEvents } from '../trace/replay.ts';
+import { normalizeToolCall } from '../trace/tool-cards.ts';
+
+const LONGEST_LIST = 20;
+
+const timeOf = ({ updatedAt, createdAt }: AgentRunSummary) =>
+  Date.parse(updatedAt || createdAt) || 0;
+export const conversationOf = ({ conversationId, runId }: AgentRunSummary) =>
+  conversationId || runId;
+
+/** Each conversation once, by its newest run; the newest first. */
+export function listConversations(runs: readonly AgentRunSummary[]) {
+  const newestFirst = runs.toSorted((a, b) => timeOf(b) - timeOf(a));
+  const newest = new Map(newestFirst.toReversed().map((run) => [conversationOf(run), run]));
+  return newestFirst
+    .filter((run) => newest.get(conversationOf(run)) === run)
+    .slice(0, LONGEST_LIST);
+}
+
+interface Place {
+  context: AgentCanvasContext;
+  target: CallTarget;
+}
+
+/** A conversation as it stands, from the runs that were kept of it. `run` is the one that was opened. */
+export function readConversation(
+  turns: readonly AgentRun[],
+  run: AgentRun,
+  { context, target }: Place,
+) {
+  const labels = buildAgentToolNodeLabels(context);
+  const isActive = isActiveRunStatus(run.status);
+  const said = buildConversationMessages(turns, isActive ? run.runId : undefined, labels);
+  const common = {
+    conversationId: conversationOf(run),
+    error: undefined,
+    isRunning: isActive,
+    unsentTurn: undefined,
+  };
+  if (!isActive) {
+    const finished = { toolCards: [], tasks: [], reasoningText: '', run: undefined };
+    return { ...common, ...finished, messages: said, nextOrder: said.length };
+  }
+  const replay = replayRunEvents(run, labels);
+  const unsaid = untranscribedAssistantText(run, replay.assistantText);
+  const messages = unsaid ? appendAssistantDelta(said, unsaid, said.length) : said;
+  const toolCards = replay.toolCards.map((card, index) => ({
+    ...card,
+    order: messages.length + index,
+    runId: run.runId,
+  }));
+  return {
+    ...common,
+    messages,
+    toolCards,
+    tasks: replay.tasks,
+    reasoningText: replay.reasoningText,
+    run: { runId: run.runId, target },
+    nextOrder: messages.length + toolCards.length,
+  };
+}
+
+/** What the assistant has said since its last whole answer. */
+function untranscribedAssistantText({ transcript }: AgentRun, text: string) {
+  const answers = transcript
+    .filter(({ role }) => role === 'assistant')
+    .map(({ content }) => content)
+    .join('');
+  return text.startsWith(answers) ? text.slice(answers.length) : '';
+}
+
+/** The nodes of a conversation under the names that the assistant gave them; the latest counts. */
+export function collectClientRefMap(turns: readonly AgentRun[]) {
+  const created = inOrder(turns)
+    .flatMap(({ events }) => events)
+    .filter((event) => event.type === 'tool_result')
+    .flatMap(({ result }) =>
+      result?.ok === false ? [] : Object.entries(result?.createdNodeIds ?? {}),
+    )
+    .filter(([clientRef, nodeId]) => clientRef.trim() && String(nodeId).trim());
+  return Object.fromEntries(created);
+}
+
+type CallEvent = Extract<AgentRunEvent, { type: 'tool_call' }>;
+const callsOf = ({ events }: AgentRun) =>
+  events.filter((event): event is CallEvent => event.type === 'tool_call');
+
+export function pendingToolCallsOfRun(run: AgentRun) {
+  const pending = new Set(run.pendingToolCallIds);
+  return callsOf(run)
+    .filter(({ toolCallId }) => pending.has(toolCallId))
+    .map(normalizeToolCall);
+}
+
+export function answeredToolCallsOfRun(run: AgentRun) {
+  const pending = new Set(run.pendingToolCallIds);
+  return callsOf(run)
+    .map(({ toolCallId }) => toolCallId)
+    .filter((id) => !pending.has(id));
+}

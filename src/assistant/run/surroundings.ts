@@ -1,0 +1,35 @@
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import type { ModelTagEntry } from '../../../shared/model-tags.ts';
+import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
+import type {
+  fetchLocalBackend,
+  openLocalBackendEventSource,
+} from '../../backend/local-backend.ts';
+
+/** What the assistant's client needs of the window around it. */
+export interface Surroundings {
+  fetch: typeof fetchLocalBackend;
+  openEventSource: typeof openLocalBackendEventSource;
+  getIdToken(): Promise<string | null>;
+  /** Whether the account has agreed to what the assistant does with data. */
+  hasAgreed(): boolean;
+  modelTags(): readonly ModelTagEntry[];
+  /** The open canvas. */
+  hands: CanvasHands;
+  onRunStarted?(run: { workflowId: string; prompt: string }): void;
+  onRunCompleted?(): void;
+}
+
+export interface CanvasHands {
+  /** Nothing for a canvas that was never saved. */
+  openProject(): CallTarget | undefined;
+  ensureProjectSaved(): Promise<CallTarget>;
+  /** What the assistant sees. */
+  describe(): Promise<AgentCanvasContext>;
+  /** Changes or reads the canvas, provided that it is still the one that is meant. */
+  executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
+  restoreClientRefs(refs: Readonly<Record<string, string>>): void;
+  /** Brings a change to the disk; fails when it can't. */
+  keepChange(): Promise<void>;
+}

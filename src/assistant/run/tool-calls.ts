@@ -1,0 +1,216 @@
+import {
+  friendlyToolProgress,
+  isHiddenAgentToolCall,
+} from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { messageOf } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
+import {
+  changesNodes,
+  findCard,
+  labelsForToolCall,
+  refreshApprovalCardLabels,
+  type ToolCard,
+  upsertToolCard,
+} from '../trace/tool-cards.ts';
+import type { AgentRoutes } from './agent-routes.ts';
+import type { AssistantStore, FollowedRun } from './state.ts';
+import type { CanvasHands } from './surroundings.ts';
+
+const PAUSE_BEFORE_SAVING_AGAIN_MS = 250;
+const PAUSE_BEFORE_ANSWERING_AGAIN_MS = 5000;
+const NOT_SAVED = 'The canvas changed, but it could not be saved. Try again.';
+
+const NOT_CONTINUED = "Morly updated the canvas but couldn't continue the run. Try again.";
+
+export type ToolCalls = ReturnType<typeof createToolCalls>;
+
+interface ToolCallParts {
+  store: AssistantStore;
+  routes: AgentRoutes;
+  hands: CanvasHands;
+  /** What the assistant was last told of the canvas; made anew after a change. */
+  context: { current(): AgentCanvasContext | undefined; refresh(): Promise<void> };
+}
+
+/** Does on the canvas what the assistant asks for: in its order, once, and with the person's word. */
+export function createToolCalls({ store, routes, hands, context }: ToolCallParts) {
+  const { getState, setState } = store;
+  /** Of the run that is followed; empty for the next one. */
+  let dispatched = new Set<string>();
+  /** What was done is done: a call that comes again is only answered again. */
+  const results = new Map<string, AgentToolResult>();
+  let lastExecution: Promise<unknown> = Promise.resolve();
+
+  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
+  const isOpen = ({ target }: FollowedRun) => hands.openProject()?.openings === target.openings;
+
+  /** A full disk or a busy library may be over in a moment. */
+  const keepChange = () =>
+    hands.keepChange().catch(async () => {
+      await new Promise((done) => setTimeout(done, PAUSE_BEFORE_SAVING_AGAIN_MS));
+      return hands.keepChange();
+    });
+
+  function showCard(toolCall: AgentToolCall, change: Partial<ToolCard>) {
+    const existing = findCard(getState().toolCards, toolCall.toolCallId);
+    const order = existing?.order ?? store.takeOrder();
+    setState(({ toolCards }) => {
+      const nodeLabels = labelsForToolCall(context.current(), toolCards, toolCall, change.result);
+      const card = { toolCall, status: 'pending' as const, order, nodeLabels, ...change };
+      const changed = upsertToolCard(toolCards, card);
+      return {
+        toolCards: changesNodes(toolCall)
+          ? refreshApprovalCardLabels(changed, nodeLabels)
+          : changed,
+      };
+    });
+  }
+
+  function showLine(toolCall: AgentToolCall, status: ProgressTask['status'], text?: string) {
+    if (isHiddenAgentToolCall(toolCall)) return;
+    const labels = findCard(getState().toolCards, toolCall.toolCallId)?.nodeLabels;
+    const shownStatus = status === 'pending' ? 'approval' : status;
+    const task = {
+      id: `tool:${toolCall.toolCallId}`,
+      text: text ?? friendlyToolProgress(toolCall, shownStatus, labels),
+      status,
+    };
+    setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));
+  }
+
+  /** To be called for each call that a run announces. */
+  function handle(toolCall: AgentToolCall) {
+    const { run, toolPermissionMode } = getState();
+    if (!run || dispatched.has(toolCall.toolCallId)) return;
+    dispatched.add(toolCall.toolCallId);
+    const { runId } = run;
+    if (!toolCall.frontendExecuted) return showCard(toolCall, { status: 'running', runId });
+    const approvalReason = getToolApprovalReason(toolCall, toolPermissionMode);
+    if (approvalReason && !results.has(toolCall.toolCallId)) {
+      showCard(toolCall, { status: 'approval', approvalReason, runId });
+      showLine(toolCall, 'pending');
+    } else {
+      showCard(toolCall, { status: 'pending', runId });
+      void runCanvasToolCall(toolCall);
+    }
+  }
+
+  /** At once, or when the person has allowed it. */
+  async function runCanvasToolCall(toolCall: AgentToolCall) {
+    const run = getState().run;
+    if (!run || !belongsTo(run, toolCall)) return;
+    showCard(toolCall, { status: 'running', approvalReason: undefined });
+    showLine(toolCall, 'running');
+    const execution = lastExecution.then(() => execute(toolCall, run));
+    lastExecution = execution.catch(() => {});
+    await execution;
+  }
+
+  /** An old question must not act in a newer run. */
+  const belongsTo = ({ runId }: FollowedRun, { toolCallId }: AgentToolCall) =>
+    findCard(getState().toolCards, toolCallId)?.runId === runId;
+
+  async function execute(toolCall: AgentToolCall, run: FollowedRun) {
+    const { toolCallId, toolName } = toolCall;
+    const known = results.get(toolCallId);
+    // Stopped, or another project has taken the place of the one that was meant.
+    if (!known && !(isFollowed(run) && isOpen(run))) return;
+    const result: AgentToolResult =
+      known ??
+      (await hands.executeToolCall(toolCall, run).catch((error) => ({
+        ok: false,
+        toolCallId,
+        toolName,
+        error: messageOf(error) || 'Tool execution failed',
+      })));
+    results.set(toolCallId, result);
+
+    if (result.ok && result.nodes) {
+      try {
+        await keepChange();
+      } catch (failure) {
+        console.error('[Agent Tool] Failed to save canvas change:', failure);
+        const error = messageOf(failure) || 'Canvas tool completed locally but could not be saved.';
+        showCard(toolCall, { status: 'error', result, error });
+        showLine(toolCall, 'error', 'Canvas change could not be saved');
+        setState({ error: NOT_SAVED });
+        return answerLater(toolCall, run, NOT_SAVED);
+      }
+    }
+    if (result.ok && changesNodes(toolCall)) await context.refresh();
+    const status = result.ok ? 'completed' : 'error';
+    showCard(toolCall, { status, result, error: result.error });
+    showLine(toolCall, status);
+    if (!isFollowed(run)) return;
+    await routes.postToolResult(run.runId, toolCallId, withoutMedia(result)).then(
+      () => results.delete(toolCallId),
+      (failure) => {
+        console.error('[Agent Tool] Failed to continue after canvas change:', failure);
+        if (!isFollowed(run)) return;
+        setState({ error: NOT_CONTINUED });
+        // What was refused would be refused again.
+        const { statusCode = 500 } = fieldsOf(failure) as { statusCode?: number };
+        if (statusCode >= 500) answerLater(toolCall, run, NOT_CONTINUED);
+      },
+    );
+  }
+
+  /** The run waits for the answer, however long the disk is full or the backend away. */
+  function answerLater(toolCall: AgentToolCall, run: FollowedRun, error: string) {
+    setTimeout(() => {
+      if (!isFollowed(run)) return;
+      if (getState().error === error) setState({ error: undefined });
+      void runCanvasToolCall(toolCall);
+    }, PAUSE_BEFORE_ANSWERING_AGAIN_MS);
+  }
+
+  async function rejectToolCall(toolCall: AgentToolCall) {
+    const run = getState().run;
+    if (!run || !belongsTo(run, toolCall)) return;
+    const { toolCallId, toolName } = toolCall;
+    const result = { ok: false, toolCallId, toolName, error: 'User rejected this tool call' };
+    showCard(toolCall, {
+      status: 'completed',
+      result,
+      error: undefined,
+      approvalReason: undefined,
+    });
+    showLine(toolCall, 'completed', 'Canvas change skipped');
+    await routes.postToolResult(run.runId, toolCallId, result).catch((failure) => {
+      console.error('[Agent Tool] Failed to record skipped canvas change:', failure);
+      setState({ error: "Morly couldn't continue after skipping the change. Try again." });
+    });
+  }
+
+  return {
+    handle,
+    runCanvasToolCall,
+    rejectToolCall,
+    /** For the next run; those that it announces again but that were answered are given. */
+    forget(answered: Iterable<string> = []) {
+      dispatched = new Set(answered);
+    },
+  };
+}
+
+/** Of the whole canvas, which may be large, the backend needs only how it is connected. */
+const withoutMedia = ({ nodes, ...result }: AgentToolResult) => ({
+  ...result,
+  ...(nodes && { nodes: nodes.map(({ id, parentIds }) => ({ id, parentIds })) }),
+});
+
+/** Why the person is asked first, or nothing. */
+export function getToolApprovalReason(
+  { toolName, requiresApproval }: AgentToolCall,
+  mode: 'request' | 'auto',
+) {
+  const asks = toolName === 'deleteNodes' || toolName === 'queueNodes';
+  if (mode === 'auto' && asks) return undefined;
+  if (requiresApproval) return 'Approval requested by tool policy.';
+  if (toolName === 'deleteNodes') return 'Deleting nodes requires approval.';
+  if (toolName === 'queueNodes') return 'Generation requires permission before it runs.';
+  return undefined;
+}

@@ -1,0 +1,157 @@
+import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
+import type {
+  AgentModelOptions,
+  AgentRun,
+  AgentRunAttachment,
+  AgentRunSummary,
+  ConversationEntry,
+  TranscriptEntry,
+} from '../../../shared/agent/run.ts';
+import { textOf } from '../../../shared/fields.ts';
+import { type RunTrace, replayRunEvents } from './replay.ts';
+
+/** One entry of the conversation. */
+export interface AgentChatMessage
+  extends Pick<AgentModelOptions, 'dazoRedaring' | 'modelName' | 'toolPermissionMode'> {
+  id: string;
+  role: 'user' | 'assistant';
+  /** Its place in the conversation, among the calls of tools. */
+  order: number;
+  text: string;
+  attachments: readonly AgentRunAttachment[];
+  timestamp: string;
+  /** More of it is on its way. */
+  isStreaming?: boolean;
+  trace?: RunTrace;
+}
+
+type Messages = readonly AgentChatMessage[];
+
+export function appendAssistantDelta(messages: Messages, delta: string, order: number): Messages {
+  const last = messages.at(-1);
+  if (last?.role === 'assistant') {
+    return messages.with(-1, { ...last, text: last.text + delta, isStreaming: true });
+  }
+  const message = { ...blankMessage('assistant', order), text: delta, isStreaming: true };
+  return [...messages, message];
+}
+
+/** What the assistant says after a step doesn't go on in the sentence from before it. */
+export function beginParagraph(messages: Messages): Messages {
+  const last = messages.at(-1);
+  if (!last?.isStreaming || /^$|\n\n$/.test(last.text)) return messages;
+  return messages.with(-1, { ...last, text: `${last.text}\n\n` });
+}
+
+export const blankMessage = (role: AgentChatMessage['role'], order: number): AgentChatMessage => ({
+  id: crypto.randomUUID(),
+  role,
+  order,
+  text: '',
+  attachments: [],
+  timestamp: new Date().toISOString(),
+});
+
+export const finishMessages = (messages: Messages): Messages =>
+  messages.some(({ isStreaming }) => isStreaming)
+    ? messages.map((message) => ({ ...message, isStreaming: false }))
+    : messages;
+
+export function runToChatMessages(run: AgentRun, { withHistory = true } = {}): Messages {
+  const startedAt = run.createdAt || run.updatedAt;
+  const history: (ConversationEntry & Partial<TranscriptEntry>)[] = withHistory
+    ? (run.conversationHistory ?? [])
+    : [];
+  return [...history, ...(run.transcript ?? [])]
+    .filter(({ role }) => role === 'user' || role === 'assistant')
+    .map(({ role, content, attachments, timestamp }, order) => ({
+      ...blankMessage(role, order),
+      text: typeof content === 'string' ? content : '',
+      attachments: Array.isArray(attachments) ? attachments : [],
+      timestamp: timestamp || startedAt,
+    }));
+}
+
+/** Hangs what was done for it under the answer, or by itself where there was no answer. */
+export function attachRunTrace(
+  messages: Messages,
+  run: AgentRun,
+  labels: AgentToolNodeLabels = new Map(),
+): Messages {
+  const { reasoningText, tasks, toolCards } = replayRunEvents(run, labels);
+  if (!reasoningText && tasks.length === 0 && toolCards.length === 0) return messages;
+  const trace = { reasoningText, tasks, toolCards };
+  const hasAnswered = run.transcript?.some(({ role }) => role === 'assistant');
+  const answer = hasAnswered ? messages.findLastIndex(({ role }) => role === 'assistant') : -1;
+  if (answer >= 0) return messages.with(answer, { ...messages[answer]!, trace });
+  const order = Math.max(-1, ...messages.map((message) => message.order)) + 1;
+  return [
+    ...messages,
+    {
+      ...blankMessage('assistant', order),
+      id: `trace:${run.runId}`,
+      timestamp: run.updatedAt || run.createdAt,
+      trace,
+    },
+  ];
+}
+
+const startOf = ({ createdAt, updatedAt }: AgentRunSummary) =>
+  Date.parse(createdAt || updatedAt) || 0;
+
+/** Each run once, the oldest first. */
+export const inOrder = (runs: readonly AgentRun[]) =>
+  [...new Map(runs.filter(({ runId }) => runId).map((run) => [run.runId, run])).values()].sort(
+    (a, b) => startOf(a) - startOf(b),
+  );
+
+/** A conversation as it was. The run that goes on shows live what it does. */
+export function buildConversationMessages(
+  runs: readonly AgentRun[],
+  activeRunId?: string,
+  labels: AgentToolNodeLabels = new Map(),
+): Messages {
+  const turns = inOrder(runs);
+  // Only the first turn of several could tell what was said before, and that was nothing.
+  const withHistory = turns.length === 1;
+  return turns
+    .flatMap((run) => {
+      const messages = runToChatMessages(run, { withHistory });
+      return run.runId === activeRunId ? messages : attachRunTrace(messages, run, labels);
+    })
+    .map((message, order) => ({ ...message, order }));
+}
+
+type Titled = AgentRunSummary & Partial<Pick<AgentRun, 'conversationHistory' | 'transcript'>>;
+
+export function getSavedConversationTitle(run: Titled) {
+  const firstWords = (entries: readonly ConversationEntry[] = []) =>
+    textOf(entries.find(({ role }) => role === 'user')?.content);
+  return (
+    textOf(run.title) ||
+    firstWords(run.conversationHistory) ||
+    firstWords(run.transcript) ||
+    textOf(run.firstUserMessage) ||
+    textOf(run.message) ||
+    'Saved conversation'
+  );
+}
+
+const ATTACHMENT_FIELDS = [
+  ...(['id', 'nodeId', 'kind', 'name', 'mediaType', 'description', 'variantIndex'] as const),
+  ...(['variantCount', 'previewUrl', 'previewUrls', 'previewKind'] as const),
+  ...(['imageUrls', 'videoUrl', 'audioUrl'] as const),
+];
+
+/** What of the attachments the backend gets to know. */
+export const toRunAttachments = (
+  attachments: readonly AgentRunAttachment[] = [],
+): AgentRunAttachment[] =>
+  attachments.map((attachment) =>
+    Object.fromEntries(
+      ATTACHMENT_FIELDS.filter((field) => attachment[field] !== undefined).map((field) => [
+        field,
+        attachment[field],
+      ]),
+    ),
+  );

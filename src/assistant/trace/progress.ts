@@ -1,0 +1,112 @@
+import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
+import { agentModelDisplayName } from '../agent-models.ts';
+
+/** One line of what the assistant has done so far. */
+export interface ProgressTask {
+  id: string;
+  text: string;
+  status: 'pending' | 'running' | 'completed' | 'error';
+}
+
+type Tasks = readonly ProgressTask[];
+
+/** A line keeps its place when it changes. */
+export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
+  return tasks.some(({ id }) => id === task.id)
+    ? tasks.map((existing) => (existing.id === task.id ? { ...existing, ...task } : existing))
+    : [...tasks, task];
+}
+
+export const isUserRejectedResult = ({ ok, error }: AgentToolResult) =>
+  ok === false && /\buser rejected\b/i.test(error ?? '');
+
+export function toolResultProgressTask(result: AgentToolResult): ProgressTask {
+  if (isUserRejectedResult(result)) return task('tools', 'Tool skipped by user', 'completed');
+  return result.ok === false
+    ? task('tools', 'Canvas change failed', 'error')
+    : task('tools', 'Canvas updated', 'completed');
+}
+
+const task = (id: string, text: string, status: ProgressTask['status']) => ({ id, text, status });
+
+const WAITING = task('model', 'Waiting for model output', 'running');
+
+/** The lines after an event, as it arrives. */
+export const followProgress = (tasks: Tasks, event: AgentRunEvent) =>
+  linesOf(tasks, event, { isReplay: false }).reduce(upsertProgressTask, tasks);
+
+/** The same for an event of a run that is read back: it tells what came of it. */
+export const replayProgress = (tasks: Tasks, event: AgentRunEvent) =>
+  linesOf(tasks, event, { isReplay: true }).reduce(upsertProgressTask, tasks);
+
+function linesOf(
+  tasks: Tasks,
+  event: AgentRunEvent,
+  { isReplay }: { isReplay: boolean },
+): ProgressTask[] {
+  switch (event.type) {
+    case 'run_started': {
+      const { modelName } = event.model ?? {};
+      const by = modelName ? ` with ${agentModelDisplayName(modelName)}` : '';
+      const start = task('start', `Run started${by}`, 'completed');
+      return isReplay ? [start] : [start, WAITING];
+    }
+    case 'model_request_started':
+      return [WAITING];
+    case 'model_waiting':
+      return isReplay ? [WAITING] : [];
+    case 'model_stream_started':
+      return [task('model', 'Model output received', 'completed')];
+    case 'model_first_event_timeout':
+    case 'model_stream_idle_timeout':
+      return [
+        task('model', event.detail || `Model stream timed out${isReplay ? '' : '.'}`, 'error'),
+      ];
+    case 'reasoning_start':
+      return [task('reasoning', 'Receiving model reasoning', 'running')];
+    case 'reasoning_end':
+      return [task('reasoning', 'Reasoning received', 'completed')];
+    case 'reasoning_unavailable': {
+      const text = isReplay ? 'Reasoning received' : 'No visible reasoning tokens returned';
+      return [task('reasoning', event.detail || text, 'completed')];
+    }
+    case 'assistant_delta':
+      return [task('response', 'Writing response', 'running')];
+    case 'tool_call':
+      return [task('model', 'Working on the canvas', 'completed')];
+    case 'tool_result':
+      return [toolResultProgressTask(event.result)];
+    case 'awaiting_tool_results':
+      return [task('tools', 'Applying canvas changes', 'running')];
+    case 'awaiting_generation':
+      return [task('generation', event.detail || 'Waiting for generated media', 'running')];
+    case 'generation_observed': {
+      const text = isReplay ? 'Waiting for generated media' : 'Generation settled';
+      return [task('generation', event.detail || text, 'completed')];
+    }
+    case 'run_completed':
+      return [
+        task('model', 'Canvas work complete', 'completed'),
+        task('response', 'Done', 'completed'),
+      ];
+    case 'run_cancelled':
+      return [...stoppedWait(tasks), task('model', 'Run cancelled', 'error')];
+    case 'run_error': {
+      const text = event.error || 'Run failed';
+      const stopped = isReplay ? stoppedWait(tasks) : stoppedLines(tasks, text);
+      return [...stopped, task('model', text, 'error')];
+    }
+    default:
+      return [];
+  }
+}
+
+const stoppedWait = (tasks: Tasks) =>
+  tasks
+    .filter(({ id, status }) => id === 'generation' && status === 'running')
+    .map(({ id }) => task(id, 'Agent generation wait stopped', 'error'));
+
+const stoppedLines = (tasks: Tasks, error: string) =>
+  tasks
+    .filter(({ status }) => status === 'running')
+    .map(({ id, text }) => task(id, id === 'response' ? error : text, 'error'));

@@ -1,0 +1,74 @@
+import {
+  type AgentToolNodeLabels,
+  extendAgentToolNodeLabels,
+} from '../../../shared/agent/agent-node-labels.ts';
+import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentRun, AgentRunEvent } from '../../../shared/agent/run.ts';
+import { type ProgressTask, replayProgress } from './progress.ts';
+import {
+  applyToolResultToCards,
+  findCard,
+  normalizeToolCall,
+  type ToolCard,
+  upsertToolCard,
+} from './tool-cards.ts';
+
+/** What the assistant thought and did for one answer. */
+export interface RunTrace {
+  reasoningText: string;
+  tasks: readonly ProgressTask[];
+  toolCards: readonly ToolCard[];
+}
+
+export interface Replay extends RunTrace {
+  assistantText: string;
+}
+
+/** Each step of the model thinks anew, in a paragraph of its own. */
+export function appendReasoning(text: string, event: AgentRunEvent) {
+  if (event.type === 'reasoning_delta') return text + event.delta;
+  return event.type === 'reasoning_start' && text ? `${text}\n\n` : text;
+}
+
+/** What one would have seen who had watched the run. */
+export function replayRunEvents(
+  { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
+  knownLabels: AgentToolNodeLabels = new Map(),
+): Replay {
+  const pending = new Set(pendingToolCallIds);
+  const hidden = new Set<string>();
+  let labels = knownLabels;
+  let tasks: readonly ProgressTask[] = [];
+  let toolCards: readonly ToolCard[] = [];
+
+  for (const [order, event] of events.entries()) {
+    if (event.type === 'tool_call') {
+      const toolCall = normalizeToolCall(event);
+      if (isHiddenAgentToolCall(toolCall)) {
+        hidden.add(toolCall.toolCallId);
+        continue;
+      }
+      labels = extendAgentToolNodeLabels(labels, toolCall);
+      const open = pending.has(toolCall.toolCallId) ? 'pending' : 'running';
+      const status = event.invalid ? 'error' : open;
+      const card = { toolCall, status, order, nodeLabels: labels, error: event.error } as const;
+      toolCards = upsertToolCard(toolCards, card);
+    } else if (event.type === 'tool_result') {
+      const { toolCallId, result } = event;
+      const card = findCard(toolCards, toolCallId);
+      const toolCall = card?.toolCall ?? normalizeToolCall(event);
+      if (hidden.has(toolCallId) || isHiddenAgentToolCall(toolCall, result)) continue;
+      if (card) labels = extendAgentToolNodeLabels(labels, toolCall, result);
+      toolCards = applyToolResultToCards(toolCards, event, order, labels);
+    }
+    tasks = replayProgress(tasks, event);
+  }
+
+  const deltas = events.map((event) => (event.type === 'assistant_delta' ? event.delta : ''));
+  return {
+    assistantText: deltas.join(''),
+    reasoningText: events.reduce(appendReasoning, ''),
+    tasks,
+    toolCards,
+  };
+}

@@ -1,0 +1,118 @@
+import {
+  type AgentToolNodeLabels,
+  buildAgentToolNodeLabels,
+  extendAgentToolNodeLabels,
+  mergeAgentToolNodeLabels,
+} from '../../../shared/agent/agent-node-labels.ts';
+import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentRunEvent, AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { fieldsOf, withoutAbsent } from '../../../shared/fields.ts';
+import { isUserRejectedResult } from './progress.ts';
+
+export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
+
+/** One call of a tool, as the conversation shows it. */
+export interface ToolCard {
+  toolCall: AgentToolCall;
+  status: ToolCardStatus;
+  /** Its place in the conversation, among the messages. */
+  order: number;
+  nodeLabels: AgentToolNodeLabels;
+  /** The run that asked: an answer of the person goes to no other. */
+  runId?: string;
+  result?: AgentToolResult;
+  error?: string;
+  approvalReason?: string;
+}
+
+type Cards = readonly ToolCard[];
+export type ToolResultEvent = Extract<AgentRunEvent, { type: 'tool_result' }>;
+
+export const findCard = (cards: Cards, toolCallId: string) =>
+  cards.find(({ toolCall }) => toolCall.toolCallId === toolCallId);
+
+export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall =>
+  withoutAbsent({
+    toolCallId: event.toolCallId || crypto.randomUUID(),
+    toolName: event.toolName || 'tool',
+    input: fieldsOf(event.input),
+    frontendExecuted: event.frontendExecuted === true,
+    requiresApproval: event.requiresApproval,
+    summary: event.invalid ? 'Invalid tool call' : undefined,
+    turnIntent: event.turnIntent,
+  });
+
+/** How the assistant finds its way is no news: such calls have no card. */
+export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
+  if (isHiddenAgentToolCall(card.toolCall, card.result)) return cards;
+  const existing = findCard(cards, card.toolCall.toolCallId);
+  return existing
+    ? cards.map((other) => (other === existing ? { ...existing, ...card } : other))
+    : [...cards, card];
+}
+
+/** How this call names its nodes, by all that is known of them. */
+export function labelsForToolCall(
+  context: AgentCanvasContext | undefined,
+  cards: Cards,
+  toolCall: AgentToolCall,
+  result?: AgentToolResult,
+) {
+  const known = cards.reduce(
+    (labels, card) => extendAgentToolNodeLabels(labels, card.toolCall, card.result, context),
+    buildAgentToolNodeLabels(context),
+  );
+  return extendAgentToolNodeLabels(known, toolCall, result, context);
+}
+
+const asksBeforeRunning = ({ toolName }: AgentToolCall) =>
+  toolName === 'deleteNodes' || toolName === 'queueNodes';
+
+/** Whoever is asked sees the names that the nodes have by now. */
+export const refreshApprovalCardLabels = (cards: Cards, labels: AgentToolNodeLabels): Cards =>
+  labels.size === 0
+    ? cards
+    : cards.map((card) =>
+        asksBeforeRunning(card.toolCall)
+          ? { ...card, nodeLabels: mergeAgentToolNodeLabels(card.nodeLabels, labels) }
+          : card,
+      );
+
+export const mergeCardNodeLabels = (cards: Cards) =>
+  mergeAgentToolNodeLabels(...cards.map(({ nodeLabels }) => nodeLabels));
+
+/** Such a question stands above the composer, not in the conversation. */
+export const isGenerationApprovalCard = ({ status, toolCall }: ToolCard) =>
+  status === 'approval' && asksBeforeRunning(toolCall);
+
+export const changesNodes = ({ toolName }: AgentToolCall) =>
+  toolName === 'createNodes' || toolName === 'updateNodes';
+
+export function applyToolResultToCards(
+  cards: Cards,
+  { result, ...event }: ToolResultEvent,
+  order: number,
+  labels: AgentToolNodeLabels,
+): Cards {
+  const toolCallId = event.toolCallId || result?.toolCallId;
+  if (!toolCallId) return cards;
+  const existing = findCard(cards, toolCallId);
+  const toolName = event.toolName || result.toolName;
+  const toolCall = existing?.toolCall ?? normalizeToolCall({ toolCallId, toolName });
+  const isRejected = isUserRejectedResult(result);
+  const nodeLabels = extendAgentToolNodeLabels(
+    mergeAgentToolNodeLabels(labels, existing?.nodeLabels ?? new Map()),
+    toolCall,
+    result,
+  );
+  const changed = upsertToolCard(cards, {
+    toolCall,
+    status: result.ok === false && !isRejected ? 'error' : 'completed',
+    order: existing?.order ?? order,
+    nodeLabels,
+    result,
+    error: isRejected ? undefined : result.error,
+  });
+  return changesNodes(toolCall) ? refreshApprovalCardLabels(changed, nodeLabels) : changed;
+}

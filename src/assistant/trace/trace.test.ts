@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest';
+import type { AgentRun, AgentRunEvent, NewRunEvent } from '../../../shared/agent/run.ts';
+import { buildConversationMessages, getSavedConversationTitle } from './messages.ts';
+import { followProgress, type ProgressTask } from './progress.ts';
+import { replayRunEvents } from './replay.ts';
+import { isGenerationApprovalCard, upsertToolCard } from './tool-cards.ts';
+
+const events = (...given: NewRunEvent[]) =>
+  given.map((event, i) => ({
+    eventId: `e${i}`,
+    runId: 'r',
+    createdAt: '',
+    ...event,
+  })) as AgentRunEvent[];
+
+const run = (fields: Partial<AgentRun> = {}): AgentRun => ({
+  ...{ runId: 'r', conversationId: 'c', workflowId: 'w', workflowTitle: 'W', status: 'completed' },
+  ...{ createdAt: '2026-12-30T10:00:00Z', updatedAt: '2026-12-30T10:01:00Z', message: 'Hello' },
+  ...{ model: {} as never, events: [], transcript: [], conversationHistory: [] },
+  pendingToolCallIds: [],
+  ...fields,
+});
+
+const started = { type: 'run_started', model: { modelName: 'xiaomi/mimo-v2.5' } } as NewRunEvent;
+const call = (toolCallId: string, toolName: string, input: object, more = {}) =>
+  ({
+    type: 'tool_call',
+    toolCallId,
+    toolName,
+    input,
+    frontendExecuted: true,
+    ...more,
+  }) as NewRunEvent;
+const result = (toolCallId: string, toolName: string, fields: object) =>
+  ({
+    ...{ type: 'tool_result', toolCallId, toolName },
+    result: { ok: true, toolCallId, toolName, ...fields },
+  }) as NewRunEvent;
+
+test('a short run replays to three lines', () => {
+  const ended = { type: 'run_completed', status: 'completed' } as const;
+  const { tasks, toolCards } = replayRunEvents(run({ events: events(started, ended) }));
+  expect(tasks.map(({ id, text, status }) => [id, text, status])).toEqual([
+    ['start', 'Run started with Free', 'completed'],
+    ['model', 'Canvas work complete', 'completed'],
+    ['response', 'Done', 'completed'],
+  ]);
+  expect(toolCards).toEqual([]);
+});
+
+test('each step thinks in a paragraph of its own', () => {
+  const thought = (id: string, delta: string): NewRunEvent[] => [
+    { type: 'reasoning_start', id },
+    { type: 'reasoning_delta', id, delta },
+    { type: 'reasoning_end', id },
+  ];
+  const thoughts = events(...thought('1', 'A boat.'), ...thought('1', 'It rains.'));
+  expect(replayRunEvents(run({ events: thoughts })).reasoningText).toBe('A boat.\n\nIt rains.');
+});
+
+test('how the assistant finds its way leaves no trace', () => {
+  const replay = replayRunEvents(
+    run({
+      events: events(
+        call('1', 'loadSkill', { skillId: 'skill-index' }),
+        result('1', 'loadSkill', { loadedSkill: { id: 'skill-index' } }),
+      ),
+    }),
+  );
+  expect(replay).toMatchObject({ tasks: [], toolCards: [] });
+});
+
+test('cards tell what became of each call, under the names that the nodes have by then', () => {
+  const { toolCards } = replayRunEvents(
+    run({
+      pendingToolCallIds: ['queue'],
+      events: events(
+        call('make', 'createNodes', {
+          nodes: [{ clientRef: 'boat', type: 'Image', prompt: 'A paper boat in the rain' }],
+        }),
+        result('make', 'createNodes', { createdNodeIds: { boat: 'node-1' } }),
+        call('drop', 'deleteNodes', { targets: [{ nodeId: 'node-1' }] }),
+        result('drop', 'deleteNodes', { ok: false, error: 'User rejected this tool call' }),
+        call('bad', 'updateNodes', {}, { invalid: true, error: 'no such field' }),
+        call('queue', 'queueNodes', { targets: [{ clientRef: 'boat' }] }),
+      ),
+    }),
+  );
+  const shown = toolCards.map(({ toolCall, status, error }) => [
+    toolCall.toolCallId,
+    status,
+    error,
+  ]);
+  expect(shown).toEqual([
+    ['make', 'completed', undefined],
+    ['drop', 'completed', undefined],
+    ['bad', 'error', 'no such field'],
+    ['queue', 'pending', undefined],
+  ]);
+  const labels = toolCards.at(-1)!.nodeLabels;
+  expect(labels.get('boat')?.label).toBe('Paper boat in the rain');
+  expect(labels.get('node-1')?.label).toBe('Paper boat in the rain');
+  expect(toolCards.some(isGenerationApprovalCard)).toBe(false);
+});
+
+test('a failure ends whatever was under way', () => {
+  const lines: ProgressTask[] = [
+    { id: 'response', text: 'Writing response', status: 'running' },
+    { id: 'generation', text: 'Waiting', status: 'running' },
+    { id: 'tools', text: 'Canvas updated', status: 'completed' },
+  ];
+  const [failure] = events({ type: 'run_error', error: 'Too many requests' });
+  expect(followProgress(lines, failure!)).toEqual([
+    { id: 'response', text: 'Too many requests', status: 'error' },
+    { id: 'generation', text: 'Waiting', status: 'error' },
+    { id: 'tools', text: 'Canvas updated', status: 'completed' },
+    { id: 'model', text: 'Too many requests', status: 'error' },
+  ]);
+});
+
+test('a conversation of several turns comes back in its order, each answer with its trace', () => {
+  const said = (role: 'user' | 'assistant', content: string) => ({ role, content, timestamp: '' });
+  const first = run({
+    transcript: [said('user', 'One'), said('assistant', '1')],
+    events: events(started),
+  });
+  const second = run({
+    ...{ runId: 's', createdAt: '2026-12-30T11:00:00Z', events: events(started) },
+    conversationHistory: [{ role: 'user', content: 'One' }],
+    transcript: [said('user', 'Two')],
+  });
+  const messages = buildConversationMessages([second, first, first]);
+  expect(messages.map(({ text, order, trace }) => [text, order, Boolean(trace)])).toEqual([
+    ['One', 0, false],
+    ['1', 1, true],
+    ['Two', 2, false],
+    // What was done without a word.
+    ['', 3, true],
+  ]);
+  expect(buildConversationMessages([second, first], 's')).toHaveLength(3);
+});
+
+test('a conversation is named after the first thing that is known of it', () => {
+  expect(getSavedConversationTitle(run({ title: ' Boats ' }))).toBe('Boats');
+  expect(getSavedConversationTitle(run())).toBe('Hello');
+  expect(getSavedConversationTitle(run({ message: '' }))).toBe('Saved conversation');
+});
+
+test('a card keeps its place when it changes', () => {
+  const toolCall = { toolCallId: '1', toolName: 'createNodes', input: {}, frontendExecuted: true };
+  const card = { toolCall, status: 'pending' as const, order: 3, nodeLabels: new Map() };
+  const other = { ...card, toolCall: { ...toolCall, toolCallId: '2' } };
+  const cards = upsertToolCard(upsertToolCard(upsertToolCard([], card), other), {
+    ...{ ...card, status: 'completed' },
+  });
+  expect(cards.map(({ status }) => status)).toEqual(['completed', 'pending']);
+});

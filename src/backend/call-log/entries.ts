@@ -1,0 +1,106 @@
+import { withoutAbsent } from '../../../shared/fields.ts';
+import { typeOf } from './describe-call.ts';
+import { parse, redactApiLogValue } from './redact.ts';
+
+/** One call that costs money or reaches an outside service. */
+export interface ApiLogEntry {
+  id: string;
+  timestamp: string;
+  operation: string;
+  method: string;
+  url: string;
+  status: number | null;
+  ok: boolean;
+  durationMs: number;
+  outcome: 'Pending' | 'Passed' | 'Failed';
+  providerId?: string;
+  providerName?: string;
+  model?: string;
+  type?: string;
+  workflowId?: string;
+  nodeId?: string;
+  runId?: string;
+  jobId?: string;
+  settings?: Record<string, string>;
+  comment?: string;
+  error?: string;
+  estimatedCostUsd?: number;
+  estimatedCredits?: number;
+  requestHeaders?: Record<string, unknown>;
+  responseHeaders?: Record<string, unknown>;
+  requestPayload?: string;
+  responsePayload?: string;
+}
+
+const KEY = 'morlavex.api.logs.v1';
+const MOST = 500;
+/** The browser's storage holds five million letters, for everything that the window keeps there. */
+const LONGEST_LOG = 1_000_000;
+
+type Listener = (entries: readonly ApiLogEntry[]) => void;
+const listeners = new Set<Listener>();
+
+function normalize(entry: ApiLogEntry): ApiLogEntry {
+  const type = entry.type ?? typeOf(entry.operation, parse(entry.requestPayload ?? ''));
+  return redactApiLogValue(withoutAbsent({ ...entry, type })) as ApiLogEntry;
+}
+
+/** Read once: only this window writes them. */
+let entries: readonly ApiLogEntry[] | undefined;
+const texts = new WeakMap<ApiLogEntry, string>();
+
+export function getApiLogEntries(): readonly ApiLogEntry[] {
+  if (!entries) {
+    const stored = parse(read());
+    entries = Array.isArray(stored) ? stored.map(normalize) : [];
+  }
+  return entries;
+}
+
+function read() {
+  try {
+    return localStorage.getItem(KEY) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+function textOf(entry: ApiLogEntry) {
+  const text = texts.get(entry) ?? JSON.stringify(entry);
+  texts.set(entry, text);
+  return text;
+}
+
+/** As many of the newest as there is room for. */
+function store(next: readonly ApiLogEntry[]) {
+  let length = 0;
+  const kept = next.slice(0, MOST).filter((entry) => {
+    length += textOf(entry).length + 1;
+    return length <= LONGEST_LOG;
+  });
+  entries = kept;
+  try {
+    localStorage.setItem(KEY, `[${kept.map(textOf).join()}]`);
+  } catch {
+    // Only the log is lost.
+  }
+  for (const listener of listeners) listener(kept);
+}
+
+export const appendApiLogEntry = (entry: ApiLogEntry) =>
+  store([normalize(entry), ...getApiLogEntries()]);
+
+export const clearApiLog = () => store([]);
+
+export function removeApiLogEntries(ids: readonly string[]) {
+  if (ids.length > 0) store(getApiLogEntries().filter(({ id }) => !ids.includes(id)));
+}
+
+/** Tells the entries now and after each change. */
+export function subscribeApiLog(listener: Listener) {
+  listeners.add(listener);
+  listener(getApiLogEntries());
+  return () => {
+    listeners.delete(listener);
+  };
+}

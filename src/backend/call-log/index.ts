@@ -1,0 +1,138 @@
+import { messageOf } from '../../../shared/failure.ts';
+import { commentOf, describeRequest, isPending, type LoggedOperation } from './describe-call.ts';
+import { type ApiLogEntry, appendApiLogEntry } from './entries.ts';
+import { parse, redactApiLogValue, toPayloadText } from './redact.ts';
+
+export {
+  type ApiLogEntry,
+  clearApiLog,
+  getApiLogEntries,
+  removeApiLogEntries,
+  subscribeApiLog,
+} from './entries.ts';
+
+type Outcome = Pick<ApiLogEntry, 'status' | 'ok' | 'outcome'> & Partial<ApiLogEntry>;
+
+/** Notes what is asked now; whoever gets the answer tells the rest. A log never stops a call. */
+function begin(
+  operation: LoggedOperation,
+  call: Pick<ApiLogEntry, 'method' | 'url' | 'requestHeaders'>,
+  request: unknown,
+) {
+  const start = performance.now();
+  const now = Date.now();
+  return (end: Outcome) => {
+    try {
+      appendApiLogEntry({
+        id: `${now}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,
+        timestamp: new Date(now).toISOString(),
+        operation,
+        ...call,
+        durationMs: Math.round(performance.now() - start),
+        ...describeRequest(operation, request),
+        ...(request !== undefined && { requestPayload: toPayloadText(request) }),
+        ...end,
+      });
+    } catch (error) {
+      console.warn('The call could not be logged:', error);
+    }
+  };
+}
+
+const failed = (error: unknown, fallback: string) => {
+  const message = messageOf(error) || fallback;
+  const { cause, stack } = (error ?? {}) as Partial<Error>;
+  return {
+    ok: false,
+    outcome: 'Failed' as const,
+    error: message,
+    comment: message,
+    responsePayload: toPayloadText(String(cause ?? stack ?? message)),
+  };
+};
+
+/** Calls the shell, and keeps a record of it. */
+export async function logIpcCall<Answer>(
+  operation: LoggedOperation,
+  name: string,
+  payload: unknown,
+  call: () => Promise<Answer>,
+): Promise<Answer> {
+  const end = begin(operation, { method: 'IPC', url: `ipc://${name}` }, payload);
+  try {
+    const answer = await call();
+    const pending = isPending(answer);
+    end({
+      status: pending ? 202 : 200,
+      ok: true,
+      outcome: pending ? 'Pending' : 'Passed',
+      comment: commentOf(answer),
+      responsePayload: toPayloadText(answer),
+    });
+    return answer;
+  } catch (error) {
+    end({ status: 500, ...failed(error, 'IPC error') });
+    throw error;
+  }
+}
+
+const ROUTES: readonly (readonly [RegExp, LoggedOperation])[] = [
+  [/\/api\/generate-image$/i, 'Image Generation'],
+  [/\/api\/generate-video$/i, 'Video Generation'],
+  [/\/api\/gemini\/describe-image$/i, 'Image Description'],
+  [/\/api\/gemini\/optimize-prompt$/i, 'Prompt Optimization'],
+];
+
+let isInstalled = false;
+
+/** In a browser the page asks the backend itself: what costs something is noted on its way. */
+export function installApiRequestLogging() {
+  if (isInstalled) return;
+  isInstalled = true;
+  const send = window.fetch.bind(window);
+  window.fetch = async (input, init) => {
+    const given = input instanceof Request ? input : undefined;
+    const url = given?.url ?? String(input);
+    const { pathname } = new URL(url, location.href);
+    const operation = ROUTES.find(([path]) => path.test(pathname))?.[1];
+    if (!operation) return send(input, init);
+
+    const body = init?.body ?? (await given?.clone().text());
+    const end = begin(
+      operation,
+      {
+        method: (init?.method ?? given?.method ?? 'GET').toUpperCase(),
+        url,
+        requestHeaders: headersOf(init?.headers ?? given?.headers),
+      },
+      typeof body === 'string' ? (parse(body) ?? body) : body && String(body),
+    );
+    try {
+      const answer = await send(input, init);
+      const text = await answer
+        .clone()
+        .text()
+        .catch(() => '');
+      const content = parse(text) ?? text;
+      const pending = answer.status === 202 || isPending(content);
+      end({
+        status: answer.status,
+        ok: answer.ok,
+        outcome: pending ? 'Pending' : answer.ok ? 'Passed' : 'Failed',
+        comment: commentOf(content),
+        responseHeaders: headersOf(answer.headers),
+        ...(text && { responsePayload: toPayloadText(content) }),
+      });
+      return answer;
+    } catch (error) {
+      end({ status: null, ...failed(error, 'Network error') });
+      throw error;
+    }
+  };
+}
+
+function headersOf(headers: HeadersInit | undefined) {
+  const entries = [...new Headers(headers)];
+  if (entries.length === 0) return undefined;
+  return redactApiLogValue(Object.fromEntries(entries)) as Record<string, unknown>;
+}

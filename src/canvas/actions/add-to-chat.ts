@@ -1,0 +1,19 @@
+import { getNodeAttachmentItems, type OutputMode } from '../../document/node-attachments.ts';
+import { addToChat } from '../../document/open-view.ts';
+import { canvas } from '../../document/store.ts';
+import type { CanvasAction } from './action.ts';
+
+const addOutputs = (id: string, label: string, mode: OutputMode): CanvasAction => ({
+  id,
+  label,
+  run({ nodeIds }) {
+    const meant = canvas.getState().nodes.filter((node) => nodeIds.includes(node.id));
+    addToChat(meant.flatMap((node) => getNodeAttachmentItems(node, mode)));
+  },
+});
+
+/** Puts what the nodes show into the next message to the assistant. */
+export const addShownToChat = addOutputs('add-to-chat', 'Add to Chat', 'face');
+
+/** Every picture of a node. */
+export const addAllToChat = addOutputs('add-all-to-chat', 'All items', 'all');

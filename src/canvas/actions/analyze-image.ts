@@ -1,0 +1,57 @@
+import { messageOf } from '../../../shared/failure.ts';
+import type { NodePatch } from '../../../shared/workflow-node.ts';
+import { callShell } from '../../backend/shell.ts';
+import { timeZone } from '../../backend/time-zone.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { createConnectedNode } from '../../document/node-factory.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { getSignInIdToken } from '../../session/index.ts';
+import { revealNodes } from '../view/focus.ts';
+import type { ActionContext, CanvasAction } from './action.ts';
+
+/** The one picture that is meant. */
+function pictureOf({ nodeIds: [id = '', ...others] }: ActionContext) {
+  const source = others.length === 0 ? canvas.getNode(id) : undefined;
+  const url = source && shownPicture(source)?.url;
+  return url ? { source, url } : undefined;
+}
+
+/** Writes beside a picture what can be seen on it. */
+export const analyzeImage: CanvasAction = {
+  id: 'analyze-image',
+  label: 'Analyze Image',
+  isAvailable: (context) => pictureOf(context) !== undefined,
+  run(context) {
+    const picture = pictureOf(context);
+    if (!picture) return;
+    const { source, url } = picture;
+    const { viewport, nodes, openings } = canvas.getState();
+    const place = { side: 'right', dropPoint: context.point } as const;
+    const { node } = createConnectedNode('Text', source, place, viewport, {
+      ...{ model: 'Text', textMode: 'editing', status: 'loading' },
+    });
+    const text = context.point ? node : moveClear(node, nodes);
+    canvas.edit({ kind: 'add', nodes: [text] });
+    canvas.select([text.id]);
+    revealNodes([source, text]);
+    void describe(url).then((patch) => {
+      if (canvas.getState().openings === openings) {
+        canvas.amend({ kind: 'patch', id: text.id, patch });
+      }
+    });
+  },
+};
+
+async function describe(imageUrl: string): Promise<NodePatch> {
+  try {
+    const idToken = (await getSignInIdToken()) ?? undefined;
+    const { analysis } = await callShell('analyze-image', { imageUrl, idToken, ...timeZone() });
+    const prompt = analysis.trim();
+    if (prompt) return { prompt, status: 'idle' };
+    throw new Error('Image analysis returned no text.');
+  } catch (error) {
+    const message = messageOf(error) || 'Image analysis failed';
+    return { prompt: message, errorMessage: message, status: 'error' };
+  }
+}

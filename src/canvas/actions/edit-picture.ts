@@ -1,0 +1,44 @@
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { findPicture } from '../../document/node-media.ts';
+import { openImageEditor } from '../../document/open-view.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import type { CanvasAction } from './action.ts';
+import { showResult } from './show-result.ts';
+
+const findImage = (id = '') => {
+  const node = canvas.getNode(id);
+  return node?.type === 'Image' ? node : undefined;
+};
+
+function findEditable([id, ...others]: readonly string[]) {
+  const node = others.length === 0 ? findImage(id) : undefined;
+  // A picture that is only a link can't be read.
+  return node && resolveMediaUrl(shownPicture(node)?.url) ? node : undefined;
+}
+
+export const editPicture: CanvasAction = {
+  id: 'edit-picture',
+  label: 'Edit',
+  isAvailable: ({ nodeIds }) => findEditable(nodeIds) !== undefined,
+  run({ nodeIds }) {
+    const node = findEditable(nodeIds);
+    if (node) openImageEditor(node.id);
+  },
+};
+
+/** Which of the nodes is an image with the picture. */
+export const findImageWith = (nodeIds: readonly string[], imageUrl: string) =>
+  nodeIds.find((id) => {
+    const node = findImage(id);
+    return node && findPicture(node, imageUrl);
+  });
+
+/** Opens the editor on one of the pictures of an image, which shows it from then on. */
+export function editPictureOf(nodeId: string, imageUrl: string) {
+  const node = findImage(nodeId);
+  const picture = node && findPicture(node, imageUrl);
+  if (!picture) return;
+  if (picture.url !== shownPicture(node)?.url) showResult(nodeId, picture.index);
+  openImageEditor(nodeId);
+}

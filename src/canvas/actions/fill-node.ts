@@ -1,0 +1,68 @@
+import { messageOf } from '../../../shared/failure.ts';
+import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
+import { isNodeAtWork, type NodePatch } from '../../../shared/workflow-node.ts';
+import { uploadMedia } from '../../backend/media.ts';
+import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getMediaUrl } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { getMomentSource } from '../../document/video-moment.ts';
+import { measurePicture } from '../../generation/measure-results.ts';
+import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
+import {
+  changeComing,
+  changeHome,
+  expectMedia,
+  isAwaited,
+  stopExpecting,
+} from '../uploads/coming-media.ts';
+
+/** What may still come from this computer: nothing is made or to be made in such a card. */
+export function fileKindFor(id: string): 'image' | 'audio' | undefined {
+  const index = indexNodes(canvas.getState().nodes);
+  const node = index.get(id);
+  if (!node || isNodeAtWork(node) || getMediaUrl(node) || isAwaited(id)) return undefined;
+  if (node.type === 'Audio') return 'audio';
+  const isFed = getConnectedInputs(node, index).length > 0 || getMomentSource(node, index);
+  return node.type === 'Image' && !isFed ? 'image' : undefined;
+}
+
+type Fill = (file: File, onProgress: (share: number) => void) => Promise<NodePatch>;
+
+const UPLOADED = { status: 'success', model: 'Upload', isUploadedAsset: true } as const;
+
+const fillWithSound: Fill = async (file, onProgress) => {
+  const name = getUploadedAssetDisplayName(file.name, 'Audio');
+  const { url } = await uploadMedia(file, { type: 'audios', prompt: name, onProgress });
+  return {
+    ...{ ...UPLOADED, title: name, prompt: name, resultUrl: url },
+    ...{ uploadedAssetMimeType: file.type, audioViewMode: 'waveform' },
+  };
+};
+
+const fillWithPicture: Fill = async (file, onProgress) => {
+  const name = getUploadedAssetDisplayName(file.name);
+  const { url } = await uploadMedia(file, { type: 'images', prompt: name, onProgress });
+  const resultAspectRatio = await measurePicture(url);
+  return {
+    ...{ ...UPLOADED, resultUrl: url, resultAspectRatio },
+    ...(resultAspectRatio && { aspectRatio: nearestAspectLabel(resultAspectRatio) }),
+  };
+};
+
+/** Puts a file of this computer into an empty node; answers with what went wrong. */
+export async function fillNode(id: string, file: File): Promise<string | undefined> {
+  const isSound = canvas.getNode(id)?.type === 'Audio';
+  const fill = isSound ? fillWithSound : fillWithPicture;
+  const name = getUploadedAssetDisplayName(file.name);
+  expectMedia([{ id, name, kind: isSound ? 'audio' : 'image' }]);
+  try {
+    const patch = await fill(file, (share) => changeComing(id, { share }));
+    await changeHome(id, () => [{ kind: 'patch', id, patch }]);
+    return undefined;
+  } catch (error) {
+    return messageOf(error);
+  } finally {
+    stopExpecting([id]);
+  }
+}

@@ -1,0 +1,107 @@
+import { messageOf } from '../../../shared/failure.ts';
+import type { Payload } from '../../../shared/ipc-contracts.ts';
+import {
+  isAudioNodeType,
+  isVideoNode,
+  type NodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import { callShell } from '../../backend/shell.ts';
+import { timeZone } from '../../backend/time-zone.ts';
+import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { parentsOf } from '../../document/connections.ts';
+import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import { getMediaUrl } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { getVideoSetup } from '../../document/video-setup.ts';
+import type { MediaModel } from '../../models/model-groups.ts';
+import { getNodeModelId } from '../../models/model-settings.ts';
+import {
+  finishPromptImprovement,
+  isCurrentPromptImprovement,
+  startPromptImprovement,
+} from '../../models/prompt-improvements.ts';
+import { getSignInIdToken } from '../../session/index.ts';
+
+type PromptRequest = Payload<'improve-prompt'>;
+
+/** The prompt of a picture or a clip can be written anew for its model. */
+export const canImprovePrompt = (type: NodeType) => type === 'Image' || type === 'Video';
+
+/** Writes a node's prompt anew for the model that it has, from what the person wrote last. */
+export const improvePrompt = (id: string, models: readonly MediaModel[]) =>
+  rewrite(id, models, 'improve');
+
+/** A prompt that was written for one model is put into the words of the one that took its place. */
+export function adjustPromptToModel(id: string, models: readonly MediaModel[]) {
+  const node = canvas.getNode(id);
+  if (!node?.promptImproved || !node.prompt.trim() || !canImprovePrompt(node.type)) return;
+  const modelId = getNodeModelId(node);
+  const name = models.find((model) => model.id === modelId)?.name ?? modelId;
+  return rewrite(id, models, 'adjust-model', `Adjusting for ${name} model`);
+}
+
+async function rewrite(
+  id: string,
+  models: readonly MediaModel[],
+  mode: PromptRequest['mode'],
+  loadingText?: string,
+) {
+  const node = canvas.getNode(id);
+  if (!node) return;
+  const { openings, nodes } = canvas.getState();
+  const requestId = startPromptImprovement(id, loadingText);
+  try {
+    const { improvedPrompt, recommendedModelIds } = await callShell('improve-prompt', {
+      ...describe(node, indexNodes(nodes)),
+      ...{
+        mode,
+        availableModels: models.map(({ id, name, provider }) => ({ id, name, provider })),
+      },
+      idToken: (await getSignInIdToken()) ?? undefined,
+      ...timeZone(),
+    });
+    const isAwaited = isCurrentPromptImprovement(id, requestId);
+    if (isAwaited && canvas.getState().openings === openings) {
+      const words = { prompt: improvedPrompt, lastImprovedPrompt: improvedPrompt };
+      canvas.endStep();
+      canvas.edit({
+        ...{ kind: 'patch', id },
+        patch: { ...words, promptImproved: true, recommendedModelIds },
+      });
+    }
+    finishPromptImprovement(id, requestId);
+  } catch (cause) {
+    finishPromptImprovement(id, requestId, messageOf(cause) || 'Failed to improve prompt');
+  }
+}
+
+function describe(node: WorkflowNode, nodes: NodeIndex) {
+  const nodeType: PromptRequest['nodeType'] = node.type === 'Video' ? 'video' : 'image';
+  return {
+    prompt: node.prompt.trim(),
+    previousImprovedPrompt: node.lastImprovedPrompt,
+    ...{ nodeType, nodeVariant: variantOf(node, nodes) },
+    currentModelId: getNodeModelId(node),
+    inputs: parentsOf(node, nodes).flatMap((parent) => {
+      const url = parent.type === 'Text' ? undefined : getMediaUrl(parent);
+      return url ? [{ kind: kindOf(parent), url, mediaType: parent.uploadedAssetMimeType }] : [];
+    }),
+  };
+}
+
+const kindOf = (node: WorkflowNode): 'image' | 'video' | 'audio' => {
+  if (isVideoNode(node)) return 'video';
+  return isAudioNodeType(node.type) ? 'audio' : 'image';
+};
+
+function variantOf(node: WorkflowNode, nodes: NodeIndex): PromptRequest['nodeVariant'] {
+  if (node.type === 'Video') {
+    const { mode } = getVideoSetup(node, nodes);
+    // A draft is only finished: to a prompt this is the clip that it was.
+    return mode === 'draft-enhance' ? 'text-to-video' : mode;
+  }
+  const count = getConnectedInputs(node, nodes).length;
+  if (count === 0) return 'text-to-image';
+  return count === 1 ? 'image-to-image' : 'multi-image';
+}

@@ -1,0 +1,25 @@
+import { getCommonGroup } from '../../document/groups.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { saveBlueprint } from '../../workflow/blueprints.ts';
+import type { CanvasAction } from './action.ts';
+
+const groupOf = (nodeIds: readonly string[]) => {
+  const { groups, nodes } = canvas.getState();
+  return getCommonGroup(nodeIds, groups, indexNodes(nodes));
+};
+
+/** Keeps a group, to be placed on any canvas again. */
+export const saveGroupAsBlueprint: CanvasAction = {
+  id: 'save-blueprint',
+  label: 'Save Blueprint',
+  isAvailable: ({ nodeIds }) => groupOf(nodeIds) !== undefined,
+  async run({ nodeIds }) {
+    const group = groupOf(nodeIds);
+    if (!group) return;
+    const saved = await saveBlueprint(group, canvas.getState().nodes);
+    if (saved) showNote(`“${saved.name}” is among your blueprints now.`);
+    else showAlert('Blueprint save failed. Check the server console for details.');
+  },
+};

@@ -1,0 +1,27 @@
+import { findLostInputs } from '../../document/lost-inputs.ts';
+import { canvas } from '../../document/store.ts';
+import { nameOf } from '../../queue/queue-waits.ts';
+import { showNote } from '../../ui/alerts.tsx';
+
+let takeBack = () => {};
+
+/** Makes a change that may take an input from other nodes, and names those that have lost theirs. */
+export function tellLostInputs(change: () => void) {
+  const before = findLostInputs(canvas.getState().nodes);
+  change();
+  takeBack();
+  const { nodes } = canvas.getState();
+  const lost = findLostInputs(nodes);
+  const losers = nodes.filter(({ id }) => lost.has(id) && !before.has(id));
+  if (losers.length === 0) return;
+  const [first, second] = losers.map(nameOf);
+  const names =
+    losers.length > 2
+      ? `${first} and ${losers.length - 1} others`
+      : second
+        ? `${first} and ${second}`
+        : first;
+  takeBack = showNote(
+    `No longer an input of ${names}, which used another of these pictures. Leaf back to connect it again.`,
+  );
+}

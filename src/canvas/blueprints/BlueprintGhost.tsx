@@ -1,0 +1,99 @@
+import { useEffect, useMemo } from 'react';
+import { createPortal } from 'react-dom';
+import type { Blueprint } from '../../document/blueprints.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { centreNodesOn } from '../../document/pasted-nodes.ts';
+import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { connectionPath } from '../edges/edge-path.ts';
+import { screenPointOf } from '../surface/surface-element.ts';
+import styles from './blueprint-ghost.module.css';
+import { dropBlueprint, moveBlueprint, putDownBlueprint, usePlacing } from './placing.ts';
+
+/** The blueprint in hand, where it would stand. */
+export function BlueprintGhost() {
+  const { blueprint, point } = usePlacing();
+  return blueprint && <Ghost blueprint={blueprint} point={point} />;
+}
+
+const MIDDLE = { x: 0, y: 0 } as CanvasPoint;
+
+function Ghost({ blueprint, point }: { blueprint: Blueprint; point: CanvasPoint }) {
+  useHand();
+  const { nodes, index } = useMemo(() => {
+    const centred = centreNodesOn(blueprint.nodes, MIDDLE);
+    return { nodes: centred, index: indexNodes(centred) };
+  }, [blueprint]);
+  return (
+    <div
+      className={styles.ghost}
+      style={{ translate: `${point.x}px ${point.y}px` }}
+      data-testid="blueprint-ghost-preview"
+      aria-hidden
+    >
+      <svg className={styles.lines}>
+        <title>Connections</title>
+        {nodes.flatMap((node) =>
+          node.parentIds.flatMap((id) => {
+            const parent = index.get(id);
+            const d = parent && connectionPath(parent, node, index);
+            return d ? <path key={`${id} ${node.id}`} d={d} /> : [];
+          }),
+        )}
+      </svg>
+      {nodes.map((node) => {
+        const { left, top, right, bottom } = getNodeBox(node, index);
+        return (
+          <div
+            key={node.id}
+            className={styles.node}
+            style={{ left, top, width: right - left, height: bottom - top }}
+          >
+            {node.title || node.type}
+          </div>
+        );
+      })}
+      {createPortal(
+        <p className={styles.hint} role="status" data-testid="blueprint-ghost-hint">
+          Click to place blueprint · Esc to cancel
+        </p>,
+        document.body,
+      )}
+    </div>
+  );
+}
+
+/** Until it is placed or given up, the pointer carries it and nothing else. */
+function useHand() {
+  useEffect(() => {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const pointOf = (event: PointerEvent) =>
+      toCanvas(screenPointOf(event), canvas.getState().viewport);
+    const isOnCanvas = ({ target }: Event) =>
+      (target as Element).closest?.('#canvas-background') !== null;
+    window.addEventListener('pointermove', (event) => moveBlueprint(pointOf(event)), options);
+    const onPress = (event: PointerEvent) => {
+      if (event.button !== 0 || !isOnCanvas(event)) return;
+      event.stopPropagation();
+      event.preventDefault();
+      putDownBlueprint(pointOf(event));
+    };
+    window.addEventListener('pointerdown', onPress, options);
+    const onKey = (event: KeyboardEvent) => {
+      const act = {
+        Escape: dropBlueprint,
+        // Without a mouse it lies in the middle of the view, whatever is there.
+        Enter: () => putDownBlueprint(usePlacing.getState().point, { isAimed: false }),
+      };
+      const chosen = act[event.key as keyof typeof act];
+      if (!chosen) return;
+      event.stopPropagation();
+      event.preventDefault();
+      chosen();
+    };
+    window.addEventListener('keydown', onKey, options);
+    return () => listening.abort();
+  }, []);
+}

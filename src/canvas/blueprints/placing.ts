@@ -1,0 +1,56 @@
+import { create } from 'zustand';
+import { messageOf } from '../../../shared/failure.ts';
+import { type Blueprint, placeBlueprint } from '../../document/blueprints.ts';
+import { moveAllClear } from '../../document/free-place.ts';
+import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { fetchBlueprint } from '../../workflow/blueprints.ts';
+import { middleOfView } from '../surface/surface-element.ts';
+import { revealNodes } from '../view/focus.ts';
+
+/** What a drag of a blueprint carries: its id. */
+export const BLUEPRINT_TYPE = 'application/x-blueprint-id';
+
+interface Placing {
+  /** The one in hand. */
+  blueprint?: Blueprint;
+  point: CanvasPoint;
+}
+
+export const usePlacing = create<Placing>(() => ({ point: { x: 0, y: 0 } as CanvasPoint }));
+const { getState, setState } = usePlacing;
+
+let asked = 0;
+
+/** Takes a blueprint in hand: from now on it follows the pointer. */
+export async function pickUpBlueprint(id: string) {
+  asked += 1;
+  const request = asked;
+  const point = toCanvas(middleOfView(), canvas.getState().viewport);
+  try {
+    const blueprint = await fetchBlueprint(id);
+    if (request === asked) setState({ blueprint, point });
+  } catch (error) {
+    console.error('Failed to fetch blueprint by id:', error);
+    showAlert(messageOf(error));
+  }
+}
+
+export const moveBlueprint = (point: CanvasPoint) => setState({ point });
+
+export function dropBlueprint() {
+  asked += 1;
+  setState({ blueprint: undefined });
+}
+
+export function putDownBlueprint(point: CanvasPoint, { isAimed = true } = {}) {
+  const { blueprint } = getState();
+  dropBlueprint();
+  if (!blueprint) return;
+  const { nodes: placed, groups } = placeBlueprint(blueprint, point);
+  const nodes = isAimed ? placed : moveAllClear(placed, canvas.getState().nodes);
+  canvas.edit({ kind: 'add', nodes, groups });
+  canvas.select(nodes.map(({ id }) => id));
+  if (!isAimed) revealNodes(nodes);
+}

@@ -1,0 +1,50 @@
+import { useRef } from 'react';
+import { showAlert } from '../../ui/alerts.tsx';
+import { Button } from '../../ui/button.tsx';
+import { fillNode } from '../actions/fill-node.ts';
+import { useShareOf } from '../uploads/coming-media.ts';
+
+interface ChooseFileProps {
+  id: string;
+  kind: 'image' | 'audio';
+  className?: string;
+  /** Says why the file can't be used. */
+  onTrouble(trouble: string | undefined): void;
+}
+
+/** For a card whose content may as well come from this computer. */
+export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  const share = useShareOf(id);
+  return (
+    <>
+      <Button
+        testId={`${kind}-choose-file`}
+        className={className}
+        disabled={share !== undefined}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => chooser.current?.click()}
+      >
+        {share === undefined ? 'Choose a file' : `Bringing it in, ${Math.round(share * 100)}%`}
+      </Button>
+      <input
+        ref={chooser}
+        type="file"
+        accept={`${kind}/*`}
+        hidden
+        disabled={share !== undefined}
+        data-testid={`${kind}-file`}
+        onChange={async ({ currentTarget }) => {
+          const [file] = currentTarget.files ?? [];
+          currentTarget.value = '';
+          if (!file) return;
+          onTrouble(undefined);
+          const trouble = await fillNode(id, file);
+          const isInSight = chooser.current !== null;
+          if (trouble && !isInSight) showAlert(`Failed to upload ${file.name}. ${trouble}`);
+          else onTrouble(trouble);
+        }}
+      />
+    </>
+  );
+}

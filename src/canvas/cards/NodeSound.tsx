@@ -1,0 +1,93 @@
+import { useCallback, useRef } from 'react';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { isOnlySelected, useScene } from '../../document/store.ts';
+import { isAppAudioMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import styles from './audio-content.module.css';
+import { LostMedia } from './LostMedia.tsx';
+import { MediaHoverCursor } from './MediaHoverCursor.tsx';
+import { useMediaHover } from './media-hover.ts';
+import { useMediaSlot } from './media-slots.ts';
+import { useSoundPeaks } from './sound-peaks.ts';
+import { useSpaceKey } from './use-space-key.ts';
+import { Waveform } from './Waveform.tsx';
+
+interface NodeSoundProps {
+  id: string;
+  url: string;
+  title: string;
+  isTranscript?: boolean;
+}
+
+/** The shape of a sound and its player. */
+export const NodeSound = (props: NodeSoundProps) =>
+  resolveMediaUrl(props.url) ? (
+    <Sound key={props.url} {...props} />
+  ) : (
+    <LostMedia what="sound" url={props.url} />
+  );
+
+function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
+  const audio = useRef<HTMLAudioElement>(null);
+  const waveform = useRef<SVGSVGElement>(null);
+  const { peaks, hasFailed } = useSoundPeaks(url, title);
+  const isMuted = isAppAudioMuted(useAudioMode());
+  const isAlone = useScene((state) => isOnlySelected(state, id));
+  const slot = useMediaSlot(id, isAlone);
+  const showProgress = useCallback((share?: number) => {
+    const { currentTime = 0, duration = 0 } = audio.current ?? {};
+    const heard = share ?? (duration > 0 ? currentTime / duration : 0);
+    waveform.current?.style.setProperty('--progress', String(heard));
+  }, []);
+  const { isWaiting, handlers } = useMediaHover(id, {
+    canStart() {
+      if (isAlone) return false;
+      slot.open();
+      return true;
+    },
+    start() {
+      if (!audio.current) return;
+      audio.current.currentTime = 0;
+      audio.current.play().catch(() => {});
+    },
+    stop() {
+      if (!audio.current || isAlone) return;
+      audio.current.pause();
+      audio.current.currentTime = 0;
+      showProgress(0);
+    },
+  });
+  useSpaceKey(isAlone, () => {
+    if (audio.current?.paused) audio.current.play().catch(() => {});
+    else audio.current?.pause();
+  });
+
+  return (
+    <div
+      className={`${styles.sound} ${isWaiting ? 'media-hover-target-waiting' : ''}`}
+      data-selected={isAlone || undefined}
+      {...handlers}
+    >
+      {isTranscript ? (
+        <div className={styles.transcript}>No transcript yet</div>
+      ) : (
+        <Waveform ref={waveform} peaks={peaks} isGuess={hasFailed} />
+      )}
+      {slot.isOpen && (
+        <audio
+          ref={audio}
+          className={styles.player}
+          src={resolveMediaUrl(url)}
+          controls
+          muted={isMuted}
+          preload="metadata"
+          data-testid="audio-player"
+          onPointerDown={(event) => event.stopPropagation()}
+          onLoadedMetadata={() => showProgress()}
+          onTimeUpdate={() => showProgress()}
+          onEnded={() => showProgress(1)}
+        />
+      )}
+      <MediaHoverCursor owner={id} />
+    </div>
+  );
+}

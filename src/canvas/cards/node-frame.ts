@@ -1,0 +1,59 @@
+import { type PointerEvent, useCallback } from 'react';
+import { indexNodes } from '../../document/node-index.ts';
+import type { Scene } from '../../document/store.ts';
+import { useSceneValues } from '../../document/use-scene-values.ts';
+import { useGestures } from '../gestures/gesture-store.ts';
+import { pressNode } from '../gestures/press-node.ts';
+import { registerCard } from '../keyboard/card-focus.ts';
+import styles from './card.module.css';
+import { useIsSelected } from './selected-cards.ts';
+
+/** In one look: thousands of frames may ask at each change of the canvas. */
+function readFrame(scene: Scene, id: string) {
+  const node = indexNodes(scene.nodes).get(id);
+  const { highlightedNodeId, selectedConnection } = scene;
+  return (
+    node && {
+      x: node.x,
+      y: node.y,
+      type: node.type,
+      title: node.title,
+      isGenerating: node.status === 'loading',
+      isHighlighted:
+        id === highlightedNodeId ||
+        id === selectedConnection?.parentId ||
+        id === selectedConnection?.childId,
+    }
+  );
+}
+
+/** What the element of a node has in either form: its place, its marks and what a press on it does. */
+export function useNodeFrame(id: string) {
+  const frame = useSceneValues((scene) => readFrame(scene, id));
+  const isSelected = useIsSelected(id);
+  const isTarget = useGestures(
+    ({ connection }) => connection?.hoveredNodeId === id && !connection.refusal,
+  );
+  const ref = useCallback(
+    (card: HTMLElement | null) => (card ? registerCard(id, card) : undefined),
+    [id],
+  );
+  return (
+    frame && {
+      ref,
+      role: 'group',
+      'aria-label': frame.title || frame.type,
+      tabIndex: -1,
+      className: styles.node,
+      style: { transform: `translate(${frame.x}px, ${frame.y}px)` },
+      'data-testid': 'canvas-node',
+      'data-node-id': id,
+      'data-node-type': frame.type,
+      'data-node-cursor': 'grab',
+      'data-node-generating': frame.isGenerating || undefined,
+      'data-selected': isSelected || undefined,
+      'data-highlighted': frame.isHighlighted || isTarget || undefined,
+      onPointerDown: (event: PointerEvent) => pressNode(event.nativeEvent, id),
+    }
+  );
+}

@@ -1,0 +1,20 @@
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodeField, useNodes } from '../../document/store.ts';
+import { trimKindOf } from '../../document/trim-source.ts';
+import { useLiveStatus } from '../../queue/index.ts';
+import { formatQueueStageLabel } from '../../queue/queue-stage.ts';
+
+/** How far the node's generation is, in the same words on its card and above it. */
+export function useRunningLabel(id: string) {
+  const isCancelable = useNodeField(id, 'generationCancelable');
+  const isDraft = useNodeField(id, 'videoMode') === 'draft-enhance';
+  const isTrim = useNodes((nodes) => {
+    const node = indexNodes(nodes).get(id);
+    return node !== undefined && trimKindOf(node) !== undefined;
+  });
+  const live = useLiveStatus(id);
+  if (isTrim) return 'Trimming...';
+  if (live) return formatQueueStageLabel(live, 'running');
+  if (isCancelable) return 'Preparing · Preparing request';
+  return `${isDraft ? 'Enhancing draft' : 'Generating'} · Submitted to provider`;
+}

@@ -1,0 +1,29 @@
+import { useIsAtWork } from '../../../document/store.ts';
+import { Button } from '../../../ui/button.tsx';
+import styles from './trim.module.css';
+import type { Trimming } from './use-trimming.ts';
+
+interface TrimButtonProps {
+  id: string;
+  trimming: Trimming;
+  /** Over the picture, where it is only seen when somebody comes near. */
+  isOverPicture?: boolean;
+}
+
+/** Opens the range, and cuts it. */
+export function TrimButton({ id, trimming, isOverPicture }: TrimButtonProps) {
+  const { sourceUrl, isEditing, begin, finish } = trimming;
+  const isBusy = useIsAtWork(id);
+  return (
+    <Button
+      testId="trim-edit"
+      className={isOverPicture ? styles.overPicture : styles.inHeader}
+      disabled={!sourceUrl || isBusy}
+      onPointerDown={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onClick={isEditing ? finish : begin}
+    >
+      {isBusy ? 'Saving...' : isEditing ? 'Done' : 'Edit'}
+    </Button>
+  );
+}

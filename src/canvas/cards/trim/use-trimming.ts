@@ -1,0 +1,106 @@
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import type { WorkflowNode } from '../../../../shared/workflow-node.ts';
+import { indexNodes } from '../../../document/node-index.ts';
+import { canvas, useNodeField, useNodes } from '../../../document/store.ts';
+import { getTrimSource } from '../../../document/trim-source.ts';
+import { measureLength } from '../../../generation/video-frames.ts';
+import { trimNow } from '../../../queue/index.ts';
+import { focusCard } from '../../keyboard/card-focus.ts';
+import { fitRange, type TrimRange } from './trim-range.ts';
+
+export type Trimming = ReturnType<typeof useTrimming>;
+
+const NOTHING = { duration: 0, range: { start: 0, end: 0 } };
+
+/** What a trim node cuts out of, and the range while somebody sets it. */
+export function useTrimming(id: string) {
+  const sourceUrl = useNodes((nodes) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    return node && getTrimSource(node, index)?.resultUrl;
+  });
+  useWholeRange(id, sourceUrl);
+  const [editedUrl, setEditedUrl] = useState<string>();
+  const [{ duration, range }, setCut] = useState(NOTHING);
+
+  return {
+    isConnected: useNodeField(id, 'parentIds')?.length !== 0,
+    sourceUrl,
+    /** Another source is another cut. */
+    isEditing: sourceUrl !== undefined && editedUrl === sourceUrl,
+    duration,
+    range,
+    setRange: (next: TrimRange) => setCut({ duration, range: next }),
+
+    begin() {
+      canvas.select([id]);
+      setCut(NOTHING);
+      setEditedUrl(sourceUrl);
+    },
+
+    /** The recording has said how long it is. */
+    measure(length: number) {
+      const { trimStart, trimEnd } = canvas.getNode(id) ?? {};
+      const fitted = fitRange(trimStart, trimEnd, length);
+      setCut({ duration: length, range: fitted });
+      return fitted;
+    },
+
+    /** Escape leaves the range as it was. */
+    leaveByKey(event: KeyboardEvent) {
+      if (event.key !== 'Escape' || !editedUrl) return;
+      event.preventDefault();
+      event.stopPropagation();
+      setEditedUrl(undefined);
+      focusCard(id);
+    },
+
+    /** The editor stays open until there is a cut. */
+    async finish() {
+      const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
+      const node = canvas.getNode(id);
+      const isThere = node && isCutOf(node, sourceUrl, trimStart, trimEnd);
+      if (duration > 0 && !isThere) {
+        canvas.edit({ kind: 'patch', id, patch: { trimStart, trimEnd } });
+        await trimNow(id);
+        if (canvas.getNode(id)?.status !== 'success') return;
+      }
+      setEditedUrl(undefined);
+    },
+  };
+}
+
+const toMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000;
+
+const isCutOf = (
+  { status, resultUrl, generationInputs, ...node }: WorkflowNode,
+  sourceUrl?: string,
+  trimStart?: number,
+  trimEnd?: number,
+) =>
+  status === 'success' &&
+  Boolean(resultUrl) &&
+  generationInputs?.[0]?.sourceUrl === sourceUrl &&
+  node.trimStart === trimStart &&
+  node.trimEnd === trimEnd;
+
+/** Until somebody sets a range, it is all that there is. */
+function useWholeRange(id: string, sourceUrl: string | undefined) {
+  const isMissing = useNodes((nodes) => {
+    const node = indexNodes(nodes).get(id);
+    // What is queued was planned as it is.
+    return node?.trimEnd === undefined && node?.status !== 'queued' && node?.status !== 'loading';
+  });
+  useEffect(() => {
+    if (!sourceUrl || !isMissing) return;
+    let isWanted = true;
+    measureLength(sourceUrl).then((trimEnd) => {
+      if (!isWanted || !trimEnd) return;
+      const patch = (node: WorkflowNode) => ({ trimStart: node.trimStart ?? 0, trimEnd });
+      canvas.amend({ kind: 'patch', id, patch, where: { trimEnd: undefined } });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [id, sourceUrl, isMissing]);
+}

@@ -1,0 +1,14 @@
+import type { MediaModel } from '../../models/model-groups.ts';
+import { providerToTell } from '../../models/provider-labels.ts';
+import styles from './model-name.module.css';
+
+/** A model in a list, with its provider where two would read alike. */
+export function ModelName({ model, among }: { model: MediaModel; among: readonly MediaModel[] }) {
+  const provider = providerToTell(model, among);
+  return (
+    <span className={styles.name}>
+      {model.name}
+      {provider && <small> {provider}</small>}
+    </span>
+  );
+}

@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { useNodeField } from '../../document/store.ts';
+import type { MediaModel } from '../../models/model-groups.ts';
+import { useQueueWait } from '../../queue/index.ts';
+import { showResult } from '../actions/show-result.ts';
+import { useLostInput } from '../use-lost-input.ts';
+import { Notice } from './Notice.tsx';
+import { useModelNotice } from './use-model-notice.ts';
+
+interface NodeNoticeProps {
+  id: string;
+  model: MediaModel | undefined;
+  /** What the model lacks to do anything at all. */
+  need: ReactNode;
+}
+
+/** The one thing that a person most needs to know before pressing Generate. */
+export function NodeNotice({ id, model, need }: NodeNoticeProps) {
+  const isLoading = useNodeField(id, 'status') === 'loading';
+  const aboutModel = useModelNotice(id, model);
+  const lost = useLostInput(id);
+  const { reason, startNodeId } = useQueueWait(id);
+  // What Generate has yet to start is made as it is by then.
+  const isPlanned = reason !== undefined && startNodeId !== id;
+  if (isPlanned) {
+    return <Notice>Waits in the queue. A change takes it out, and Generate puts it back.</Notice>;
+  }
+  if (need) return <Notice>{need}</Notice>;
+  if (lost) {
+    return (
+      <Notice>
+        {lost.reason}{' '}
+        <button
+          type="button"
+          data-testid="node-lost-input-show"
+          onClick={() => showResult(lost.stackId, lost.index)}
+        >
+          Show that one
+        </button>
+      </Notice>
+    );
+  }
+  const told = aboutModel ?? (isLoading && 'What you change now counts for the next one.');
+  return told && <Notice>{told}</Notice>;
+}

@@ -1,0 +1,76 @@
+import { useIsAtWork } from '../../document/store.ts';
+import { getStyleChoices } from '../../models/image-choices.ts';
+import { Button } from '../../ui/button.tsx';
+import { Notice } from '../../ui/notice.tsx';
+import { changeSettings } from '../actions/change-settings.ts';
+import { useShownPicture } from '../cards/shown.ts';
+import { cancelReferenceEdit, saveReferenceEdit } from '../references/finish-edit.ts';
+import { useReferenceEdit } from '../references/reference-edit.ts';
+import styles from './controls.module.css';
+import { GenerationControls } from './GenerationControls.tsx';
+import { NodePromptEditor } from './NodePromptEditor.tsx';
+import { ThinkingToggle } from './ThinkingToggle.tsx';
+import { useImageSettings } from './use-image-settings.ts';
+
+/** How a style looks: in words, and in a picture that is made from them. */
+export function StyleControls({ id }: { id: string }) {
+  const { choices, settings } = useImageSettings(id, getStyleChoices);
+  return (
+    <>
+      <GenerationControls id={id} mediaType="image" choices={choices} ways={<EditWays id={id} />}>
+        {choices.extra.thinkingLevels && (
+          <ThinkingToggle
+            level={settings.thinkingLevel}
+            onChange={(thinkingLevel) => changeSettings(id, { thinkingLevel })}
+          />
+        )}
+      </GenerationControls>
+      <SaveTrouble />
+    </>
+  );
+}
+
+/** What else is in the library shows somebody or something: its picture stays, and the words change. */
+export const ReferenceControls = ({ id }: { id: string }) => (
+  <>
+    <NodePromptEditor id={id} onSubmit={saveReferenceEdit} />
+    <div className={styles.row}>
+      <span className={styles.space} />
+      <EditWays id={id} saveLook="primary" />
+    </div>
+    <SaveTrouble />
+  </>
+);
+
+function EditWays({ id, saveLook }: { id: string; saveLook?: 'primary' }) {
+  const isSaving = useReferenceEdit((edit) => edit.isSaving === true);
+  const isAtWork = useIsAtWork(id);
+  const hasPicture = useShownPicture(id) !== undefined;
+  return (
+    <>
+      <Button testId="reference-edit-cancel" look="quiet" onClick={cancelReferenceEdit}>
+        Cancel
+      </Button>
+      <Button
+        testId="reference-edit-save"
+        look={saveLook}
+        title="Changes it in your library and on all of its cards"
+        disabled={isSaving || isAtWork || !hasPicture}
+        onClick={saveReferenceEdit}
+      >
+        {isSaving ? 'Saving...' : 'Save'}
+      </Button>
+    </>
+  );
+}
+
+function SaveTrouble() {
+  const trouble = useReferenceEdit((edit) => edit.trouble);
+  return (
+    trouble && (
+      <div role="alert" className={styles.trouble}>
+        <Notice testId="reference-edit-trouble">{trouble}</Notice>
+      </div>
+    )
+  );
+}

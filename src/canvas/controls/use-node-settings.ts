@@ -1,0 +1,42 @@
+import { useLayoutEffect } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { asItRuns, getNodeFeed, mendNodesAtRest } from '../../document/mend-nodes.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas, useNodes, useScene } from '../../document/store.ts';
+import { useActiveModelIds } from '../../models/available-models.ts';
+import {
+  getNodeModelId,
+  type ModelSettings,
+  pickModelSettings,
+} from '../../models/model-settings.ts';
+import type { NodeFeed } from '../../models/node-feed.ts';
+import { useVideoSetup } from '../use-video-setup.ts';
+
+interface NodeSettings extends ModelSettings {
+  modelId?: string;
+}
+
+/** The model and the settings with which the node runs; the canvas gets them while it is at rest. */
+export function useNodeSettings(id: string): NodeSettings {
+  const activeIds = useActiveModelIds();
+  const settings = useScene(
+    useShallow(({ nodes }): NodeSettings => {
+      const index = indexNodes(nodes);
+      const node = index.get(id);
+      if (!node) return {};
+      const running = asItRuns(node, index, activeIds);
+      return { modelId: getNodeModelId(running), ...pickModelSettings(running) };
+    }),
+  );
+  useLayoutEffect(() => mendNodesAtRest(canvas, [id], activeIds));
+  return settings;
+}
+
+export function useNodeFeed(id: string): NodeFeed {
+  const ratio = useNodes((nodes) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    return node && getNodeFeed(node, index).ratio;
+  });
+  return { ...useVideoSetup(id), ratio };
+}

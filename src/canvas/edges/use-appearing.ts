@@ -1,0 +1,16 @@
+import { useEffect, useReducer, useRef } from 'react';
+
+/** A long list comes onto the page in several frames. What leaves it goes at once. */
+export function useAppearing(keys: readonly string[], mostAFrame: number) {
+  const shown = useRef<ReadonlySet<string>>(new Set());
+  const [, goOn] = useReducer((steps: number) => steps + 1, 0);
+  let room = mostAFrame;
+  const appeared = keys.filter((key) => shown.current.has(key) || room-- > 0);
+  useEffect(() => {
+    shown.current = new Set(appeared);
+    if (appeared.length === keys.length) return;
+    const frame = requestAnimationFrame(goOn);
+    return () => cancelAnimationFrame(frame);
+  });
+  return appeared;
+}

@@ -1,0 +1,97 @@
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { moveAllClear } from '../document/free-place.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { findPicture } from '../document/node-media.ts';
+import { getNodeBox, getNodeWidth } from '../document/node-size.ts';
+import { overwritePicture } from '../document/overwrite-picture.ts';
+import { shownPicture } from '../document/shown-picture.ts';
+import { canvas } from '../document/store.ts';
+import { showNote } from '../ui/alerts.tsx';
+import { saveImageDataUrlAsNode } from './uploads/uploaded-nodes.ts';
+import { revealNodes } from './view/focus.ts';
+
+/** The picture of a node as it was when somebody began to edit it. */
+export interface EditedPicture {
+  node: WorkflowNode;
+  imageUrl: string;
+  /** Of the canvas, which may be another one by now. */
+  openings: number;
+}
+
+export function pictureToEdit(nodeId: string): EditedPicture | undefined {
+  const node = canvas.getNode(nodeId);
+  const imageUrl = node?.type === 'Image' ? shownPicture(node)?.url : undefined;
+  const { openings } = canvas.getState();
+  return node && imageUrl ? { node, imageUrl, openings } : undefined;
+}
+
+interface Edit {
+  /** One for each part that was cut out. */
+  dataUrls: readonly string[];
+  title: string;
+  mode: 'new-node' | 'overwrite';
+}
+
+type SavedNode = WorkflowNode & { resultUrl: string };
+
+const SPACE_BESIDE_SOURCE = 140;
+const SPACE_BETWEEN = 24;
+
+/** Takes the edited picture back to the canvas: in place of the one that was edited, or beside it. */
+export async function saveEditedImage(
+  { node: source, imageUrl, openings }: EditedPicture,
+  { dataUrls, title: givenTitle, mode }: Edit,
+) {
+  if (dataUrls.length === 0) throw new Error('No edited image was provided.');
+  if (mode === 'overwrite' && dataUrls.length > 1) {
+    throw new Error('Overwrite is unavailable when saving multiple crops.');
+  }
+  const title = givenTitle.trim() || source.title || source.prompt || 'Edited Image';
+  const prompt = source.prompt.trim() ? source.prompt : title;
+  const pictures: SavedNode[] = [];
+  for (const [index, dataUrl] of dataUrls.entries()) {
+    const { x, y } = source;
+    const { resultUrl, ...node } = await saveImageDataUrlAsNode({ dataUrl, prompt, x, y });
+    if (!resultUrl) {
+      const name = mode === 'overwrite' ? 'Edited image' : `Edited crop ${index + 1}`;
+      throw new Error(`${name} did not return a persisted URL.`);
+    }
+    pictures.push({ ...node, resultUrl, title, isEditedAsset: true });
+  }
+  if (canvas.getState().openings !== openings) {
+    showNote('Another project is open by now. You find the edited picture in the history.');
+  } else if (mode === 'overwrite' && pictures[0]) overwrite(source, imageUrl, pictures[0]);
+  else place(source, pictures);
+}
+
+function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
+  const { id } = source;
+  const node = canvas.getNode(id);
+  const nodes = indexNodes(canvas.getState().nodes);
+  // What is being made for it is still to come, and would be taken for the edited picture.
+  if (!node || isNodeAtWork(node) || !findPicture(node, imageUrl)) {
+    place(source, [picture]);
+    showNote('The picture has changed meanwhile. The edited one is a new node.');
+    return;
+  }
+  const patch = { ...overwritePicture(node, imageUrl, picture, nodes), title: picture.title };
+  canvas.edit({ kind: 'patch', id, patch });
+}
+
+/** In a row on the right of the picture that they come from. */
+function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
+  const { nodes } = canvas.getState();
+  const index = indexNodes(nodes);
+  const beside = index.get(source.id) ?? source;
+  const parentIds = index.has(source.id) ? [source.id] : [];
+  let left = getNodeBox(beside, index).right + SPACE_BESIDE_SOURCE;
+  const row = pictures.map((picture) => {
+    const node = { ...picture, x: left, y: beside.y, parentIds };
+    left += getNodeWidth(node, beside) + SPACE_BETWEEN;
+    return node;
+  });
+  const placed = moveAllClear(row, nodes);
+  canvas.edit({ kind: 'add', nodes: placed });
+  canvas.select(placed.map(({ id }) => id));
+  revealNodes(placed);
+}

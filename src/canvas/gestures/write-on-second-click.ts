@@ -1,0 +1,39 @@
+import type { MouseEvent, PointerEvent } from 'react';
+import { canvas, isOnlySelected } from '../../document/store.ts';
+import { useGestures } from './gesture-store.ts';
+
+type Field = HTMLTextAreaElement;
+
+const isWriting = (field: Field) => document.activeElement === field;
+
+const nodeOf = (field: Field) =>
+  field.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId as string;
+
+const isSelectedAlone = (field: Field) => isOnlySelected(canvas.getState(), nodeOf(field));
+
+let pressed: Field | undefined;
+
+/**
+ * For a text that fills its card. Until somebody writes in it, a press on it is one on the card, which
+ * selects and drags; a click on the selected card puts the cursor where it points.
+ */
+export const writeOnSecondClick = {
+  onPointerDown(event: PointerEvent<Field>) {
+    const field = event.currentTarget;
+    if (isWriting(field)) event.stopPropagation();
+    pressed = isSelectedAlone(field) ? field : undefined;
+  },
+  onMouseDown(event: MouseEvent<Field>) {
+    if (isWriting(event.currentTarget)) return;
+    event.preventDefault();
+    (document.activeElement as HTMLElement | null)?.blur();
+  },
+  onClick(event: MouseEvent<Field>) {
+    const field = event.currentTarget;
+    const wasDragged = useGestures.getState().suppressedChromeNodeIds.includes(nodeOf(field));
+    if (isWriting(field) || pressed !== field || wasDragged || !isSelectedAlone(field)) return;
+    const caret = document.caretPositionFromPoint(event.clientX, event.clientY);
+    field.focus({ preventScroll: true });
+    if (caret?.offsetNode === field) field.setSelectionRange(caret.offset, caret.offset);
+  },
+};

@@ -1,0 +1,146 @@
+import type { KeyboardEvent } from 'react';
+import { clamp } from '../../../shared/clamp.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas, isOnlySelected } from '../../document/store.ts';
+import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../../document/viewport.ts';
+import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
+import { writeContent } from '../actions/write-content.ts';
+import { openMenu } from '../menus/menu-store.ts';
+import { pushViewport, surfaceSize } from '../surface/surface-element.ts';
+import { revealNodes } from '../view/focus.ts';
+import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from './card-focus.ts';
+import { lastCardId, nodeToReturnTo, passCards } from './last-card.ts';
+import { type Direction, nodeTowards, readingOrder } from './reading-order.ts';
+import { tabStopsIn } from './tab-stops.ts';
+
+/** The view goes further at a time than what lies on it. */
+const PAN_FACTOR = 6;
+const ZOOM_STEP = 1.25;
+
+/**
+ * The canvas without a pointer. Tab goes from card to card, Enter into a card; the arrows move what is
+ * selected, or else the view, and with Control or Command they go to the next card on that side.
+ */
+export function handleCanvasKey(event: KeyboardEvent<HTMLElement>) {
+  if (event.defaultPrevented || event.altKey) return;
+  const isTaken = event.key === 'Tab' ? handleTab(event) : handleOnCard(event);
+  if (isTaken) event.preventDefault();
+}
+
+/** Controls of a card, or of the frame around several. */
+const CONTROLS = '[data-testid="canvas-node"], [data-testid="selection-bounding-box"]';
+
+function handleTab({ target, currentTarget: surface, shiftKey }: KeyboardEvent<HTMLElement>) {
+  const controls = (target as Element).closest(CONTROLS);
+  if (controls && controls !== target) {
+    // Between its controls the browser knows the way.
+    if (tabStopsIn(controls).at(shiftKey ? 0 : -1) !== target) return false;
+    const id = cardIdOf(target) ?? canvas.getState().selectedNodeIds.at(-1);
+    if (!id) return false;
+    if (shiftKey) focusCard(id);
+    else goOn(surface, id, 1);
+    return true;
+  }
+  const id = focusedCardId();
+  if (id) goOn(surface, id, shiftKey ? -1 : 1);
+  else {
+    const [first] = readingOrder(canvas.getState().nodes);
+    if (shiftKey && lastCardId() === first) passCards();
+    const next = shiftKey ? undefined : nodeToReturnTo();
+    if (!next) return false;
+    goToNode(next);
+  }
+  return true;
+}
+
+/** To the card before or after; from the first to the canvas, and from the last one out of it. */
+function goOn(surface: HTMLElement, id: string, step: -1 | 1) {
+  const order = readingOrder(canvas.getState().nodes);
+  const next = order[order.indexOf(id) + step];
+  if (next) return goToNode(next);
+  if (step < 0) return canvas.select([]);
+  passCards();
+  tabStopsIn(document.body)
+    .find((stop) => surface.compareDocumentPosition(stop) === Node.DOCUMENT_POSITION_FOLLOWING)
+    ?.focus();
+}
+
+function handleOnCard(event: KeyboardEvent<HTMLElement>) {
+  const { key, target, currentTarget, shiftKey } = event;
+  const id = focusedCardId();
+  if (!id && target !== currentTarget) return false;
+  const arrow = ARROWS[key];
+  const isModified = event.ctrlKey || event.metaKey;
+  if (arrow && isModified) return goTowards(arrow, id, shiftKey);
+  if (isModified) return false;
+  // The field that comes up takes the sign itself.
+  if (id && key.length === 1 && key !== ' ' && beginText(id)) return false;
+  if (arrow) move(arrow, id, stepOf(event));
+  else if (key === '+' || key === '=') zoom(ZOOM_STEP);
+  else if (key === '-') zoom(1 / ZOOM_STEP);
+  else if (key === 'Enter' && !event.repeat) enter(id);
+  else if (key === ' ' && shiftKey && id) toggle(id);
+  else return false;
+  return true;
+}
+
+/** Whoever writes on a new text means its words. False for any other card. */
+function beginText(id: string) {
+  const state = canvas.getState();
+  const node = canvas.getNode(id);
+  const isNew = node?.type === 'Text' && node.textMode !== 'editing' && isOnlySelected(state, id);
+  if (isNew) writeContent.run({ nodeIds: [id] });
+  return isNew;
+}
+
+function goTowards(direction: Direction, id: string | undefined, isAdded: boolean) {
+  showFocus();
+  const { nodes, selectedNodeIds } = canvas.getState();
+  const next = id ? nodeTowards(direction, id, nodes, indexNodes(nodes)) : nodeToReturnTo();
+  if (next) goToNode(next, isAdded ? selectedNodeIds : []);
+  return true;
+}
+
+function move({ x, y }: Direction, focused: string | undefined, step: number) {
+  const { selectedNodeIds: ids, viewport } = canvas.getState();
+  if (ids.length === 0) {
+    const distance = -step * PAN_FACTOR;
+    return pushViewport((view) => panViewport(view, x * distance, y * distance));
+  }
+  const distance = step / viewport.zoom;
+  // One press after the other is one step.
+  const mark = `move-keys:${ids.join()}`;
+  canvas.edit({ kind: 'move', ids, dx: x * distance, dy: y * distance }, mark);
+  const node = focused && canvas.getNode(focused);
+  if (node) revealNodes([node]);
+}
+
+function zoom(factor: number) {
+  const { width, height } = surfaceSize();
+  pushViewport((view) =>
+    zoomViewport(view, clamp(view.zoom * factor, LEAST_ZOOM, MOST_ZOOM), {
+      x: width / 2,
+      y: height / 2,
+    }),
+  );
+}
+
+/** As Shift and a click do. */
+function toggle(id: string) {
+  const { selectedNodeIds } = canvas.getState();
+  const others = selectedNodeIds.filter((other) => other !== id);
+  canvas.select(others.length < selectedNodeIds.length ? others : [...others, id]);
+}
+
+/** Into the text of a card, else to the first thing in it; the empty canvas says what can be added. */
+function enter(id: string | undefined) {
+  showFocus();
+  if (!id) return openMenu({ kind: 'add-nodes' });
+  const controls =
+    document.querySelector('[data-testid="selection-bounding-box"][data-active]') ??
+    document.activeElement;
+  if (!controls) return;
+  const stops = tabStopsIn(controls);
+  const text = stops.find((stop) => stop instanceof HTMLTextAreaElement);
+  (text ?? stops.find((stop) => stop.closest('[data-card-body]')) ?? stops[0])?.focus();
+}

@@ -1,0 +1,106 @@
+import { disconnectNodes } from '../../document/connecting.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/node-size.ts';
+import { toScreen } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { ARROWS } from '../../ui/arrow-keys.ts';
+import { sideMiddle } from '../edges/edge-path.ts';
+import { connect, drawConnection, pairsOf } from '../gestures/connect-nodes.ts';
+import { useGestures } from '../gestures/gesture-store.ts';
+import { revealNodes } from '../view/focus.ts';
+import { focusCard } from './card-focus.ts';
+import { nodeTowards, readingOrder } from './reading-order.ts';
+
+type Side = 'left' | 'right';
+
+const canBeConnected = (nodeIds: readonly string[], side: Side, id: string) =>
+  connect(nodeIds, side, id).length > 0;
+
+function existingConnections(nodeIds: readonly string[], side: Side, id: string) {
+  const index = indexNodes(canvas.getState().nodes);
+  return pairsOf(nodeIds, side, id).filter(({ parentId, childId }) =>
+    index.get(childId)?.parentIds.includes(parentId),
+  );
+}
+
+/** The nodes that can be connected here, or are, in reading order. */
+export const findTargets = (nodeIds: readonly string[], side: Side) =>
+  readingOrder(canvas.getState().nodes).filter(
+    (id) =>
+      !nodeIds.includes(id) &&
+      (canBeConnected(nodeIds, side, id) || existingConnections(nodeIds, side, id).length > 0),
+  );
+
+/** Draws a connection whose other end the keys take from card to card. */
+export function chooseTarget(nodeIds: readonly string[], side: Side) {
+  const [nodeId = ''] = nodeIds;
+  const index = indexNodes(canvas.getState().nodes);
+  const targets = findTargets(nodeIds, side);
+  const candidates = targets.flatMap((id) => index.get(id) ?? []);
+  const isFree = (id: string) => canBeConnected(nodeIds, side, id);
+  const free = candidates.filter(({ id }) => isFree(id));
+  const outwards = { x: side === 'right' ? 1 : -1, y: 0 } as const;
+  const first = nodeTowards(outwards, nodeId, free, index) ?? free[0]?.id ?? targets[0];
+  if (!first) return;
+  let target = first;
+  const opener = document.activeElement as HTMLElement | null;
+
+  const show = () => {
+    const node = canvas.getNode(target);
+    if (!node) return finish();
+    const place = sideMiddle(getNodeBox(node, index), side === 'right' ? 'left' : 'right');
+    useGestures.setState({
+      connection: {
+        ...{ nodeId, side, memberIds: nodeIds, hoveredNodeId: target },
+        end: toScreen(place, canvas.getState().viewport),
+        keyHint: `Enter to ${isFree(target) ? 'connect' : 'disconnect'}`,
+      },
+      // The panel would lie over what can be chosen.
+      suppressedChromeNodeIds: nodeIds,
+    });
+  };
+  const goTo = (id: string | undefined) => {
+    const node = id && canvas.getNode(id);
+    if (!node) return;
+    target = id;
+    show();
+    revealNodes([node]);
+    focusCard(id);
+  };
+  const choose = () => {
+    if (isFree(target)) return drawConnection(nodeIds, side, target);
+    for (const connection of existingConnections(nodeIds, side, target)) {
+      canvas.edit(disconnectNodes(connection, canvas.getState().nodes), `disconnect:${target}`);
+    }
+  };
+  const finish = () => {
+    listening.abort();
+    unsubscribe();
+    useGestures.setState({ connection: undefined, suppressedChromeNodeIds: [] });
+    opener?.focus({ preventScroll: true });
+  };
+
+  const onKey = (event: KeyboardEvent) => {
+    const { key, shiftKey } = event;
+    const arrow = ARROWS[key];
+    if (key === 'Tab') {
+      goTo(targets.at((targets.indexOf(target) + (shiftKey ? -1 : 1)) % targets.length));
+    } else if (arrow) goTo(nodeTowards(arrow, target, candidates, index));
+    else if (key === 'Enter' || key === ' ') {
+      choose();
+      finish();
+    } else if (key === 'Escape') finish();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  // On the window, and so ahead of the canvas's shortcuts.
+  window.addEventListener('keydown', onKey, options);
+  window.addEventListener('pointerdown', finish, options);
+  const unsubscribe = canvas.subscribe((state, before) => {
+    if (state.viewport !== before.viewport) show();
+  });
+  goTo(first);
+}

@@ -1,0 +1,70 @@
+import { type Failure, messageOf } from '../../../shared/failure.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { adoptAsset } from '../../document/follow-assets.ts';
+import { shownPicture } from '../../document/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { cancelGeneration } from '../../queue/index.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { changeReferenceAsset } from '../../workflow/reference-assets.ts';
+import { withoutFailure } from '../actions/dismiss-error.ts';
+import { endReferenceEdit, useReferenceEdit } from './reference-edit.ts';
+
+const { getState, setState } = useReferenceEdit;
+
+/** Undo brings back what was changed. */
+export function cancelReferenceEdit() {
+  const { before } = getState();
+  const node = before && canvas.getNode(before.id);
+  endReferenceEdit();
+  if (!node) return;
+  if (isNodeAtWork(node)) cancelGeneration(node.id);
+  canvas.edit({ kind: 'patch', id: node.id, patch: (state) => asBefore(state, before) });
+}
+
+const asBefore = (state: WorkflowNode, before: WorkflowNode): NodePatch => ({
+  ...withoutFailure(state),
+  prompt: before.prompt,
+  resultUrl: before.resultUrl,
+  resultUrls: before.resultUrls,
+  carouselIndex: before.carouselIndex,
+  resultAspectRatio: before.resultAspectRatio,
+  resultAspectRatios: before.resultAspectRatios,
+  carouselSettings: before.carouselSettings,
+});
+
+/** Puts what the card shows and says into the library, from where its other cards take it. */
+export async function saveReferenceEdit() {
+  const { before, isSaving } = getState();
+  const node = before && canvas.getNode(before.id);
+  const picture = node && shownPicture(node);
+  if (!picture || isSaving) return;
+  const isOpen = () => getState().before === before;
+  const { openings } = canvas.getState();
+  setState({ isSaving: true, trouble: undefined });
+  try {
+    const asset = await changeReferenceAsset({
+      assetId: node.referenceAssetId ?? '',
+      sourceImageUrl: picture.url,
+      faceIndex: picture.index,
+      prompt: node.prompt,
+    });
+    if (canvas.getState().openings === openings) {
+      const patch = (state: WorkflowNode) => adoptAsset(state, asset);
+      canvas.amend({ kind: 'patch', id: node.id, patch });
+    }
+    if (isOpen()) endReferenceEdit();
+  } catch (error) {
+    const trouble = explain(node, error);
+    // Whoever went on meanwhile hears of it all the same.
+    if (isOpen()) setState({ isSaving: false, trouble });
+    else showAlert(trouble);
+  }
+}
+
+function explain({ title, type, referenceAssetId }: WorkflowNode, error: unknown) {
+  const name = `“${title || type}”`;
+  const isGone = !referenceAssetId || (error as Failure).statusCode === 404;
+  return isGone
+    ? `${name} is no longer in your library. “Create Asset” in the menu of its card makes it anew.`
+    : `${name} could not be saved. ${messageOf(error)}`;
+}

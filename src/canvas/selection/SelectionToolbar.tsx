@@ -1,0 +1,45 @@
+import { useMemo, useRef } from 'react';
+import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
+import { canvas } from '../../document/store.ts';
+import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
+import { AlignControls } from './AlignControls.tsx';
+import { getFramedBox } from './framed-box.ts';
+import { placeToolbar } from './place-toolbar.ts';
+import { SelectionModelPicker } from './SelectionModelPicker.tsx';
+import styles from './selection.module.css';
+
+interface SelectionToolbarProps {
+  nodeIds: readonly string[];
+  group: WorkflowGroup | undefined;
+}
+
+/** What can be done with all selected nodes at once. However far away they are, it can be pressed. */
+export function SelectionToolbar({ nodeIds, group }: SelectionToolbarProps) {
+  const bar = useRef<HTMLDivElement>(null);
+  const hasName = group !== undefined;
+  const floating = useMemo(
+    (): FloatingControl => ({
+      owner: () => getFramedBox(nodeIds, canvas.getState().nodes),
+      scale: (zoom) => 1 / zoom,
+      place: (frame, ...rest) => placeToolbar({ ...frame, hasName }, ...rest),
+    }),
+    [nodeIds, hasName],
+  );
+  useFloatingPlace(bar, floating);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses beside its buttons
+    <div
+      ref={bar}
+      className={styles.toolbar}
+      data-testid="selection-toolbar"
+      onPointerDown={(event) => event.stopPropagation()}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+      }}
+    >
+      <SelectionModelPicker nodeIds={nodeIds} />
+      <AlignControls nodeIds={nodeIds} group={group} />
+    </div>
+  );
+}

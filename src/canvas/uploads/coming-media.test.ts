@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import type { CanvasPoint } from '../../document/points.ts';
+import { canvas } from '../../document/store.ts';
+import { showNote } from '../../ui/alerts.tsx';
+import { project } from '../../workflow/index.ts';
+import { changeHome, expectMedia, keepComingWithProjects, stopExpecting } from './coming-media.ts';
+
+vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn(), showNote: vi.fn() }));
+vi.mock('../../workflow/index.ts', () => ({ project: { changeLeft: vi.fn(async () => {}) } }));
+
+const open = (workflowId?: string) => canvas.open(EMPTY_DOCUMENT, workflowId ? { workflowId } : {});
+const title = (name: string) => () => [{ kind: 'title' as const, title: name }];
+
+test('what is on its way finds its project, open or left', async () => {
+  const stop = keepComingWithProjects();
+  open('film');
+  expectMedia([{ id: 'lake', name: 'Lake', kind: 'image' }]);
+  open('other');
+  open('third');
+  const changes = title('With a lake');
+  await changeHome('lake', changes);
+  expect(project.changeLeft).toHaveBeenCalledExactlyOnceWith('film', changes);
+  expect(canvas.getState().title).toBe(EMPTY_DOCUMENT.title);
+  open('film');
+  await changeHome('lake', changes);
+  expect(canvas.getState().title).toBe('With a lake');
+  expect(showNote).not.toHaveBeenCalled();
+  stopExpecting(['lake']);
+  stop();
+});
+
+test('who leaves an empty canvas that never was a project hears once where its files will be', () => {
+  const stop = keepComingWithProjects();
+  open();
+  expectMedia([
+    { id: 'river', name: 'River', kind: 'audio', place: { x: 0, y: 0 } as CanvasPoint },
+  ]);
+  open('film');
+  open('other');
+  expect(showNote).toHaveBeenCalledExactlyOnceWith(
+    'Files still on their way will be in the history. Add sounds again.',
+  );
+  stop();
+});

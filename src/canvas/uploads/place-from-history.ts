@@ -1,0 +1,87 @@
+import { textOf } from '../../../shared/fields.ts';
+import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
+import { placeInRows } from '../../document/place-in-rows.ts';
+import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { readNodes } from '../../document/read-document.ts';
+import { canvas } from '../../document/store.ts';
+import { measurePicture } from '../../generation/measure-results.ts';
+import { measureVideo } from '../../generation/video-frames.ts';
+import { nearestAspectLabel, parseAspectRatio } from '../../models/aspect-ratio.ts';
+import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
+import { revealNodes } from '../view/focus.ts';
+import { createUploadedNode } from './uploaded-nodes.ts';
+
+/** What a drag out of the history carries: the medium's description as JSON. */
+export const HISTORY_TYPE = 'application/x-history-item';
+
+export type HistoryKind = 'images' | 'videos';
+
+export const describeHistoryItem = (kind: HistoryKind, item: AssetHistoryItem) =>
+  JSON.stringify({ kind, url: item.url, prompt: item.prompt, model: modelOf(item) });
+
+/** Nothing for what was brought from elsewhere. */
+const modelOf = ({ model, metadata }: AssetHistoryItem) =>
+  textOf(model) || textOf(metadata?.modelId);
+
+/** Puts a picture or a clip of the library on the canvas, near the middle of the view. */
+export const placeFromHistory = (kind: HistoryKind, item: AssetHistoryItem) =>
+  place(kind, item, (node) => {
+    const { nodes, viewport } = canvas.getState();
+    const { width, height } = surfaceSize();
+    const { x, y } = toCanvas({ x: width / 2, y: height / 2 }, viewport);
+    return moveClear({ ...node, x: x - 170, y: y - 150 }, nodes);
+  });
+
+/** The same where it was let go. */
+export function dropFromHistory(json: string, point: CanvasPoint) {
+  const { kind, ...item } = JSON.parse(json);
+  return place(kind, item, (node) => placeInRows([node], point, visibleBox())[0]!);
+}
+
+async function place(
+  kind: HistoryKind,
+  item: AssetHistoryItem,
+  arrange: (node: WorkflowNode) => WorkflowNode,
+) {
+  const { openings } = canvas.getState();
+  const made = await nodeFor(kind, item);
+  // A drag may come from any page.
+  const [node] = readNodes([made]);
+  // Another project may have been opened meanwhile.
+  if (!node || canvas.getState().openings !== openings) return;
+  const placed = arrange(node);
+  canvas.edit({ kind: 'add', nodes: [placed] });
+  canvas.select([placed.id]);
+  revealNodes([placed]);
+}
+
+function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {
+  const { url, prompt } = item;
+  const model = modelOf(item);
+  if (model) return kind === 'images' ? imageNode(item, model) : videoNode(item, model);
+  const medium = { resultUrl: url, name: prompt, x: 0, y: 0 };
+  return createUploadedNode(kind === 'images' ? 'image' : 'video', medium);
+}
+
+const shownAs = ({ url, prompt }: AssetHistoryItem) =>
+  ({ prompt, resultUrl: url, status: 'success' }) as const;
+
+async function imageNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
+  const resultAspectRatio = await measurePicture(item.url);
+  return {
+    ...{ ...createBlankNode('Image', 0, 0), model, imageModel: model, ...shownAs(item) },
+    ...{ resolution: '1K', resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) },
+  };
+}
+
+async function videoNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
+  const resultAspectRatio = await measureVideo(item.url);
+  const isUpright = (parseAspectRatio(resultAspectRatio) ?? 1) < 1;
+  return {
+    ...{ ...createBlankNode('Video', 0, 0), model, videoModel: model, ...shownAs(item) },
+    ...{ resolution: 'Auto', resultAspectRatio, aspectRatio: isUpright ? '9:16' : '16:9' },
+  };
+}

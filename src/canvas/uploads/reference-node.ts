@@ -1,0 +1,33 @@
+import type { Fields } from '../../../shared/fields.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { moveClear } from '../../document/free-place.ts';
+import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { describeReference, referenceNode } from '../../document/reference-node.ts';
+import { canvas } from '../../document/store.ts';
+import { middleOfView } from '../surface/surface-element.ts';
+import { revealNodes } from '../view/focus.ts';
+
+/** What a drag of a reference carries: its description as JSON. */
+export const REFERENCE_TYPE = 'application/x-reference-asset';
+
+export function dropReference(json: string, point: CanvasPoint) {
+  let asset: Fields;
+  try {
+    asset = JSON.parse(json);
+  } catch {
+    return;
+  }
+  const node = referenceNode(asset ?? {}, point);
+  if (node) canvas.edit({ kind: 'add', nodes: [node] });
+}
+
+/** Near the middle of what one sees. */
+export function placeReference(asset: LibraryAsset) {
+  const { nodes, viewport } = canvas.getState();
+  const { x, y } = toCanvas(middleOfView(), viewport);
+  const made = referenceNode(describeReference(asset), { x: x - 90, y: y - 100 } as CanvasPoint);
+  if (!made) return;
+  const node = moveClear(made, nodes);
+  canvas.edit({ kind: 'add', nodes: [node] });
+  revealNodes([node]);
+}

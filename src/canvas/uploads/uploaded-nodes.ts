@@ -1,0 +1,64 @@
+import type { MediaKind } from '../../../shared/media-types.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { saveMedia } from '../../backend/media.ts';
+import { createNodeId } from '../../document/node-id.ts';
+import type { CanvasPoint } from '../../document/points.ts';
+import { measurePicture } from '../../generation/measure-results.ts';
+import { measureVideo } from '../../generation/video-frames.ts';
+import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
+
+interface UploadedMedia extends CanvasPoint {
+  /** Where it lies in the library. */
+  resultUrl: string;
+  name: string;
+  mimeType?: string;
+}
+
+const common = () => ({
+  id: createNodeId(),
+  status: 'success' as const,
+  model: 'Upload',
+  isUploadedAsset: true,
+  parentIds: [],
+});
+
+const makers: Record<MediaKind, (media: UploadedMedia) => Promise<WorkflowNode>> = {
+  image: ({ name, ...media }) => createUploadedImageNode({ ...media, prompt: name }),
+  async video({ name, mimeType, ...media }) {
+    const resultAspectRatio = await measureVideo(media.resultUrl);
+    return {
+      ...{ ...common(), ...media, type: 'Video', prompt: name, title: name },
+      ...{ resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) },
+      ...{ resolution: 'Auto', uploadedAssetMimeType: mimeType },
+    };
+  },
+  audio: async ({ name, mimeType, ...media }) => ({
+    ...{ ...common(), ...media, type: 'Audio', prompt: name, title: name },
+    ...{ resultAspectRatio: '16/9', aspectRatio: '16:9', resolution: 'Auto' },
+    ...{ uploadedAssetMimeType: mimeType, audioViewMode: 'waveform' },
+  }),
+};
+
+/** A finished node for media of the library that nobody generated. */
+export const createUploadedNode = (kind: MediaKind, media: UploadedMedia) => makers[kind](media);
+
+export async function createUploadedImageNode({
+  resultUrl,
+  prompt,
+  x,
+  y,
+}: CanvasPoint & { resultUrl: string; prompt: string }): Promise<WorkflowNode> {
+  const resultAspectRatio = await measurePicture(resultUrl);
+  return {
+    ...{ ...common(), type: 'Image', x, y, prompt, resultUrl, resultAspectRatio },
+    ...{ aspectRatio: nearestAspectLabel(resultAspectRatio), resolution: 'Auto' },
+  };
+}
+
+export async function saveImageDataUrlAsNode({
+  dataUrl,
+  ...place
+}: CanvasPoint & { dataUrl: string; prompt: string }) {
+  const { url } = await saveMedia({ type: 'images', data: dataUrl, prompt: place.prompt });
+  return createUploadedImageNode({ ...place, resultUrl: url });
+}

@@ -1,0 +1,252 @@
+import type {
+  GroupAlignment,
+  NodePatch,
+  Viewport,
+  WorkflowGroup,
+  WorkflowNode,
+} from '../../shared/workflow-node.ts';
+import {
+  assignDuplicateCodes,
+  assignIndependentCodes,
+  type CalloutState,
+  fillCalloutCodes,
+  INITIAL_CALLOUTS,
+  parseCalloutCode,
+} from './callouts.ts';
+import { arrangeNodes, dropSmallGroups } from './groups.ts';
+import { keepStackConnections } from './image-stacks.ts';
+import { indexNodes } from './node-index.ts';
+import { releaseMoments } from './video-moment.ts';
+
+/** The open canvas as its project keeps it. Later nodes are drawn above earlier ones. */
+export interface CanvasDocument {
+  title: string;
+  nodes: readonly WorkflowNode[];
+  groups: readonly WorkflowGroup[];
+  viewport: Viewport;
+  callouts: CalloutState;
+}
+
+export const EMPTY_DOCUMENT: CanvasDocument = {
+  title: 'Untitled Canvas',
+  nodes: [],
+  groups: [],
+  viewport: { x: 0, y: 0, zoom: 1 },
+  callouts: INITIAL_CALLOUTS,
+};
+
+/** What changes in a node; a function tells it for the node as it is in each state that undo remembers. */
+export type NodeUpdate = NodePatch | ((node: WorkflowNode) => NodePatch);
+
+/** Everything that can happen to a canvas. A drag, a paste and a finished picture all come as these. */
+export type CanvasChange =
+  | { kind: 'add'; nodes: readonly WorkflowNode[]; groups?: readonly WorkflowGroup[] }
+  /** Copies still carry their originals' callout codes: 3 becomes 3A. */
+  | { kind: 'add-copies'; nodes: readonly WorkflowNode[] }
+  /** With `where`, only while the node still has these values. */
+  | { kind: 'patch'; id: string; patch: NodeUpdate; where?: NodePatch }
+  | { kind: 'patch-each'; patches: readonly (NodePatch & { id: string })[] }
+  | { kind: 'move'; ids: readonly string[]; dx: number; dy: number }
+  | { kind: 'remove'; ids: readonly string[] }
+  | { kind: 'replace'; nodes: readonly WorkflowNode[] }
+  | { kind: 'group'; group: WorkflowGroup }
+  | { kind: 'patch-group'; id: string; patch: Partial<Omit<WorkflowGroup, 'id'>> }
+  | { kind: 'ungroup'; id: string }
+  | { kind: 'arrange'; ids: readonly string[]; alignment: GroupAlignment }
+  | { kind: 'title'; title: string }
+  | { kind: 'viewport'; viewport: Viewport };
+
+/** The document after the changes; the same object when they change nothing. */
+export function applyChanges(document: CanvasDocument, changes: readonly CanvasChange[]) {
+  const changed = changes.reduce(applyChange, document);
+  return changed.nodes === document.nodes
+    ? changed
+    : withNodes(changed, releaseMoments(changed.nodes));
+}
+
+function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocument {
+  const { nodes, groups } = document;
+  switch (change.kind) {
+    case 'add':
+      return addNodes(
+        change.groups ? { ...document, groups: [...groups, ...change.groups] } : document,
+        change.nodes,
+      );
+    case 'add-copies':
+      return addCopies(document, change.nodes);
+    case 'patch':
+    case 'patch-each':
+      return withNodes(document, patchNodes(nodes, change));
+    case 'move':
+      return withNodes(
+        document,
+        mapNodes(nodes, new Set(change.ids), ({ x, y }) => ({
+          x: x + change.dx,
+          y: y + change.dy,
+        })),
+      );
+    case 'remove':
+      return removeNodes(document, new Set(change.ids));
+    case 'replace': {
+      const { nodes: coded, state } = fillCalloutCodes(document.callouts, change.nodes);
+      return { ...document, ...dropSmallGroups(groups, coded), callouts: state };
+    }
+    case 'group': {
+      const { id: groupId, nodeIds, alignment } = change.group;
+      const members = mapNodes(nodes, new Set(nodeIds), () => ({ groupId }));
+      // A node leaves the group it was in, which may have been too small to lose it.
+      const grouped = { ...document, ...dropSmallGroups([...groups, change.group], members) };
+      return arrange(grouped, nodeIds, alignment);
+    }
+    case 'patch-group':
+      return {
+        ...document,
+        groups: groups.map((group) =>
+          group.id === change.id ? { ...group, ...change.patch } : group,
+        ),
+      };
+    case 'ungroup':
+      return {
+        ...document,
+        ...dropSmallGroups(
+          groups.filter(({ id }) => id !== change.id),
+          nodes,
+        ),
+      };
+    case 'arrange':
+      return arrange(document, change.ids, change.alignment);
+    case 'title':
+      return change.title === document.title ? document : { ...document, title: change.title };
+    case 'viewport':
+      return { ...document, viewport: change.viewport };
+  }
+}
+
+const withNodes = (document: CanvasDocument, nodes: readonly WorkflowNode[]): CanvasDocument =>
+  nodes === document.nodes ? document : { ...document, nodes };
+
+type PatchChange = Extract<CanvasChange, { kind: 'patch' | 'patch-each' }>;
+const patchers = new WeakMap<PatchChange, (node: WorkflowNode) => WorkflowNode>();
+
+/**
+ * Undo remembers many states of the same nodes, and a change may go into each of them: they go on
+ * sharing the nodes that they shared before.
+ */
+function patchNodes(nodes: readonly WorkflowNode[], change: PatchChange) {
+  let patch = patchers.get(change);
+  if (!patch) {
+    patch = createPatcher(change);
+    patchers.set(change, patch);
+  }
+  if (change.kind === 'patch') {
+    const place = nodes.findIndex(({ id }) => id === change.id);
+    const node = nodes[place];
+    const patched = node && patch(node);
+    return patched === node
+      ? nodes
+      : nodes.with(place, keepStackConnections(nodes, node!, patched!));
+  }
+  const patched = nodes.map(patch);
+  return patched.every((node, index) => node === nodes[index]) ? nodes : patched;
+}
+
+function createPatcher(change: PatchChange) {
+  const updates = new Map<string, NodeUpdate>(
+    change.kind === 'patch'
+      ? [[change.id, change.patch]]
+      : change.patches.map(({ id, ...patch }) => [id, patch]),
+  );
+  const isMeant = (node: WorkflowNode) =>
+    change.kind === 'patch-each' || !differsFrom(node, change.where ?? {});
+  const known = new WeakMap<WorkflowNode, WorkflowNode>();
+
+  return (node: WorkflowNode) => {
+    const update = updates.get(node.id);
+    if (!update) return node;
+    let patched = known.get(node);
+    if (!patched) {
+      const patch = patchOf(update, node);
+      patched = isMeant(node) && differsFrom(node, patch) ? { ...node, ...patch } : node;
+      known.set(node, patched);
+    }
+    return patched;
+  };
+}
+
+export const patchOf = (update: NodeUpdate, node: WorkflowNode) =>
+  typeof update === 'function' ? update(node) : update;
+
+/** Patches some nodes; the others, and those that a patch leaves as they are, stay the same objects. */
+function mapNodes(
+  nodes: readonly WorkflowNode[],
+  ids: ReadonlySet<string>,
+  patchFor: (node: WorkflowNode) => NodePatch,
+) {
+  let changed = false;
+  const patched = nodes.map((node) => {
+    if (!ids.has(node.id)) return node;
+    const patch = patchFor(node);
+    if (!differsFrom(node, patch)) return node;
+    changed = true;
+    return { ...node, ...patch };
+  });
+  return changed ? patched : nodes;
+}
+
+const differsFrom = (node: WorkflowNode, patch: NodePatch) =>
+  Object.entries(patch).some(([field, value]) => !isSame(node[field as keyof WorkflowNode], value));
+
+const isSame = (a: unknown, b: unknown) =>
+  Object.is(a, b) ||
+  (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
+
+function addNodes(document: CanvasDocument, added: readonly WorkflowNode[]): CanvasDocument {
+  const withoutCode = added.filter(({ calloutCode }) => !calloutCode);
+  const { nodes: coded, state } = assignIndependentCodes(document.callouts, withoutCode);
+  const index = indexNodes(coded);
+  return {
+    ...document,
+    nodes: [...document.nodes, ...added.map((node) => index.get(node.id) ?? node)],
+    callouts: state,
+  };
+}
+
+function addCopies(document: CanvasDocument, copies: readonly WorkflowNode[]): CanvasDocument {
+  const codes = copies.map(({ calloutCode = '' }) => calloutCode);
+  const { nodes, state } = codes.every(parseCalloutCode)
+    ? assignDuplicateCodes(document.callouts, copies, codes)
+    : assignIndependentCodes(document.callouts, copies);
+  return { ...document, nodes: [...document.nodes, ...nodes], callouts: state };
+}
+
+/** Nothing may go on naming a node that is gone: a dangling input would count against its child. */
+function removeNodes(document: CanvasDocument, ids: ReadonlySet<string>): CanvasDocument {
+  const left = document.nodes.filter(({ id }) => !ids.has(id));
+  if (left.length === document.nodes.length) return document;
+  const pruned = left.map((node) => {
+    const losesParent = node.parentIds.some((id) => ids.has(id));
+    const losesFrame = node.frameInputs?.some(({ nodeId }) => ids.has(nodeId));
+    if (!losesParent && !losesFrame) return node;
+    return {
+      ...node,
+      parentIds: node.parentIds.filter((id) => !ids.has(id)),
+      frameInputs: node.frameInputs?.filter(({ nodeId }) => !ids.has(nodeId)),
+    };
+  });
+  return { ...document, ...dropSmallGroups(document.groups, pruned) };
+}
+
+function arrange(
+  document: CanvasDocument,
+  ids: readonly string[],
+  alignment: GroupAlignment,
+): CanvasDocument {
+  const wanted = new Set(ids);
+  const members = document.nodes.filter(({ id }) => wanted.has(id));
+  if (members.length === 0) return document;
+  const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
+  return withNodes(
+    document,
+    mapNodes(document.nodes, wanted, ({ id }) => places.get(id) ?? {}),
+  );
+}

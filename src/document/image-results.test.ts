@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { takeUpSettings } from './image-results.ts';
+
+const carouselSettings = [
+  { prompt: 'A fox', imageModel: 'gemini-pro' },
+  { prompt: 'A bear', imageModel: 'gemini-flash' },
+];
+
+test.each([
+  ['A fox', 'A bear'],
+  ['', 'A bear'],
+  ['A fox in the snow, at dusk', 'A fox in the snow, at dusk'],
+])('with "%s" written, the picture of a bear is followed by "%s"', (prompt, next) => {
+  const settings = takeUpSettings({ prompt, carouselSettings }, 1);
+  expect(settings).toEqual({ prompt: next, imageModel: 'gemini-flash' });
+});
+
+test('a picture without settings of its own changes nothing', () => {
+  expect(takeUpSettings({ prompt: 'A fox', carouselSettings }, 2)).toEqual({});
+});

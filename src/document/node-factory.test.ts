@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { makeNode } from '../../tests/make-node.ts';
+import { createConnectedNode, createNodeAt } from './node-factory.ts';
+
+const viewport = { x: 100, y: 50, zoom: 0.5 };
+
+test('a node asked for at a point lies under it', () => {
+  const node = createNodeAt('Image', { x: 300, y: 250 }, viewport);
+  expect(node).toMatchObject({
+    x: 400 - 170,
+    y: 400 - 100,
+    status: 'idle',
+    imageModel: 'morlavex-nano-banana-2-lite',
+    variationCount: 1,
+  });
+});
+
+test.each([
+  ['right', { x: 540, y: 200, parentIds: ['source'] }, undefined],
+  ['left', { x: 100 - 365 - 100, y: 200, parentIds: [] }, 2],
+] as const)('on the %s side it stands beside its source', (side, fields, parents) => {
+  const source = makeNode('source', 'Image', {
+    x: 100,
+    y: 200,
+    customWidth: 340,
+    parentIds: ['other'],
+  });
+  const { node, sourceParentIds } = createConnectedNode('Image', source, { side }, viewport);
+  expect(node).toMatchObject(fields);
+  expect(sourceParentIds?.length).toBe(parents);
+  if (parents) expect(sourceParentIds).toEqual(['other', node.id]);
+});
+
+test.each([
+  ['4:3', '16:9'],
+  ['3:4', '9:16'],
+  [undefined, '16:9'],
+])('a clip made from a clip of %s is %s', (resultAspectRatio, aspectRatio) => {
+  const source = makeNode('clip', 'Video', { resultAspectRatio });
+  const { node } = createConnectedNode('Video', source, { side: 'right' }, viewport);
+  expect(node.aspectRatio).toBe(aspectRatio);
+});

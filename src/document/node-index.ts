@@ -1,0 +1,15 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+
+export type NodeIndex = ReadonlyMap<string, WorkflowNode>;
+
+const indexes = new WeakMap<readonly WorkflowNode[], NodeIndex>();
+
+/** The nodes by their ids, made once for each list. */
+export function indexNodes(nodes: readonly WorkflowNode[]): NodeIndex {
+  let index = indexes.get(nodes);
+  if (!index) {
+    index = new Map(nodes.map((node) => [node.id, node]));
+    indexes.set(nodes, index);
+  }
+  return index;
+}

@@ -1,0 +1,43 @@
+import { create } from 'zustand';
+import type { AgentRunAttachment } from '../../shared/agent/run.ts';
+
+/** Pictures and clips that are looked at over the whole window. */
+export interface OpenMedia {
+  urls: readonly string[];
+  /** Where one begins. */
+  index: number;
+  /** The nodes that have made them. */
+  nodeIds: readonly string[];
+}
+
+interface OpenView {
+  media?: OpenMedia;
+  isAssetLibraryOpen?: boolean;
+  /** The node whose picture becomes a reference. */
+  assetNodeId?: string;
+  /** The node whose picture is edited. */
+  editedNodeId?: string;
+  isAssistantOpen?: boolean;
+  /** What somebody wants to talk about with the assistant; each time anew. */
+  forAssistant?: { attachments: readonly AgentRunAttachment[] };
+}
+
+/** Views over the canvas that its parts may open without knowing them. */
+export const useOpenView = create<OpenView>(() => ({}));
+const { setState } = useOpenView;
+
+export const openMedia = (media: OpenMedia) => setState({ media });
+export const closeMedia = () => setState({ media: undefined });
+export const openAssetLibrary = () => setState({ isAssetLibraryOpen: true });
+export const closeAssetLibrary = () => setState({ isAssetLibraryOpen: false });
+export const openCreateAsset = (assetNodeId: string) => setState({ assetNodeId });
+export const closeCreateAsset = () => setState({ assetNodeId: undefined });
+export const openImageEditor = (editedNodeId: string) => setState({ editedNodeId });
+export const closeImageEditor = () => setState({ editedNodeId: undefined });
+export const closeAssistant = () => setState({ isAssistantOpen: false });
+/** Takes the person to where one writes, with what it is about. */
+export const addToChat = (attachments: readonly AgentRunAttachment[]) =>
+  setState({ isAssistantOpen: true, forAssistant: { attachments } });
+export const openAssistant = () => addToChat([]);
+export const toggleAssistant = () =>
+  useOpenView.getState().isAssistantOpen ? closeAssistant() : openAssistant();

@@ -1,0 +1,112 @@
+import { bindTurnIntentToCreateNode } from '../../../shared/agent/bind-turn-intent.ts';
+import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts';
+import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
+import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { readNode } from '../read-node.ts';
+import { describeReference, referenceNode } from '../reference-node.ts';
+import { chooseMoment } from '../video-moment.ts';
+import { findCapability, validateNodePatch, validateReferencePatch } from './patch-rules.ts';
+import type { TransactionDraft } from './transaction-draft.ts';
+import { insist } from './transaction-result.ts';
+import type { CreateNodeEntry } from './transaction-schema.ts';
+
+/** Adds the node, and answers its id. */
+export function applyCreateNode(given: CreateNodeEntry, draft: TransactionDraft): string {
+  const { capabilities, referenceAssets, turnIntent } = draft;
+  const entry = bindTurnIntentToCreateNode(given, turnIntent, capabilities);
+  const { clientRef, type, settings } = entry;
+  const id = draft.name(clientRef);
+  insist(
+    capabilities.supportedNodeTypes.includes(type)
+      ? undefined
+      : `Node type "${type}" is not supported`,
+    'nodeTypeUnsupported',
+  );
+  const isReference = isReferenceNodeType(type);
+  const asset = isReference ? findAsset(entry, referenceAssets) : undefined;
+  insist(
+    isReference && !asset
+      ? `Reference node "${clientRef}" requires an existing referenceAssetId`
+      : undefined,
+    'referenceAssetMissing',
+  );
+
+  const node = buildAgentNode(entry, id, asset, capabilities);
+  if (settings) {
+    const objection =
+      validateNodePatch(node, settings, capabilities) ??
+      validateReferencePatch(node, settings, draft.nodes(), referenceAssets);
+    insist(objection, 'modelCapabilityRejected', {
+      imageModels: capabilities.imageModels.map((model) => model.id),
+      videoModels: capabilities.videoModels.map((model) => model.id),
+    });
+  }
+  draft.change({ kind: 'add', nodes: [node] });
+  return id;
+}
+
+/** What the settings say goes before the rest of the entry, here as elsewhere. */
+const findAsset = (
+  { referenceAssetId, settings }: CreateNodeEntry,
+  assets: readonly LibraryAsset[],
+) =>
+  assets.find(({ id }) => id === settings?.referenceAssetId) ??
+  assets.find(({ id }) => id === referenceAssetId);
+
+function buildAgentNode(
+  entry: CreateNodeEntry,
+  id: string,
+  asset: LibraryAsset | undefined,
+  capabilities: CanvasCapabilities,
+): WorkflowNode {
+  const { type, position, settings = {} } = entry;
+  const chosen = { ...getDefaultSettings(entry, capabilities), ...settings };
+  const title = deriveShortNodeTitle(
+    entry.title || settings.title,
+    entry.prompt || settings.prompt,
+    type,
+    asset?.name,
+  );
+  // The same card as from the library: without its picture it would give nothing to others.
+  const reference = asset && referenceNode(describeReference(asset), position);
+  const node = readNode({
+    ...{ status: 'idle', aspectRatio: '16:9', resolution: '1024x1024', parentIds: [] },
+    ...reference,
+    ...{ id, type, title, ...position },
+    prompt: entry.prompt ?? reference?.prompt ?? '',
+    model: chosen.imageModel ?? chosen.videoModel ?? '',
+    // Otherwise the card would offer what to do with a text, and not show it.
+    ...(type === 'Text' && { textMode: 'editing' }),
+    ...chosen,
+  }) as WorkflowNode;
+  const { selectedVideoFrameSourceNodeId: clipId, selectedVideoFrameTime: seconds = 0 } = settings;
+  return clipId ? { ...node, ...chooseMoment(node, clipId, seconds) } : node;
+}
+
+/** The first options of the model that was asked for, else of a recommended one. */
+function getDefaultSettings(
+  { type, settings }: CreateNodeEntry,
+  { imageModels, videoModels }: CanvasCapabilities,
+): AgentNodePatch {
+  const choose = <Model extends (typeof imageModels)[number] | (typeof videoModels)[number]>(
+    models: readonly Model[],
+    modelId: string | undefined,
+  ) =>
+    modelId
+      ? findCapability(models, modelId)
+      : (models.find(({ recommended }) => recommended) ?? models[0]);
+  const first = (model: { aspectRatios?: string[]; resolutions?: string[] }) => ({
+    aspectRatio: model.aspectRatios?.[0],
+    resolution: model.resolutions?.[0],
+  });
+  if (type === 'Image') {
+    const model = choose(imageModels, settings?.imageModel);
+    return model ? { imageModel: model.id, ...first(model) } : {};
+  }
+  const model = type === 'Video' ? choose(videoModels, settings?.videoModel) : undefined;
+  return model
+    ? { videoModel: model.id, ...first(model), videoDuration: model.durations?.[0] }
+    : {};
+}

@@ -1,0 +1,191 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { applyChanges } from '../document.ts';
+import { moveAllClear, moveClear, STACK_GAP } from '../free-place.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../node-size.ts';
+import type { CanvasPoint } from '../points.ts';
+import { applyCanvasTransaction } from './apply-transaction.ts';
+import type { TransactionInput } from './transaction-draft.ts';
+import type { CanvasTransactionResult } from './transaction-result.ts';
+
+export interface AgentPlacement {
+  /** New nodes stand beside this one, else beside the last one that was there before. */
+  anchorNodeId?: string;
+  /** What may move beside its new connections when the transaction creates nothing. */
+  movableNodeIds?: readonly string[];
+}
+
+/** An agent doesn't see where there is room: whatever place it names, its nodes get a tidy one. */
+export function applyCanvasTransactionWithPlacement({
+  agentPlacement: { anchorNodeId, movableNodeIds = [] } = {},
+  ...input
+}: TransactionInput & { agentPlacement?: AgentPlacement }): CanvasTransactionResult {
+  const result = applyCanvasTransaction(input);
+  if (!result.ok) return result;
+  const known = indexNodes(input.document.nodes);
+  const createdIds = Object.values(result.createdNodeIds).filter((id) => !known.has(id));
+  const connections = result.appliedOperations.flatMap((done) => done.connections ?? []);
+  const { nodes } = result.document;
+  const placed = createdIds.length > 0 ? placeCreatedNodes(nodes, createdIds, anchorNodeId) : nodes;
+  const movableIds = createdIds.length > 0 ? createdIds : movableNodeIds;
+  const aligned = alignConnectedNodes(placed, connections, new Set(movableIds));
+
+  const before = indexNodes(nodes);
+  const patches = aligned
+    .filter((node) => node !== before.get(node.id))
+    .map(({ id, x, y }) => ({ id, x, y }));
+  if (patches.length === 0) return result;
+  const move = { kind: 'patch-each', patches } as const;
+  return {
+    ...result,
+    changes: [...result.changes, move],
+    document: applyChanges(result.document, [move]),
+  };
+}
+
+/** In one column on the right of the anchor; on an empty canvas, where the first one was asked for. */
+export function placeCreatedNodes(
+  nodes: readonly WorkflowNode[],
+  createdIds: readonly string[],
+  anchorId: string | undefined,
+): readonly WorkflowNode[] {
+  const index = indexNodes(nodes);
+  const created = createdIds.flatMap((id) => index.get(id) ?? []);
+  const others = nodes.filter((node) => !created.includes(node));
+  const anchor = others.find(({ id }) => id === anchorId) ?? others.at(-1);
+  const corner = anchor ? besideAnchor(anchor, index) : created[0];
+  if (!corner) return nodes;
+  const placed = indexNodes(stackNodesAvoidingOverlaps(created, corner, others));
+  return nodes.map((node) => placed.get(node.id) ?? node);
+}
+
+const besideAnchor = (anchor: WorkflowNode, nodes: NodeIndex): CanvasPoint => ({
+  x: getNodeBox(anchor, nodes).right + NODE_GAP,
+  y: anchor.y,
+});
+
+/** One below the other from the point on, and together below whatever stands there already. */
+export function stackNodesAvoidingOverlaps(
+  nodes: readonly WorkflowNode[],
+  { x, y }: CanvasPoint,
+  others: readonly WorkflowNode[],
+): readonly WorkflowNode[] {
+  if (nodes.length === 0) return nodes;
+  const index = indexNodes(others);
+  let top = y;
+  const column = nodes.map((node) => {
+    const placed = { ...node, x, y: top };
+    top = getNodeBox(placed, index).bottom + getRoomBelow(placed) + STACK_GAP;
+    return placed;
+  });
+  return moveAllClear(column, others);
+}
+
+interface ConnectedEnds {
+  sourceId: string;
+  targetId: string;
+}
+
+interface Column {
+  anchorId: string;
+  /** Of the anchor: what it feeds stands on the right. */
+  side: 'left' | 'right';
+  ids: string[];
+}
+
+/** The movable nodes beside those that they have just been connected with. */
+export function alignConnectedNodes(
+  nodes: readonly WorkflowNode[],
+  connections: readonly ConnectedEnds[],
+  movable: ReadonlySet<string>,
+): readonly WorkflowNode[] {
+  const columns = findColumns(connections, movable);
+  if (columns.length === 0) return nodes;
+  const moving = new Set(columns.flatMap(({ ids }) => ids));
+  const index = indexNodes(nodes);
+  const settled = new Map(nodes.filter(({ id }) => !moving.has(id)).map((node) => [node.id, node]));
+
+  /** False while the anchor stands in a column that has no place yet. */
+  function place({ anchorId, side, ids }: Column) {
+    const anchor = settled.get(anchorId);
+    if (!anchor) return false;
+    const members = ids.flatMap((id) => index.get(id) ?? []);
+    const corner = side === 'right' ? besideAnchor(anchor, index) : beforeAnchor(anchor, members);
+    const column = stackNodesAvoidingOverlaps(members, corner, [...settled.values()]);
+    for (const node of column) settled.set(node.id, node);
+    return true;
+  }
+
+  let waiting = columns;
+  let count: number;
+  do {
+    count = waiting.length;
+    waiting = waiting.filter((column) => !place(column));
+  } while (waiting.length < count);
+  const aligned = nodes.map((node) => settled.get(node.id) ?? node);
+  return closeGaps(aligned, columns, movable);
+}
+
+/** What went beside others has left its place in the column: the rest moves up, each with its row. */
+function closeGaps(
+  nodes: readonly WorkflowNode[],
+  columns: readonly Column[],
+  movable: ReadonlySet<string>,
+): readonly WorkflowNode[] {
+  const anchors = new Map(columns.flatMap(({ anchorId, ids }) => ids.map((id) => [id, anchorId])));
+  const headOf = (id: string): string => {
+    const anchorId = anchors.get(id);
+    return anchorId === undefined ? id : headOf(anchorId);
+  };
+  const rows = Object.values(
+    Object.groupBy(
+      nodes.filter(({ id }) => movable.has(headOf(id))),
+      ({ id }) => headOf(id),
+    ),
+  ).map((row = []) => ({ row, head: row.find(({ id }) => !anchors.has(id))! }));
+  const index = indexNodes(nodes);
+  const bottomOf = (node: WorkflowNode) => getNodeBox(node, index).bottom + getRoomBelow(node);
+
+  const lifted = new Map<string, WorkflowNode>();
+  for (const column of Object.values(Object.groupBy(rows, ({ head }) => head.x))) {
+    let top = Number.POSITIVE_INFINITY;
+    for (const { row, head } of column!.toSorted((a, b) => a.head.y - b.head.y)) {
+      const way = Math.max(head.y - top, 0);
+      for (const node of row) lifted.set(node.id, { ...node, y: node.y - way });
+      top = Math.max(...row.map(bottomOf)) - way + STACK_GAP;
+    }
+  }
+  const others = nodes.filter(({ id }) => !lifted.has(id));
+  const isFree = [...lifted.values()].every((node) => moveClear(node, others) === node);
+  return isFree ? nodes.map((node) => lifted.get(node.id) ?? node) : nodes;
+}
+
+const beforeAnchor = (anchor: WorkflowNode, members: readonly WorkflowNode[]): CanvasPoint => {
+  const widths = members.map((node) => getNodeWidth(node));
+  return { x: anchor.x - Math.max(...widths) - NODE_GAP, y: anchor.y };
+};
+
+/** Each node goes to the first of its connections: beside what feeds it, else before what it feeds. */
+function findColumns(connections: readonly ConnectedEnds[], movable: ReadonlySet<string>) {
+  const columns = new Map<string, Column>();
+  const assigned = new Set<string>();
+  const assign = (id: string, anchorId: string, side: Column['side']) => {
+    if (!movable.has(id) || assigned.has(id)) return;
+    assigned.add(id);
+    const key = `${side} ${anchorId}`;
+    const column = columns.get(key) ?? { anchorId, side, ids: [] };
+    column.ids.push(id);
+    columns.set(key, column);
+  };
+  for (const { sourceId, targetId } of connections) {
+    if (!movable.has(sourceId)) assign(targetId, sourceId, 'right');
+  }
+  for (const { sourceId, targetId } of connections) {
+    if (movable.has(targetId)) assign(targetId, sourceId, 'right');
+    else assign(sourceId, targetId, 'left');
+  }
+  const [onNew, onOld] = [true, false].map((isNew) =>
+    [...columns.values()].filter(({ anchorId }) => movable.has(anchorId) === isNew).reverse(),
+  );
+  return [...onNew!, ...onOld!];
+}

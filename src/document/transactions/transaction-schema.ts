@@ -1,0 +1,89 @@
+import { z } from 'zod';
+import {
+  AGENT_CREATABLE_NODE_TYPES,
+  nodePatch,
+  nodeRef,
+} from '../../../shared/agent/node-schema.ts';
+import {
+  nodeConnection,
+  nodeLink,
+  nodePosition,
+  queueFailurePolicy,
+  queueMode,
+  resultHandling,
+} from '../../../shared/agent/operation-schema.ts';
+
+const filled = z.string().min(1);
+const nodeType = z.enum(AGENT_CREATABLE_NODE_TYPES);
+const listOf = <Item extends z.ZodType>(item: Item) => z.array(item).min(1);
+
+const createNodeEntry = z.strictObject({
+  /** The name by which later operations refer to the new node. */
+  clientRef: filled,
+  type: nodeType,
+  title: z.string().optional(),
+  prompt: z.string().optional(),
+  position: nodePosition,
+  settings: nodePatch.optional(),
+  referenceAssetId: filled.optional(),
+});
+export type CreateNodeEntry = z.infer<typeof createNodeEntry>;
+
+const nodeUpdate = z
+  .strictObject({
+    target: nodeRef,
+    patch: nodePatch,
+    resultHandling: resultHandling.optional(),
+    /** The name of the copy, when one is made. */
+    clientRef: filled.optional(),
+    nodeType: nodeType.optional(),
+  })
+  // What the target is decides, not what the agent takes it for.
+  .transform(({ nodeType: _, ...update }) => update);
+export type NodeUpdate = z.infer<typeof nodeUpdate>;
+
+const mediaOperation = z.discriminatedUnion('kind', [
+  z.strictObject({
+    kind: z.literal('setSelectedVideoFrame'),
+    target: nodeRef,
+    sourceVideo: nodeRef,
+    timeSeconds: z.number().min(0),
+  }),
+  z.strictObject({
+    kind: z.literal('setVideoTrimRange'),
+    target: nodeRef,
+    startSeconds: z.number().min(0),
+    endSeconds: z.number().positive(),
+  }),
+]);
+export type MediaOperation = z.infer<typeof mediaOperation>;
+
+export const CanvasOperation = z.discriminatedUnion('type', [
+  z.strictObject({ type: z.literal('createNodes'), nodes: listOf(createNodeEntry) }),
+  z.strictObject({ type: z.literal('updateNodes'), updates: listOf(nodeUpdate) }),
+  z.strictObject({ type: z.literal('connectNodes'), connections: listOf(nodeConnection) }),
+  z.strictObject({ type: z.literal('disconnectNodes'), connections: listOf(nodeLink) }),
+  z.strictObject({ type: z.literal('deleteNodes'), targets: listOf(nodeRef) }),
+  z.strictObject({ type: z.literal('mediaOperations'), operations: listOf(mediaOperation) }),
+  z.strictObject({
+    type: z.literal('queueNodes'),
+    targets: listOf(nodeRef),
+    mode: queueMode.default('targets_only'),
+    autoStart: z.boolean().optional(),
+    failurePolicy: queueFailurePolicy.optional(),
+  }),
+]);
+export type CanvasOperation = z.infer<typeof CanvasOperation>;
+export type OperationOf<Type extends CanvasOperation['type']> = Extract<
+  CanvasOperation,
+  { type: Type }
+>;
+
+/** A change of the canvas that an agent asks for: all of its operations are done, or none. */
+export const CanvasTransaction = z.strictObject({ operations: listOf(CanvasOperation) });
+
+/** What is wrong first, as the agent reads it: a rule of ours in its own words, others with the place. */
+export function describeProblem({ issues: [first] }: z.ZodError, otherwise: string) {
+  if (!first || first.code === 'custom') return first?.message || otherwise;
+  return [first.path.join('.'), first.message].filter(Boolean).join(': ');
+}

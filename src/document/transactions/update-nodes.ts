@@ -1,0 +1,85 @@
+import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.ts';
+import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { pickModelSettings, snapPresentSettings } from '../../models/model-settings.ts';
+import { wouldCreateCycle } from '../connections.ts';
+import { duplicateNodeWithPatch } from '../duplicate.ts';
+import { resultUrlsOf } from '../image-results.ts';
+import { chooseMoment } from '../video-moment.ts';
+import { validateNodePatch, validateReferencePatch } from './patch-rules.ts';
+import type { TransactionDraft } from './transaction-draft.ts';
+import { insist, TransactionRefusal } from './transaction-result.ts';
+import type { NodeUpdate } from './transaction-schema.ts';
+
+/** Changes the node, or leaves it and adds a changed copy, of which it answers the id. */
+export function applyUpdate(update: NodeUpdate, place: number, draft: TransactionDraft) {
+  const { capabilities, referenceAssets, turnIntent } = draft;
+  const target = draft.find(update.target);
+  if (!target) {
+    const message = 'updateNodes target was not found';
+    throw new TransactionRefusal('nodeNotFound', message, update.target);
+  }
+  const { patch } = bindTurnIntentToUpdate(update, turnIntent, capabilities, target);
+  const settled = settleSettings(target, patch);
+  const node = { ...target, ...settled };
+  const objection =
+    validateNodePatch(node, patch, capabilities) ??
+    validateReferencePatch(node, patch, draft.nodes(), referenceAssets);
+  insist(objection, 'patchInvalid');
+
+  const changes = {
+    ...settled,
+    ...patch,
+    ...followMoment(node, patch, draft),
+    ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
+  };
+  if (!makesCopy(update, target, patch)) {
+    draft.change({ kind: 'patch', id: target.id, patch: changes });
+    return undefined;
+  }
+  const clientRef = nameCopy(update, target.id, place);
+  const isDone = draft.isThere(clientRef);
+  const id = draft.name(clientRef);
+  if (!isDone) {
+    draft.change({ kind: 'add-copies', nodes: [duplicateNodeWithPatch(target, id, changes)] });
+  }
+  return id;
+}
+
+/** What the copy of a node is called that the given update of a call leaves as it is. */
+export const nameCopy = ({ clientRef }: NodeUpdate, nodeId: string, place: number) =>
+  clientRef ?? `prompt-variation-${nodeId}-${place + 1}`;
+
+/** Another model has other options: what nobody asks for goes along, as when a person chooses it. */
+function settleSettings(node: WorkflowNode, { imageModel, videoModel }: AgentNodePatch): NodePatch {
+  const modelId = imageModel ?? videoModel;
+  return modelId ? snapPresentSettings(modelId, pickModelSettings(node)) : {};
+}
+
+function followMoment(node: WorkflowNode, patch: AgentNodePatch, draft: TransactionDraft) {
+  const { selectedVideoFrameTime: seconds, selectedVideoFrameSourceNodeId: clipId } = {
+    ...node,
+    ...patch,
+  };
+  const isAsked = 'selectedVideoFrameTime' in patch || 'selectedVideoFrameSourceNodeId' in patch;
+  if (!isAsked || !clipId) return {};
+  insist(refuseCycle(clipId, node.id, draft), 'connectionCycle');
+  return chooseMoment(node, clipId, seconds ?? 0);
+}
+
+export const refuseCycle = (sourceId: string, targetId: string, draft: TransactionDraft) =>
+  wouldCreateCycle(sourceId, targetId, draft.nodes())
+    ? 'Connection would create a cycle'
+    : undefined;
+
+/** A generated clip whose words change stays, with the new words in a copy; a picture keeps its card. */
+const makesCopy = (
+  { resultHandling }: NodeUpdate,
+  target: WorkflowNode,
+  { prompt = target.prompt }: AgentNodePatch,
+) =>
+  resultHandling === 'duplicate' ||
+  (resultHandling !== 'in_place' &&
+    target.type === 'Video' &&
+    prompt !== target.prompt &&
+    resultUrlsOf(target).length > 0);

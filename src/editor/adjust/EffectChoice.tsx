@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
+import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import { IN_THE_MIDDLE } from '../ChoiceStrip.tsx';
+import styles from './effect-choice.module.css';
+
+interface EffectChoiceProps {
+  testId: string;
+  name: string;
+  /** The name and the value. */
+  label: string;
+  isSelected: boolean;
+  disabled: boolean;
+  children: ReactNode;
+  onSelect(): void;
+}
+
+export const EffectChoice = ({
+  testId,
+  name,
+  label,
+  isSelected,
+  disabled,
+  children,
+  onSelect,
+}: EffectChoiceProps) => (
+  <Tooltip label={name}>
+    <button
+      type="button"
+      className={styles.choice}
+      data-testid={testId}
+      aria-label={label}
+      aria-pressed={isSelected}
+      tabIndex={isSelected ? 0 : -1}
+      disabled={disabled}
+      onClick={({ currentTarget }) => {
+        currentTarget.scrollIntoView({
+          ...IN_THE_MIDDLE,
+          behavior: wantsLessMotion() ? 'instant' : 'smooth',
+        });
+        onSelect();
+      }}
+    >
+      {children}
+    </button>
+  </Tooltip>
+);

@@ -1,0 +1,50 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { type Editor, perEditor, useEditor } from '../editor-context.tsx';
+import { aspectToRatioPair, type CropAspect } from '../model/crop-rect.ts';
+import type { Size } from '../model/geometry.ts';
+
+export const DEFAULT_OUTPAINT_PROMPT =
+  'Extend this image naturally, preserving subject, lighting, style, and perspective.';
+
+/** The picture as a service gets it. */
+export interface ToolInput {
+  url: string;
+  size: Size;
+}
+
+interface AiState {
+  outpaintAspect: CropAspect;
+  outpaintPrompt: string;
+  outpaintPreview?: ToolInput;
+  upscalePreview?: ToolInput;
+  /** For each picture that has been upscaled, how it looked before its first time. */
+  originals: ReadonlyMap<string, string>;
+}
+
+export const OUTPAINT_SETTINGS = {
+  outpaintAspect: '16:9',
+  outpaintPrompt: DEFAULT_OUTPAINT_PROMPT,
+} as const;
+
+/** What the services' tools are told, and what they show. None of it is part of the edit. */
+export const aiStateOf = perEditor(({ session, view }: Editor) => {
+  const store = createStore<AiState>(() => ({ ...OUTPAINT_SETTINGS, originals: new Map() }));
+  const shape = () => {
+    const { outpaintAspect, outpaintPreview } = store.getState();
+    const { naturalSize } = session.store.getState();
+    const [width, height] = aspectToRatioPair(outpaintAspect, outpaintPreview?.size ?? naturalSize);
+    view.change({ extendedRatio: { width, height } });
+  };
+  shape();
+  store.subscribe((state, before) => {
+    const isSame = (['outpaintAspect', 'outpaintPreview'] as const).every(
+      (field) => state[field] === before[field],
+    );
+    if (!isSame) shape();
+  });
+  return store;
+});
+
+export const useAi = <Selected>(select: (state: AiState) => Selected) =>
+  useStore(aiStateOf(useEditor()), select);

@@ -1,0 +1,40 @@
+import { messageOf } from '../../../shared/failure.ts';
+import { callShell } from '../../backend/shell.ts';
+import { timeZone } from '../../backend/time-zone.ts';
+import { getSignInIdToken } from '../../session/index.ts';
+import type { Editor } from '../editor-context.tsx';
+import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
+import { withTimeout } from './with-timeout.ts';
+
+const PROMPT_POLISH_TIMEOUT_MS = 45_000;
+const PROMPT_POLISH_MODEL = 'xiaomi/mimo-v2.5';
+
+const instruction = (aspect: string, prompt: string) =>
+  `Analyze the attached image and rewrite the user's outpainting instruction into one polished, production-ready image-edit prompt. The target frame is ${aspect}. Describe the continuation, composition, lighting, perspective, textures, and edge continuity that matter. Do not mention these instructions, the aspect ratio, or image analysis. Return only the final prompt with no markdown or quotation marks. User prompt: ${prompt}`;
+
+/** Has a model that sees the picture write down the wish for its surroundings. */
+export async function polishOutpaintPrompt(editor: Editor) {
+  const { getState, setState } = editor.session.store;
+  const ai = aiStateOf(editor);
+  const { outpaintPreview, outpaintAspect, outpaintPrompt } = ai.getState();
+  if (getState().busyWith || !outpaintPreview) return;
+  setState({ busyWith: 'polishing', error: '' });
+  try {
+    const prompt = outpaintPrompt.trim() || DEFAULT_OUTPAINT_PROMPT;
+    const answer = callShell('analyze-image', {
+      imageUrl: outpaintPreview.url,
+      modelName: PROMPT_POLISH_MODEL,
+      prompt: instruction(outpaintAspect, prompt),
+      idToken: (await getSignInIdToken()) ?? undefined,
+      ...timeZone(),
+    });
+    const tooLong = 'Prompt polishing took too long. Try again in a moment.';
+    const { analysis } = await withTimeout(answer, PROMPT_POLISH_TIMEOUT_MS, tooLong);
+    if (!analysis?.trim()) throw new Error('The prompt model returned no text.');
+    ai.setState({ outpaintPrompt: analysis.trim() });
+  } catch (error) {
+    setState({ error: messageOf(error) || 'Could not polish the image-edit prompt.' });
+  } finally {
+    setState({ busyWith: undefined });
+  }
+}

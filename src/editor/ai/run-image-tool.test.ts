@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ImageToolResult } from '../../../shared/image-tool-answers.ts';
+import { getSignInIdToken } from '../../session/index.ts';
+import { createEditor } from '../editor-context.tsx';
+import type { AiToolId } from '../model/edit-session.ts';
+import { createCropRegion } from '../model/snapshot.ts';
+import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
+import { callImageTool } from './image-tools.ts';
+import { IMAGE_TOOL_TIMEOUT_MS, runImageTool } from './run-image-tool.ts';
+
+vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
+vi.mock('./image-tools.ts', () => ({ callImageTool: vi.fn() }));
+vi.mock('./tool-input.ts', () => ({ renderToolInput: async () => 'data:image/png;base64,in' }));
+
+const answered = (imageDataUrl: string) => ({ imageDataUrl }) as ImageToolResult;
+const SENT = 'data:image/png;base64,in';
+const NEW = 'data:image/png;base64,out';
+
+beforeEach(() => {
+  vi.mocked(callImageTool).mockReset().mockResolvedValue(answered(NEW));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+function open() {
+  const editor = createEditor('/library/images/a.png');
+  const { getState, setState } = editor.session.store;
+  setState({ naturalSize: { width: 300, height: 200 } });
+  return {
+    editor,
+    getState,
+    session: editor.session,
+    run: (tool: AiToolId) => runImageTool(editor, tool),
+  };
+}
+
+test('a result has every edit in it, and is one step to undo', async () => {
+  const { editor, session, getState, run } = open();
+  session.commitSnapshot({ ...getState().snapshot, rotation: 90 });
+  await run('upscale');
+  expect(getState()).toMatchObject({ imageUrl: NEW, usedAiTransforms: ['upscale'], error: '' });
+  expect(getState().snapshot.rotation).toBe(0);
+  await run('upscale');
+  expect(callImageTool).toHaveBeenCalledTimes(1);
+
+  session.undoEdit();
+  expect(getState()).toMatchObject({ imageUrl: '/library/images/a.png', usedAiTransforms: [] });
+  expect(getState().snapshot.rotation).toBe(90);
+  session.redoEdit();
+  expect(getState()).toMatchObject({ imageUrl: NEW, usedAiTransforms: ['upscale'] });
+
+  // It is compared with what it was at first, however often it is upscaled.
+  session.commitSnapshot({ ...getState().snapshot, flipVertical: true });
+  vi.mocked(callImageTool).mockResolvedValue(answered(`${NEW}2`));
+  await run('upscale');
+  const { originals } = aiStateOf(editor).getState();
+  expect([NEW, getState().imageUrl].map((url) => originals.get(url))).toEqual([SENT, SENT]);
+});
+
+test('several crops wait for the new picture, a single one is what it shows', async () => {
+  const { session, getState, run } = open();
+  const rect = { x: 0, y: 0, width: 0.5, height: 0.5 };
+  const crops = [createCropRegion({ rect }), createCropRegion({ rect })];
+  session.commitSnapshot({ ...getState().snapshot, crops });
+  await run('remove-background');
+  session.handleSourceImageLoad({ width: 300, height: 200 });
+  expect(getState().snapshot.crops).toEqual(crops);
+
+  session.commitSnapshot({ ...getState().snapshot, crops: crops.slice(1) });
+  await run('remove-background');
+  expect(getState().snapshot.crops).toMatchObject([{ rect: { width: 1, height: 1 } }]);
+});
+
+test('a picture is extended again and again, by a wish that is never empty', async () => {
+  const { editor, getState, run } = open();
+  const ai = aiStateOf(editor);
+  await run('upscale');
+  for (const width of [1799, 1800]) {
+    const outpaintPreview = { url: 'data:image/png;base64,shown', size: { width, height: 1200 } };
+    ai.setState({ outpaintAspect: 'original', outpaintPrompt: '  ', outpaintPreview });
+    await run('outpaint');
+  }
+  const orders = vi.mocked(callImageTool).mock.calls.map(([, request]) => request);
+  const order = { imageDataUrl: 'data:image/png;base64,shown', prompt: DEFAULT_OUTPAINT_PROMPT };
+  expect(orders).toMatchObject([
+    {},
+    { ...order, targetAspectRatio: '1799:1200' },
+    { ...order, targetAspectRatio: '3:2' },
+  ]);
+  expect(getState().usedAiTransforms).toEqual([]);
+});
+
+test('without a sign-in nothing is ordered', async () => {
+  vi.mocked(getSignInIdToken).mockResolvedValueOnce(null);
+  const { getState, run } = open();
+  await run('upscale');
+  expect(getState().error).toBe('Sign in is required to use AI image tools.');
+  expect(callImageTool).not.toHaveBeenCalled();
+});
+
+test('a late picture changes nothing, and the person hears where it is', async () => {
+  vi.useFakeTimers();
+  const late = Promise.withResolvers<ImageToolResult>();
+  vi.mocked(callImageTool).mockReturnValue(late.promise);
+  const { getState, run } = open();
+  const running = run('upscale');
+  await vi.advanceTimersByTimeAsync(IMAGE_TOOL_TIMEOUT_MS);
+  await running;
+  expect(getState()).toMatchObject({
+    ...{ error: 'The image operation took too long. Try again in a moment.', busyWith: undefined },
+  });
+  late.resolve(answered(NEW));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(getState()).toMatchObject({ imageUrl: '/library/images/a.png', undoStack: [] });
+  expect(getState().error).toContain('in the history');
+});
+
+test('what is no picture is refused', async () => {
+  vi.mocked(callImageTool).mockResolvedValue(answered('https://example.com/a.png'));
+  const { getState, run } = open();
+  await run('upscale');
+  expect(getState()).toMatchObject({
+    ...{ error: 'The image operation returned an invalid image.', undoStack: [] },
+  });
+});

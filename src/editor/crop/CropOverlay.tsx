@@ -1,0 +1,140 @@
+import { type CSSProperties, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useEdit, useEditor, useView } from '../editor-context.tsx';
+import { type CropRegion, findCrop } from '../model/snapshot.ts';
+import { CROP_COLORS } from './crop-edits.ts';
+import { type Corner, createNudging, dragCrop } from './crop-gestures.ts';
+import styles from './crop-overlay.module.css';
+
+const RESIZE_HANDLES = [
+  ['nw', 'top left'],
+  ['n', 'top edge'],
+  ['ne', 'top right'],
+  ['e', 'right edge'],
+  ['se', 'bottom right'],
+  ['s', 'bottom edge'],
+  ['sw', 'bottom left'],
+  ['w', 'left edge'],
+] as const;
+const RADIUS_CORNERS = RESIZE_HANDLES.filter(([place]) => place.length === 2) as [Corner, string][];
+const ARROW_KEYS = 'ArrowLeft ArrowRight ArrowUp ArrowDown';
+
+/** The crops over the picture. All but the chosen one is darkened, and that one can be changed. */
+export function CropOverlay() {
+  const { snapshot, activeCropId } = useEdit(
+    useShallow(({ snapshot, activeCropId }) => ({ snapshot, activeCropId })),
+  );
+  const { imageWidth, imageHeight, pan } = useView(
+    useShallow(({ zoomLayout: { imageWidth, imageHeight }, pan }) => ({
+      ...{ imageWidth, imageHeight, pan },
+    })),
+  );
+  const chosen = findCrop(snapshot, activeCropId);
+  const placeOf = ({ rect, cornerRadius }: CropRegion): CSSProperties => ({
+    left: `${rect.x * 100}%`,
+    top: `${rect.y * 100}%`,
+    width: `${rect.width * 100}%`,
+    height: `${rect.height * 100}%`,
+    borderRadius:
+      cornerRadius * Math.min(rect.width * imageWidth, rect.height * imageHeight) || undefined,
+  });
+  return (
+    <div
+      className={styles.overlay}
+      data-testid="image-edit-crop-overlay"
+      data-follows-view
+      style={{
+        width: imageWidth,
+        height: imageHeight,
+        transform: `translate(${pan.x}px, ${pan.y}px)`,
+      }}
+    >
+      <div className={styles.dimmer} style={placeOf(chosen)} />
+      {snapshot.crops.map(
+        (crop, index) =>
+          crop !== chosen && (
+            <div
+              key={crop.id}
+              className={styles.inactive}
+              style={{ ...placeOf(crop), color: CROP_COLORS[index] }}
+              data-testid={`image-edit-inactive-crop-${index}`}
+              data-crop-color={CROP_COLORS[index]}
+            />
+          ),
+      )}
+      <CropSelection
+        index={snapshot.crops.indexOf(chosen)}
+        radius={chosen.cornerRadius}
+        shorterSide={Math.min(chosen.rect.width * imageWidth, chosen.rect.height * imageHeight)}
+        place={placeOf(chosen)}
+      />
+    </div>
+  );
+}
+
+interface CropSelectionProps {
+  index: number;
+  radius: number;
+  shorterSide: number;
+  place: CSSProperties;
+}
+
+const RADIUS_HANDLE_INSET = 32;
+
+function CropSelection({ index, radius, shorterSide, place }: CropSelectionProps) {
+  const editor = useEditor();
+  const [nudging] = useState(() => createNudging(editor));
+  const [isHeld, setHeld] = useState(false);
+  const color = CROP_COLORS[index];
+  const inset = Math.min(shorterSide / 2, RADIUS_HANDLE_INSET + radius * shorterSide);
+  return (
+    <fieldset
+      className={styles.selection}
+      style={{ ...place, color, '--inset': `${inset}px` } as CSSProperties}
+      aria-label="Crop selection. Use arrow keys to move it; hold Shift for larger steps."
+      aria-keyshortcuts={ARROW_KEYS}
+      data-testid="image-edit-crop-selection"
+      data-crop-color={color}
+      data-crop-index={index}
+      data-crop-interaction="true"
+      data-held={isHeld || undefined}
+      data-grip="move"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys move it.
+      tabIndex={0}
+      onPointerDown={(event) => {
+        if (dragCrop(editor, event, () => setHeld(false))) setHeld(true);
+      }}
+      {...nudging}
+    >
+      <span className={styles.thirds} />
+      <span
+        className={styles.outline}
+        data-visible={radius > 0 || undefined}
+        data-testid="image-edit-crop-radius-outline"
+      />
+      {RESIZE_HANDLES.map(([grip, words]) => (
+        <button
+          key={grip}
+          type="button"
+          className={styles.handle}
+          aria-label={`Resize crop from ${words}. Use arrow keys; hold Shift for larger steps.`}
+          aria-keyshortcuts={ARROW_KEYS}
+          data-testid={`image-edit-crop-handle-${grip}`}
+          data-crop-interaction="true"
+          data-grip={grip}
+        />
+      ))}
+      {RADIUS_CORNERS.map(([corner, words]) => (
+        <button
+          key={corner}
+          type="button"
+          className={styles.radius}
+          aria-label={`Adjust crop corner radius from ${words}`}
+          aria-keyshortcuts={ARROW_KEYS}
+          data-testid={`image-edit-crop-radius-${corner}`}
+          data-grip={`radius-${corner}`}
+        />
+      ))}
+    </fieldset>
+  );
+}

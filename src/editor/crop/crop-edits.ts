@@ -1,0 +1,116 @@
+import type { Editor } from '../editor-context.tsx';
+import {
+  applyCropGesture,
+  type CropAspect,
+  type CropHandle,
+  defaultCropRectForAspect,
+  fitCropRectToAspect,
+  normalizeCropRect,
+} from '../model/crop-rect.ts';
+import { type NormalizedRect, normalizeAngle, type Size } from '../model/geometry.ts';
+import {
+  type CropRegion,
+  createCropRegion,
+  type EditSnapshot,
+  findCrop,
+  frameOf,
+  patchSnapshotGeometry,
+  updateCrop,
+} from '../model/snapshot.ts';
+import type { Point } from '../view-layout.ts';
+
+/** Crops are told apart by their colour, which goes by their place in the list. */
+export const CROP_COLORS = [
+  'rgb(245, 245, 244)',
+  'rgb(239, 68, 68)',
+  'rgb(59, 130, 246)',
+  'rgb(250, 204, 21)',
+  'rgb(34, 197, 94)',
+  'rgb(249, 115, 22)',
+] as const;
+export const MAX_CROPS = CROP_COLORS.length;
+const CROP_COPY_OFFSET = 0.04;
+
+/** A copy of the chosen crop, a little aside, which is chosen from then on. */
+export function addCrop({ session }: Editor) {
+  const { snapshot, activeCropId, naturalSize } = session.store.getState();
+  if (snapshot.crops.length >= MAX_CROPS) return;
+  const { rect, aspect, cornerRadius } = findCrop(snapshot, activeCropId);
+  const { size, ratio } = frameOf(naturalSize, snapshot);
+  const moved = normalizeCropRect({
+    ...rect,
+    x: aside(rect.x, rect.width),
+    y: aside(rect.y, rect.height),
+  });
+  const added = createCropRegion({
+    ...{ aspect, cornerRadius },
+    rect: fitCropRectToAspect(moved, aspect, size, ratio),
+  });
+  session.commitSnapshot({ ...snapshot, crops: [...snapshot.crops, added] });
+  selectCrop({ session }, added.id);
+}
+
+const aside = (start: number, length: number) =>
+  start + CROP_COPY_OFFSET <= 1 - length
+    ? start + CROP_COPY_OFFSET
+    : Math.max(0, start - CROP_COPY_OFFSET);
+
+/** The one that takes its place is chosen next. */
+export function deleteCrop({ session }: Editor) {
+  const { snapshot, activeCropId } = session.store.getState();
+  if (snapshot.crops.length === 1) return;
+  const place = snapshot.crops.indexOf(findCrop(snapshot, activeCropId));
+  const crops = snapshot.crops.filter((_, index) => index !== place);
+  session.commitSnapshot({ ...snapshot, crops });
+  selectCrop({ session }, (crops[place] ?? crops.at(-1))?.id ?? '');
+}
+
+export function selectCrop({ session }: Pick<Editor, 'session'>, activeCropId: string) {
+  const { snapshot } = session.store.getState();
+  if (snapshot.crops.some(({ id }) => id === activeCropId)) {
+    session.store.setState({ activeCropId });
+  }
+}
+
+export function changeCropAspect({ session, view }: Editor, aspect: CropAspect) {
+  const { snapshot, activeCropId, naturalSize } = session.store.getState();
+  const { size, ratio } = frameOf(naturalSize, snapshot);
+  view.markViewTransition();
+  session.commitSnapshot(
+    updateCrop(snapshot, activeCropId, (crop) => ({
+      ...crop,
+      aspect,
+      rect:
+        aspect === 'free' ? crop.rect : defaultCropRectForAspect(aspect, size, undefined, ratio),
+    })),
+  );
+}
+
+export function rotateQuarterTurn({ session, view }: Editor, direction: -1 | 1) {
+  const { snapshot, naturalSize } = session.store.getState();
+  const rotation = normalizeAngle(snapshot.rotation + 90 * direction);
+  view.markViewTransition();
+  session.commitSnapshot(patchSnapshotGeometry(snapshot, { rotation }, naturalSize));
+}
+
+/** Along the picture's own axes: after a quarter turn left and right lie above each other. */
+export function toggleFlip({ session }: Editor, side: 'flipHorizontal' | 'flipVertical') {
+  const { snapshot } = session.store.getState();
+  session.commitSnapshot({ ...snapshot, [side]: !snapshot[side] });
+}
+
+export type CropMode = 'move' | CropHandle;
+
+/** One crop moved or resized by parts of the frame. */
+export function shiftCrop(
+  snapshot: EditSnapshot,
+  id: string,
+  mode: CropMode,
+  { x, y }: Point,
+  naturalSize: Size,
+) {
+  const { size, ratio } = frameOf(naturalSize, snapshot);
+  const shift = ({ rect, aspect }: CropRegion): NormalizedRect =>
+    applyCropGesture(rect, mode, x, y, aspect, size, ratio);
+  return updateCrop(snapshot, id, (crop) => ({ ...crop, rect: shift(crop) }));
+}

@@ -1,0 +1,40 @@
+import { useShallow } from 'zustand/react/shallow';
+import { useEdit, useEditor, useView } from '../editor-context.tsx';
+import { PictureSpace } from '../window/PictureSpace.tsx';
+import { DoodleSelectionBox } from './DoodleSelectionBox.tsx';
+import { DoodleTextField } from './DoodleTextField.tsx';
+import styles from './doodle-grips.module.css';
+import { isText, useDoodles } from './doodle-state.ts';
+import { SelectionToolbar } from './SelectionToolbar.tsx';
+import { doodleSelectionBounds } from './selection.ts';
+import { TextStop } from './TextStop.tsx';
+
+/** What the hand and the keys take hold of on the picture. */
+export function DoodleGrips() {
+  const editor = useEditor();
+  const objects = useEdit(({ snapshot }) => snapshot.doodleObjects);
+  const displaySize = useView((view) => view.displaySize);
+  const { selectedIds, textEdit } = useDoodles(
+    useShallow(({ selectedIds, textEdit }) => ({ selectedIds, textEdit })),
+  );
+  const bounds = textEdit ? undefined : doodleSelectionBounds(objects, selectedIds, displaySize);
+  return (
+    <>
+      <PictureSpace isOpen>
+        <div className={styles.grips}>
+          {objects.filter(isText).map((text) => (
+            <TextStop key={text.id} text={text} />
+          ))}
+          {bounds && <DoodleSelectionBox bounds={bounds} />}
+          {textEdit && (
+            <DoodleTextField
+              key={`${textEdit.id} ${textEdit.corner.x} ${textEdit.corner.y}`}
+              textEdit={textEdit}
+            />
+          )}
+        </div>
+      </PictureSpace>
+      {bounds && <SelectionToolbar editor={editor} bounds={bounds} />}
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import { useEffect, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useEdit, useEditor } from '../editor-context.tsx';
+import { eraserCursor } from './cursors.ts';
+import { putDown } from './doodle-edits.ts';
+import styles from './doodle-layer.module.css';
+import { startDoodleOverlay } from './doodle-overlay.ts';
+import { doodlesOf, useDoodles } from './doodle-state.ts';
+import { DOODLE_TOOLS } from './doodle-tools.ts';
+import { handleDoodlePointerDown } from './drawing.ts';
+import { keepFocus } from './keep-focus.ts';
+import { useSelectionKeys } from './selection-keys.ts';
+
+/** What is drawn on the picture, and what is erased of it. With the tools for that it is drawn on here. */
+export function DoodleLayer() {
+  const editor = useEditor();
+  const holes = useRef<HTMLCanvasElement>(null);
+  const drawing = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    if (!holes.current || !drawing.current) return;
+    doodlesOf(editor).setState({ surface: drawing.current });
+    return startDoodleOverlay(holes.current, drawing.current, editor);
+  }, [editor]);
+  useEffect(
+    () =>
+      editor.session.store.subscribe(({ activeTool }, before) => {
+        if (activeTool === before.activeTool) return;
+        putDown(editor);
+        const doodles = doodlesOf(editor);
+        doodles.setState(({ pixelEraser }) => ({ pixelEraser: { ...pixelEraser, isOn: false } }));
+      }),
+    [editor],
+  );
+
+  const keys = useSelectionKeys();
+  const activeTool = useEdit((edit) => edit.activeTool);
+  const isErasing = useDoodles(
+    ({ pixelEraser }) => pixelEraser.isOn && activeTool === 'remove-background',
+  );
+  const isInHand = isErasing || activeTool === 'doodle';
+  const cursor = useDoodles(({ tool, settings, color, pixelEraser }) =>
+    isErasing
+      ? eraserCursor(pixelEraser.size)
+      : DOODLE_TOOLS.find(({ id }) => id === tool)?.cursor(settings, color),
+  );
+  const objectCounts = useEdit(
+    useShallow(({ snapshot: { doodleObjects, pixelEraseStrokes } }) => ({
+      'data-object-count': doodleObjects.length,
+      'data-stroke-count': doodleObjects.filter(({ kind }) => kind === 'stroke').length,
+      'data-pixel-erase-count': pixelEraseStrokes.length,
+    })),
+  );
+  const handCounts = useDoodles(
+    useShallow(({ pendingEraseIds, selectedIds }) => ({
+      'data-pending-count': pendingEraseIds.length,
+      'data-selected-count': selectedIds.length,
+    })),
+  );
+  return (
+    <>
+      <canvas
+        ref={holes}
+        aria-hidden
+        hidden={objectCounts['data-pixel-erase-count'] === 0}
+        data-testid="image-edit-pixel-erasures"
+      />
+      <canvas
+        ref={drawing}
+        className={styles.drawing}
+        style={{ cursor }}
+        data-in-hand={isInHand || undefined}
+        aria-label={isErasing ? 'Erase image pixels' : 'Draw on image'}
+        tabIndex={isInHand ? 0 : -1}
+        data-testid="image-edit-drawing-canvas"
+        {...objectCounts}
+        {...handCounts}
+        onPointerDown={(event) => {
+          if (isInHand) handleDoodlePointerDown(editor, event);
+        }}
+        // The press may have opened a text, which has the focus now.
+        {...keepFocus}
+        // Two quick dots are no wish to see all of the picture.
+        onDoubleClick={(event) => event.stopPropagation()}
+        {...keys}
+      />
+    </>
+  );
+}

@@ -1,0 +1,142 @@
+import { MoveDiagonal2, RotateCw } from 'lucide-react';
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from 'react';
+import unseen from '../../ui/unseen.module.css';
+import { createArrowGesture } from '../arrow-gesture.ts';
+import { useEditor, useView } from '../editor-context.tsx';
+import type { NormalizedRect } from '../model/geometry.ts';
+import type { Point } from '../view-layout.ts';
+import styles from './doodle-grips.module.css';
+import { selectedText } from './doodle-state.ts';
+import { createSelectionChanges } from './handle-drags.ts';
+import { hold } from './hold.ts';
+import { moveSelection } from './move-selection.ts';
+import { pictureAt, toScreen } from './picture-space.ts';
+
+type Changes = NonNullable<ReturnType<typeof createSelectionChanges>>;
+
+const MIN_SIZE_PX = 8;
+const DEGREES = 1;
+const GROWTH = 0.02;
+const SHIFT_FACTOR = 15;
+
+/** Around what is selected, which it moves, turns and resizes. */
+export function DoodleSelectionBox({ bounds }: { bounds: NormalizedRect }) {
+  const editor = useEditor();
+  const view = useView((view) => view);
+  const { displaySize, viewScale } = view;
+
+  function move(event: PointerEvent) {
+    const start = pictureAt(editor, event);
+    if (event.button !== 0 || !start) return;
+    const text = selectedText(editor);
+    hold(editor, event, { outlastsPinch: true }, (gesture) =>
+      moveSelection(editor, gesture, start, text),
+    );
+  }
+
+  const corner = toScreen(view, { x: bounds.x + bounds.width, y: bounds.y + bounds.height });
+  const middle = toScreen(view, {
+    x: bounds.x + bounds.width / 2,
+    y: bounds.y + bounds.height / 2,
+  });
+  const isFalling = (corner.x - middle.x) * (corner.y - middle.y) > 0;
+  return (
+    <div
+      className={styles.selection}
+      style={
+        {
+          left: bounds.x * displaySize.width,
+          top: bounds.y * displaySize.height,
+          width: Math.max(MIN_SIZE_PX, bounds.width * displaySize.width),
+          height: Math.max(MIN_SIZE_PX, bounds.height * displaySize.height),
+          '--pixel': 1 / viewScale,
+        } as CSSProperties
+      }
+      data-testid="image-edit-doodle-selection-box"
+    >
+      <div
+        className={styles.moveSurface}
+        aria-hidden
+        data-testid="image-edit-doodle-selection-move-surface"
+        onPointerDown={move}
+        onDoubleClick={(event) => event.stopPropagation()}
+      />
+      <Handle
+        label="Rotate selected doodle"
+        corner="top-left"
+        testId="image-edit-doodle-selection-rotate-top-left"
+        cursor="grab"
+        change={(changes, from, to) => changes.turnTo(from, to)}
+        nudge={(changes, { x, y }, factor) => changes.turn((x || y) * factor * DEGREES)}
+      >
+        <RotateCw size={14} aria-hidden />
+      </Handle>
+      <Handle
+        label="Resize selected doodle"
+        corner="bottom-right"
+        testId="image-edit-doodle-selection-resize-bottom-right"
+        cursor={isFalling ? 'nwse-resize' : 'nesw-resize'}
+        change={(changes, _, to, isFree) => changes.resizeTo(to, isFree)}
+        nudge={(changes, { x, y }, factor) => {
+          const growth = 1 + (x || y) * factor * GROWTH;
+          return changes.scale(growth, growth);
+        }}
+      >
+        <MoveDiagonal2 size={14} aria-hidden />
+      </Handle>
+    </div>
+  );
+}
+
+interface HandleProps {
+  label: string;
+  corner: 'top-left' | 'bottom-right';
+  testId: string;
+  cursor: string;
+  change(changes: Changes, from: Point, to: Point, isFree: boolean): ReturnType<Changes['turn']>;
+  nudge(changes: Changes, arrow: Point, factor: number): ReturnType<Changes['turn']>;
+  children: React.ReactNode;
+}
+
+/** By its corner, or with the arrow keys. */
+function Handle({ label, corner, testId, cursor, change, nudge, children }: HandleProps) {
+  const editor = useEditor();
+  const [keys] = useState(() =>
+    createArrowGesture(editor.session, (snapshot, arrow, { shiftKey }: KeyboardEvent) => {
+      const changes = createSelectionChanges(editor, snapshot);
+      return changes && nudge(changes, arrow, shiftKey ? SHIFT_FACTOR : 1);
+    }),
+  );
+  function drag(event: PointerEvent) {
+    const from = pictureAt(editor, event);
+    const { snapshot } = editor.session.store.getState();
+    const changes = createSelectionChanges(editor, snapshot);
+    if (event.button !== 0 || !from || !changes) return;
+    hold(editor, event, {}, ({ show }) => ({
+      follow(events) {
+        const event = events.at(-1) as globalThis.PointerEvent;
+        const to = pictureAt(editor, event);
+        if (to) show(change(changes, from, to, event.shiftKey));
+      },
+    }));
+  }
+  const words = corner === 'top-left' ? 'Top-left corner' : 'Bottom-right corner';
+  return (
+    <button
+      type="button"
+      className={styles.handle}
+      style={{ cursor }}
+      data-corner={corner}
+      aria-label={label}
+      aria-keyshortcuts="ArrowLeft ArrowRight ArrowUp ArrowDown"
+      data-testid={testId}
+      onPointerDown={drag}
+      {...keys}
+    >
+      {children}
+      <span className={unseen.unseen} data-testid={`image-edit-doodle-selection-corner-${corner}`}>
+        {words}
+      </span>
+    </button>
+  );
+}

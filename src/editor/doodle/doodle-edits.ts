@@ -1,0 +1,100 @@
+import type { Editor } from '../editor-context.tsx';
+import type { DoodleText } from '../model/doodles.ts';
+import type { EditSnapshot } from '../model/snapshot.ts';
+import {
+  commitObjects,
+  doodlesOf,
+  NOTHING_IN_HAND,
+  objectsOf,
+  replaceObject,
+  selectedText,
+} from './doodle-state.ts';
+import type { DoodleSettings, DoodleTool } from './doodle-tools.ts';
+import { copyDoodleSelection, type LayerMove, reorderDoodleObjects } from './selection.ts';
+import { commitOpenTextEditor } from './text-edits.ts';
+import { TEXT_SIZE_PX } from './text-style.ts';
+
+const MAX_RESTYLED_BOX = 0.9;
+
+/** Whatever was in hand is put down: a text is kept, a selection is dropped. */
+export function putDown(editor: Editor) {
+  commitOpenTextEditor(editor);
+  doodlesOf(editor).setState(NOTHING_IN_HAND);
+}
+
+export function selectDoodleTool(editor: Editor, tool: DoodleTool) {
+  putDown(editor);
+  doodlesOf(editor).setState({ tool });
+}
+
+/** Takes effect on what is drawn next, and on a text that is selected alone. */
+export function applyDoodleColor(
+  editor: Editor,
+  color: string,
+  change = (next: (before: EditSnapshot) => EditSnapshot) =>
+    editor.session.commitSnapshot(next(editor.session.store.getState().snapshot)),
+) {
+  doodlesOf(editor).setState({ color });
+  const text = selectedText(editor);
+  if (!text) return;
+  change((before) => ({
+    ...before,
+    doodleObjects: replaceObject(before.doodleObjects, { ...text, color }),
+  }));
+}
+
+export function applyDoodleSettings(editor: Editor, changed: Partial<DoodleSettings>) {
+  const doodles = doodlesOf(editor);
+  doodles.setState(({ settings }) => ({ settings: { ...settings, ...changed } }));
+  const text = selectedText(editor);
+  if (text && Object.keys(changed).some((name) => name.startsWith('text'))) {
+    commitObjects(editor, replaceObject(objectsOf(editor), restyle(text, changed)));
+  }
+}
+
+function restyle(
+  text: DoodleText,
+  {
+    textSize: size = text.size,
+    textFamily: family = text.family,
+    textAlign: align = text.align,
+    textAutoSize: autoSize = text.autoSize,
+  }: Partial<DoodleSettings>,
+): DoodleText {
+  const growth = TEXT_SIZE_PX[size] / TEXT_SIZE_PX[text.size];
+  return {
+    ...text,
+    width: Math.min(MAX_RESTYLED_BOX, text.width * growth),
+    height: Math.min(MAX_RESTYLED_BOX, text.height * growth),
+    fontSize: text.fontSize * growth,
+    ...{ size, family, align, autoSize },
+  };
+}
+
+export function clearAllDoodles(editor: Editor) {
+  putDown(editor);
+  commitObjects(editor, []);
+}
+
+export function duplicateDoodleSelection(editor: Editor) {
+  const doodles = doodlesOf(editor);
+  const objects = objectsOf(editor);
+  const { displaySize } = editor.view.getState();
+  const copies = copyDoodleSelection(objects, doodles.getState().selectedIds, displaySize);
+  if (copies.length === 0) return;
+  commitObjects(editor, [...objects, ...copies]);
+  doodles.setState({ selectedIds: copies.map(({ id }) => id) });
+}
+
+/** Whether there was anything to delete. */
+export function deleteDoodleSelection(editor: Editor) {
+  const { selectedIds } = doodlesOf(editor).getState();
+  const left = objectsOf(editor).filter(({ id }) => !selectedIds.includes(id));
+  if (selectedIds.length > 0) commitObjects(editor, left);
+  return selectedIds.length > 0;
+}
+
+export function changeDoodleLayerOrder(editor: Editor, move: LayerMove) {
+  const { selectedIds } = doodlesOf(editor).getState();
+  commitObjects(editor, reorderDoodleObjects(objectsOf(editor), selectedIds, move));
+}

@@ -1,0 +1,114 @@
+import type { Editor } from '../editor-context.tsx';
+import type { DoodleObject, DoodleStroke } from '../model/doodles.ts';
+import { isValidSize } from '../model/geometry.ts';
+import type { Point } from '../view-layout.ts';
+import { doodlesOf } from './doodle-state.ts';
+import { drawDoodleObject, drawPixelErasures } from './draw-doodles.ts';
+import { createGrowingDrawing } from './growing-drawing.ts';
+
+const MOST_PIXELS_ACROSS = 4096;
+
+/** Keeps two canvases as the edit is: the picture with its holes, and what is drawn on it. */
+export function startDoodleOverlay(
+  holes: HTMLCanvasElement,
+  drawing: HTMLCanvasElement,
+  editor: Editor,
+) {
+  const { session, view } = editor;
+  const doodles = doodlesOf(editor);
+  const paintHoles = createGrowingDrawing<DoodleStroke>(holes);
+  const paintDrawing = createGrowingDrawing<DoodleObject>(drawing);
+  let fineness = 1;
+
+  function drawDoodleOverlay() {
+    const { displaySize, viewScale, motion, previewCanvas, renderCount } = view.getState();
+    if (!isValidSize(displaySize)) return;
+    const { width, height } = displaySize;
+    const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
+    const { textEdit, pendingEraseIds } = doodles.getState();
+    // As sharp as the screen, once the view has come to rest.
+    if (motion === 'still') {
+      const wanted = devicePixelRatio * Math.max(1, viewScale);
+      fineness = Math.min(wanted, MOST_PIXELS_ACROSS / Math.max(width, height));
+    }
+
+    if (pixelEraseStrokes.length > 0) {
+      paintHoles({
+        ...{ size: displaySize, fineness, items: pixelEraseStrokes },
+        circumstances: [previewCanvas, renderCount],
+        drawGround(context) {
+          context.imageSmoothingQuality = 'high';
+          if (previewCanvas && renderCount) context.drawImage(previewCanvas, 0, 0, width, height);
+        },
+        drawItem: (context, stroke) => drawPixelErasures(context, [stroke], width, height),
+      });
+    }
+    paintDrawing({
+      ...{ size: displaySize, fineness, items: doodleObjects },
+      circumstances: [textEdit?.id, pendingEraseIds],
+      drawItem(context, object) {
+        // The field shows it.
+        if (object.id === textEdit?.id) return;
+        context.globalAlpha = pendingEraseIds.includes(object.id) ? 0.5 : 1;
+        drawDoodleObject(context, object, width, height);
+        context.globalAlpha = 1;
+      },
+      drawOver(context) {
+        const { lasso, eraserTrail, settings } = doodles.getState();
+        const place = ({ x, y }: Point): Point => ({ x: x * width, y: y * height });
+        drawLasso(context, lasso.map(place), viewScale);
+        drawTrail(context, eraserTrail.map(place), settings.vectorEraserSize / viewScale);
+      },
+    });
+  }
+
+  let frame = 0;
+  const update = () => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(drawDoodleOverlay);
+  };
+  const subscriptions = [session.store, view, doodles].map((store) => store.subscribe(update));
+  update();
+  return () => {
+    cancelAnimationFrame(frame);
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+function drawLasso(context: CanvasRenderingContext2D, points: readonly Point[], scale: number) {
+  context.save();
+  context.beginPath();
+  for (const { x, y } of points) context.lineTo(x, y);
+  context.strokeStyle = '#60a5fa';
+  context.lineWidth = 1.5 / scale;
+  context.setLineDash([5 / scale, 5 / scale]);
+  context.stroke();
+  context.restore();
+}
+
+/** Thin and faint where the eraser was, thick where it is. */
+function drawTrail(context: CanvasRenderingContext2D, trail: readonly Point[], thickness: number) {
+  const head = trail.at(-1);
+  if (!head) return;
+  context.save();
+  context.strokeStyle = context.fillStyle = '#fff';
+  context.lineCap = 'round';
+  trail.slice(1).forEach(({ x, y }, index) => {
+    const before = trail[index] as Point;
+    const [start, end] = [index, index + 1].map((at) => at / (trail.length - 1)) as [
+      number,
+      number,
+    ];
+    context.globalAlpha = 0.12 + 0.38 * end;
+    context.lineWidth = thickness * (0.35 * start + 0.65 * end);
+    context.beginPath();
+    context.moveTo(before.x, before.y);
+    context.lineTo(x, y);
+    context.stroke();
+  });
+  context.globalAlpha = 0.15;
+  context.beginPath();
+  context.arc(head.x, head.y, thickness / 2, 0, 2 * Math.PI);
+  context.fill();
+  context.restore();
+}

@@ -1,0 +1,118 @@
+import type { DoodleObject, DoodleStroke, DoodleText, PenPoint } from '../model/doodles.ts';
+import { curveOf, isCurved } from './stroke-curve.ts';
+import {
+  LINE_STEP,
+  outlineOf,
+  paddingOf,
+  TEXT_FONT_STACKS,
+  TEXT_OUTLINE_COLOR,
+} from './text-style.ts';
+
+type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+/**
+ * Draws on a picture of the given size, which the context may turn, mirror and scale. The window and the
+ * saved picture are both drawn by these functions, so that they show the same.
+ */
+export function drawDoodleObject(
+  context: Context,
+  object: DoodleObject,
+  width: number,
+  height: number,
+) {
+  if (object.kind === 'text') drawTextObject(context, object, width, height);
+  else drawStroke(context, object, width, height);
+}
+
+/** Cuts holes into what the context holds. */
+export function drawPixelErasures(
+  context: Context,
+  strokes: readonly DoodleStroke[],
+  width: number,
+  height: number,
+) {
+  context.save();
+  context.globalCompositeOperation = 'destination-out';
+  for (const stroke of strokes) drawStroke(context, stroke, width, height);
+  context.restore();
+}
+
+/** In one go, so that a colour that lets the picture through does so evenly. */
+function drawStroke(context: Context, stroke: DoodleStroke, width: number, height: number) {
+  if (stroke.points.length === 0) return;
+  const longerSide = Math.max(width, height);
+  const at = ({ x, y }: PenPoint) => [x * width, y * height] as const;
+  context.save();
+  context.beginPath();
+  if (isCurved(stroke)) {
+    const { start, bends, end } = curveOf(stroke);
+    context.moveTo(...at(start));
+    for (const { control, end } of bends) context.quadraticCurveTo(...at(control), ...at(end));
+    context.lineTo(...at(end));
+    context.strokeStyle = stroke.color;
+    context.lineWidth = stroke.size * longerSide;
+    context.lineCap = 'round';
+    context.lineJoin = 'round';
+    context.stroke();
+  } else {
+    stroke.points.forEach((point, index) => {
+      const before = stroke.points[index - 1] ?? point;
+      if (before === point && stroke.points.length > 1) return;
+      const radius = ((before.width + point.width) / 4) * longerSide;
+      addRoundedLine(context, at(before), at(point), radius);
+    });
+    context.fillStyle = stroke.color;
+    context.fill();
+  }
+  context.restore();
+}
+
+type Place = readonly [x: number, y: number];
+
+function addRoundedLine(context: Context, from: Place, to: Place, radius: number) {
+  const across = Math.atan2(to[1] - from[1], to[0] - from[0]) + Math.PI / 2;
+  context.moveTo(from[0] + radius * Math.cos(across), from[1] + radius * Math.sin(across));
+  context.arc(...from, radius, across, across + Math.PI);
+  context.arc(...to, radius, across + Math.PI, across + 2 * Math.PI);
+  context.closePath();
+}
+
+/** At other sizes the letters would stand closer together or further apart. */
+const FONT_PX = 100;
+
+function drawTextObject(context: Context, text: DoodleText, width: number, height: number) {
+  const { family, align, color } = text;
+  const scale = (text.fontSize * Math.max(width, height)) / FONT_PX;
+  const inset = (text.width * width) / 2 / scale - paddingOf(text) * FONT_PX;
+  const anchor = { left: -inset, center: 0, right: inset }[align];
+  const lines = text.text.split('\n');
+  context.save();
+  context.translate(text.x * width, text.y * height);
+  context.rotate((text.rotation * Math.PI) / 180);
+  context.scale(text.isMirrored ? -scale : scale, scale);
+  context.font = fontOf(family);
+  context.textRendering = 'geometricPrecision';
+  context.textAlign = align;
+  context.textBaseline = 'middle';
+  context.lineJoin = 'round';
+  context.lineWidth = outlineOf(text) * FONT_PX;
+  context.strokeStyle = TEXT_OUTLINE_COLOR;
+  context.fillStyle = color;
+  lines.forEach((line, index) => {
+    const y = (index - (lines.length - 1) / 2) * LINE_STEP * FONT_PX;
+    context.strokeText(line, anchor, y);
+    context.fillText(line, anchor, y);
+  });
+  context.restore();
+}
+
+const fontOf = (family: DoodleText['family']) => `${FONT_PX}px ${TEXT_FONT_STACKS[family]}`;
+
+/** How wide its longest line is, as parts of the font's size. */
+export function measureText(text: string, family: DoodleText['family']) {
+  const context = document.createElement('canvas').getContext('2d');
+  if (!context) return 0;
+  context.font = fontOf(family);
+  context.textRendering = 'geometricPrecision';
+  return Math.max(...text.split('\n').map((line) => context.measureText(line).width)) / FONT_PX;
+}

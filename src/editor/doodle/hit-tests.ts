@@ -1,0 +1,109 @@
+import { clamp } from '../../../shared/clamp.ts';
+import type { DoodleStroke, PenPoint } from '../model/doodles.ts';
+import type { Size } from '../model/geometry.ts';
+import type { Point } from '../view-layout.ts';
+import { longSideUnits } from './picture-space.ts';
+import { flattenStrokePath } from './stroke-curve.ts';
+
+interface Line {
+  from: Point;
+  to: Point;
+  /** Half its width. */
+  reach: number;
+}
+
+const shapes = new WeakMap<DoodleStroke, { picture: Size; lines: Line[]; box: DOMRectLike }>();
+interface DOMRectLike {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** What is seen of a stroke, in parts of the longer side. An eraser asks for it again and again. */
+function shapeOf(stroke: DoodleStroke, picture: Size) {
+  const known = shapes.get(stroke);
+  if (known?.picture === picture) return known;
+  const { scaled } = longSideUnits(picture);
+  const path = flattenStrokePath(stroke);
+  const lines = path.slice(path.length > 1 ? 1 : 0).map((point, index): Line => {
+    const before = path[index] as PenPoint;
+    return { from: scaled(before), to: scaled(point), reach: (before.width + point.width) / 4 };
+  });
+  const box = { left: 2, top: 2, right: -1, bottom: -1 };
+  for (const { from, to, reach } of lines) {
+    box.left = Math.min(box.left, from.x - reach, to.x - reach);
+    box.top = Math.min(box.top, from.y - reach, to.y - reach);
+    box.right = Math.max(box.right, from.x + reach, to.x + reach);
+    box.bottom = Math.max(box.bottom, from.y + reach, to.y + reach);
+  }
+  const shape = { picture, lines, box };
+  shapes.set(stroke, shape);
+  return shape;
+}
+
+/** Whether a disc around the point touches the stroke. */
+export function strokeHitsPoint(stroke: DoodleStroke, point: Point, radius: number, picture: Size) {
+  const { lines, box } = shapeOf(stroke, picture);
+  const at = longSideUnits(picture).scaled(point);
+  return (
+    at.x >= box.left - radius &&
+    at.x <= box.right + radius &&
+    at.y >= box.top - radius &&
+    at.y <= box.bottom + radius &&
+    lines.some(({ from, to, reach }) => distanceToLine(at, from, to) <= radius + reach)
+  );
+}
+
+/** Those within the lasso, or so near to it that they were meant. */
+export function selectStrokesInLasso(
+  strokes: readonly DoodleStroke[],
+  lasso: readonly Point[],
+  tolerance: number,
+  picture: Size,
+) {
+  if (lasso.length < 3) return [];
+  const corners = lasso.map(longSideUnits(picture).scaled);
+  const edges = corners.map((to, index) => ({ from: corners.at(index - 1) as Point, to }));
+  return strokes
+    .filter((stroke) =>
+      shapeOf(stroke, picture).lines.some(
+        ({ from, to, reach }) =>
+          isInside(from, edges) ||
+          isInside(to, edges) ||
+          edges.some((edge) => linesDistance({ from, to }, edge) <= tolerance + reach),
+      ),
+    )
+    .map(({ id }) => id);
+}
+
+type Edge = Pick<Line, 'from' | 'to'>;
+
+function distanceToLine(point: Point, from: Point, to: Point) {
+  const [x, y] = [to.x - from.x, to.y - from.y];
+  const length = x * x + y * y;
+  const along = length && clamp(((point.x - from.x) * x + (point.y - from.y) * y) / length, 0, 1);
+  return Math.hypot(point.x - from.x - along * x, point.y - from.y - along * y);
+}
+
+function linesDistance(a: Edge, b: Edge) {
+  if (side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0) return 0;
+  return Math.min(
+    distanceToLine(a.from, b.from, b.to),
+    distanceToLine(a.to, b.from, b.to),
+    distanceToLine(b.from, a.from, a.to),
+    distanceToLine(b.to, a.from, a.to),
+  );
+}
+
+/** Above 0 on one side of the line, below on the other. */
+const side = ({ from, to }: Edge, { x, y }: Point) =>
+  (to.y - from.y) * (x - to.x) - (to.x - from.x) * (y - to.y);
+
+const isInside = ({ x, y }: Point, edges: readonly Edge[]) =>
+  edges.filter(
+    ({ from, to }) =>
+      from.y > y !== to.y > y && x < from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x),
+  ).length %
+    2 ===
+  1;

@@ -1,0 +1,205 @@
+import { clamp } from '../../../shared/clamp.ts';
+import type { DoodleObject, DoodleStroke, DoodleText } from '../model/doodles.ts';
+import {
+  type NormalizedRect,
+  normalizeAngle,
+  rotatedBounds,
+  type Size,
+} from '../model/geometry.ts';
+import type { Point } from '../view-layout.ts';
+import { longSideUnits, turnPoint } from './picture-space.ts';
+
+type Ids = readonly string[];
+
+export const NEAR_TEXT_PX = 6;
+
+/** Around a text that is turned. */
+export function textObjectBounds(text: DoodleText, picture: Size): NormalizedRect {
+  const size = { width: text.width * picture.width, height: text.height * picture.height };
+  const turned = rotatedBounds(size, text.rotation);
+  const [width, height] = [turned.width / picture.width, turned.height / picture.height];
+  return { x: text.x - width / 2, y: text.y - height / 2, width, height };
+}
+
+/** `picture` is as large as it is shown at 100 %, so that a near miss counts. */
+export function hitTestTextObject(text: DoodleText, { x, y }: Point, picture: Size) {
+  const at = turnPoint(
+    { x: (x - text.x) * picture.width, y: (y - text.y) * picture.height },
+    -text.rotation,
+  );
+  return (
+    Math.abs(at.x) <= (text.width * picture.width) / 2 + NEAR_TEXT_PX &&
+    Math.abs(at.y) <= (text.height * picture.height) / 2 + NEAR_TEXT_PX
+  );
+}
+
+export function strokeBounds({ points, size }: DoodleStroke, picture: Size): NormalizedRect {
+  const { across, down } = longSideUnits(picture);
+  const reach = points.reduce((widest, { width }) => Math.max(widest, width), size) / 2;
+  const span = (places: number[], margin: number) => {
+    const start = clamp(Math.min(...places) - margin, 0, 1);
+    return [start, clamp(Math.max(...places) + margin, 0, 1) - start] as const;
+  };
+  const [x, width] = span(
+    points.map((point) => point.x),
+    reach / across,
+  );
+  const [y, height] = span(
+    points.map((point) => point.y),
+    reach / down,
+  );
+  return { x, y, width, height };
+}
+
+/** Around all that is selected. */
+export function doodleSelectionBounds(
+  objects: readonly DoodleObject[],
+  ids: Ids,
+  picture: Size,
+): NormalizedRect | undefined {
+  const all = objects
+    .filter(({ id }) => ids.includes(id))
+    .map((object) =>
+      object.kind === 'text' ? textObjectBounds(object, picture) : strokeBounds(object, picture),
+    );
+  if (all.length === 0) return undefined;
+  const x = Math.min(...all.map((bounds) => bounds.x));
+  const y = Math.min(...all.map((bounds) => bounds.y));
+  const right = Math.max(...all.map((bounds) => bounds.x + bounds.width));
+  const bottom = Math.max(...all.map((bounds) => bounds.y + bounds.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+/** As far as the picture reaches. */
+function keepInside({ x, y }: Point, bounds: NormalizedRect): Point {
+  const within = (delta: number, start: number, length: number) =>
+    clamp(delta, Math.min(0, -start), Math.max(0, 1 - start - length));
+  return { x: within(x, bounds.x, bounds.width), y: within(y, bounds.y, bounds.height) };
+}
+
+const MILLIONTHS = 1_000_000;
+/** Keeps a long drawing short. */
+const rounded = (value: number) => Math.round(value * MILLIONTHS) / MILLIONTHS;
+
+const moved = <Placed extends Point>(placed: Placed, delta: Point): Placed => ({
+  ...placed,
+  x: rounded(placed.x + delta.x),
+  y: rounded(placed.y + delta.y),
+});
+
+const moveObject = (object: DoodleObject, delta: Point): DoodleObject =>
+  object.kind === 'text'
+    ? moved(object, delta)
+    : { ...object, points: object.points.map((point) => moved(point, delta)) };
+
+export function moveDoodleSelection(
+  objects: readonly DoodleObject[],
+  ids: Ids,
+  wanted: Point,
+  picture: Size,
+) {
+  const bounds = doodleSelectionBounds(objects, ids, picture);
+  const delta = bounds && keepInside(wanted, bounds);
+  if (!delta || (delta.x === 0 && delta.y === 0)) return objects;
+  return objects.map((object) => (ids.includes(object.id) ? moveObject(object, delta) : object));
+}
+
+const COPY_OFFSET = { x: 0.02, y: 0.02 };
+
+/** Copies of what is selected, a little aside. */
+export function copyDoodleSelection(objects: readonly DoodleObject[], ids: Ids, picture: Size) {
+  const bounds = doodleSelectionBounds(objects, ids, picture);
+  if (!bounds) return [];
+  const delta = keepInside(COPY_OFFSET, bounds);
+  return objects
+    .filter(({ id }) => ids.includes(id))
+    .map((object) => ({ ...moveObject(object, delta), id: crypto.randomUUID() }));
+}
+
+interface Transform {
+  /** What stays where it is. */
+  origin: Point;
+  scaleX?: number;
+  scaleY?: number;
+  /** In degrees. */
+  rotation?: number;
+}
+
+/** Scales and turns what is selected as one, and no further than the strokes have room. */
+export function transformDoodleSelection(
+  objects: readonly DoodleObject[],
+  ids: Ids,
+  { origin, scaleX = 1, scaleY = 1, rotation = 0 }: Transform,
+  picture: Size,
+) {
+  const selected = objects.filter(({ id }) => ids.includes(id));
+  const away = ({ x, y }: Point): Point => {
+    const at = turnPoint(
+      {
+        x: (x - origin.x) * scaleX * picture.width,
+        y: (y - origin.y) * scaleY * picture.height,
+      },
+      rotation,
+    );
+    return { x: at.x / picture.width, y: at.y / picture.height };
+  };
+  const points = selected.flatMap((object) => (object.kind === 'stroke' ? object.points : []));
+  const fit = points.map(away).reduce((least, { x, y }) => {
+    return Math.min(least, roomFor(x, origin.x), roomFor(y, origin.y));
+  }, 1);
+  const place = <Placed extends Point>(placed: Placed): Placed => {
+    const { x, y } = away(placed);
+    return { ...placed, x: rounded(origin.x + x * fit), y: rounded(origin.y + y * fit) };
+  };
+  const transform = (object: DoodleObject): DoodleObject => {
+    if (object.kind === 'text') {
+      return {
+        ...place(object),
+        width: object.width * scaleX * fit,
+        height: object.height * scaleY * fit,
+        rotation: normalizeAngle(object.rotation + rotation),
+        fontSize: object.fontSize * scaleY * fit,
+      };
+    }
+    const growth = scaleX === scaleY ? scaleX * fit : 1;
+    return {
+      ...object,
+      size: rounded(object.size * growth),
+      points: object.points.map((point) => ({
+        ...place(point),
+        width: rounded(point.width * growth),
+      })),
+    };
+  };
+  return objects.map((object) => (selected.includes(object) ? transform(object) : object));
+}
+
+/** How much of a way there is room for, from `start` to the edge of the picture. */
+function roomFor(way: number, start: number) {
+  if (way === 0) return 1;
+  return way > 0 ? (1 - start) / way : start / -way;
+}
+
+export type LayerMove = 'send-to-back' | 'send-backward' | 'bring-forward' | 'bring-to-front';
+
+/** The first object lies at the bottom. */
+export function reorderDoodleObjects(objects: readonly DoodleObject[], ids: Ids, move: LayerMove) {
+  const isSelected = ({ id }: DoodleObject) => ids.includes(id);
+  const selected = objects.filter(isSelected);
+  const others = objects.filter((object) => !isSelected(object));
+  if (move === 'send-to-back') return [...selected, ...others];
+  if (move === 'bring-to-front') return [...others, ...selected];
+  if (move === 'bring-forward') return lower(objects.toReversed(), isSelected).toReversed();
+  return lower(objects, isSelected);
+}
+
+/** Each one that is selected, or each run of them, changes places with the one before it. */
+function lower(objects: readonly DoodleObject[], isSelected: (object: DoodleObject) => boolean) {
+  const list = [...objects];
+  for (let index = 1; index < list.length; index++) {
+    const [before, object] = [list[index - 1], list[index]] as [DoodleObject, DoodleObject];
+    if (isSelected(object) && !isSelected(before))
+      [list[index - 1], list[index]] = [object, before];
+  }
+  return list;
+}

@@ -1,0 +1,149 @@
+import { clamp } from '../../../shared/clamp.ts';
+import type { Editor } from '../editor-context.tsx';
+import type { DoodleText } from '../model/doodles.ts';
+import { normalizeAngle, type Size } from '../model/geometry.ts';
+import type { Point } from '../view-layout.ts';
+import type { EditorView } from '../view-state.ts';
+import {
+  commitObjects,
+  type DoodleTextEdit,
+  doodlesOf,
+  isText,
+  objectsOf,
+  replaceObject,
+} from './doodle-state.ts';
+import { measureText } from './draw-doodles.ts';
+import { turnPoint } from './picture-space.ts';
+import { textObjectBounds } from './selection.ts';
+import { paddingOf, TEXT_SIZE_PX } from './text-style.ts';
+
+const DEFAULT_TEXT_BOX_WIDTH = 0.28;
+const LINE_HEIGHT = 1.35;
+const MIN_TEXT_HEIGHT_PX = 24;
+
+/** Opens a text for writing, or a new one that begins at the point. */
+export function openTextEditor(editor: Editor, point: Point, text?: DoodleText) {
+  commitOpenTextEditor(editor);
+  const { displaySize } = editor.view.getState();
+  const doodles = doodlesOf(editor);
+  const { settings } = doodles.getState();
+  doodles.setState({
+    selectedIds: text ? [text.id] : [],
+    textEdit: {
+      id: text?.id,
+      corner: text ? cornerOf(text, displaySize) : point,
+      value: text?.text ?? '',
+    },
+    ...(text && {
+      color: text.color,
+      settings: {
+        ...settings,
+        textSize: text.size,
+        textFamily: text.family,
+        textAlign: text.align,
+        textAutoSize: text.autoSize,
+      },
+    }),
+  });
+}
+
+export const cancelTextEditor = (editor: Editor) =>
+  doodlesOf(editor).setState({ textEdit: undefined });
+
+/** What was written becomes part of the picture; a text without words is none. */
+export function commitOpenTextEditor(editor: Editor) {
+  const doodles = doodlesOf(editor);
+  const { textEdit } = doodles.getState();
+  if (!textEdit) return;
+  const value = textEdit.value.trim();
+  const written = textBeingWritten(editor, { ...textEdit, value });
+  // Whoever loses the focus now finds nothing open.
+  cancelTextEditor(editor);
+  const objects = objectsOf(editor);
+  const isThere = objects.some(({ id }) => id === written.id);
+  if (value) {
+    commitObjects(editor, isThere ? replaceObject(objects, written) : [...objects, written]);
+    doodles.setState({ selectedIds: [written.id] });
+  } else if (isThere) {
+    commitObjects(
+      editor,
+      objects.filter(({ id }) => id !== written.id),
+    );
+  }
+}
+
+/** The text as it would be with the words that are in the field now. */
+export function textBeingWritten(
+  editor: Editor,
+  { id, corner, value }: DoodleTextEdit,
+): DoodleText {
+  const { displaySize } = editor.view.getState();
+  const known = objectsOf(editor).find((object) => object.id === id);
+  if (isText(known) && known.text === value) return known;
+  const text = isText(known) ? { ...known, text: value } : newText(editor, value);
+  const { width, height } = displaySize;
+  const font = text.fontSize * Math.max(width, height);
+  const lines = value.split('\n').length;
+  const box = {
+    width: text.autoSize ? measureAutoTextWidth(text, displaySize) : text.width,
+    height: Math.max(font * LINE_HEIGHT * lines, MIN_TEXT_HEIGHT_PX) / height,
+  };
+  return placeAt(corner, { ...text, ...box }, displaySize);
+}
+
+function newText(editor: Editor, value: string): DoodleText {
+  const { settings, color } = doodlesOf(editor).getState();
+  const view = editor.view.getState();
+  const { width, height } = view.displaySize;
+  return {
+    id: crypto.randomUUID(),
+    kind: 'text',
+    text: value,
+    ...{ x: 0, y: 0, width: DEFAULT_TEXT_BOX_WIDTH, height: 0 },
+    rotation: uprightRotation(view),
+    color,
+    fontSize: TEXT_SIZE_PX[settings.textSize] / Math.max(width, height),
+    size: settings.textSize,
+    family: settings.textFamily,
+    align: settings.textAlign,
+    autoSize: settings.textAutoSize,
+    ...(isMirrored(view) && { isMirrored: true }),
+  };
+}
+
+type Lie = Pick<EditorView, 'angle' | 'mirror'>;
+
+const isMirrored = ({ mirror }: Lie) => mirror.x * mirror.y < 0;
+
+/** However the picture is turned and mirrored, a new text can be read. */
+const uprightRotation = (view: Lie) =>
+  normalizeAngle((isMirrored(view) ? view.angle : -view.angle) + (view.mirror.y < 0 ? 180 : 0));
+
+/** As parts of the picture's width, and never wider than that. */
+function measureAutoTextWidth(text: DoodleText, picture: Size) {
+  const font = text.fontSize * Math.max(picture.width, picture.height);
+  const widest = measureText(text.text, text.family) + 2 * paddingOf(text);
+  return Math.min(1, (widest * font) / picture.width);
+}
+
+/** From the middle of its box to where its first line begins, in pixels. */
+function toCorner({ width, height, rotation, isMirrored }: DoodleText, picture: Size) {
+  const x = (width * picture.width) / 2;
+  return turnPoint({ x: isMirrored ? x : -x, y: (-height * picture.height) / 2 }, rotation);
+}
+
+export function cornerOf(text: DoodleText, picture: Size): Point {
+  const away = toCorner(text, picture);
+  return { x: text.x + away.x / picture.width, y: text.y + away.y / picture.height };
+}
+
+/** As near to the corner as the box has room on the picture. */
+function placeAt(corner: Point, text: DoodleText, picture: Size): DoodleText {
+  const away = toCorner(text, picture);
+  const { width, height } = textObjectBounds(text, picture);
+  return {
+    ...text,
+    x: clamp(corner.x - away.x / picture.width, width / 2, 1 - width / 2),
+    y: clamp(corner.y - away.y / picture.height, height / 2, 1 - height / 2),
+  };
+}

@@ -1,0 +1,35 @@
+import '../ui/theme.css';
+import { createRoot } from 'react-dom/client';
+import { doodlesOf } from './doodle/doodle-state.ts';
+import { createEditor } from './editor-context.tsx';
+import { createEditSnapshot } from './model/snapshot.ts';
+import { renderEditedCrop } from './render/edited-crop.ts';
+import { renderFilterThumbnails } from './render/filter-thumbnails.ts';
+import { openConfirmation } from './window/Confirmations.tsx';
+import { EditorContents } from './window/EditorContents.tsx';
+
+/** The editor alone, for tests and measurements; no part of the application. */
+const root = createRoot(document.getElementById('root') as HTMLElement);
+
+const closeEditor = () => root.render(null);
+
+Object.assign(window, {
+  ...{ createEditSnapshot, doodlesOf, renderEditedCrop, renderFilterThumbnails },
+  openEditor(imageUrl: string) {
+    const editor = createEditor(imageUrl, openConfirmation);
+    root.render(
+      <main style={{ position: 'fixed', inset: 0 }}>
+        <EditorContents
+          key={crypto.randomUUID()}
+          editor={editor}
+          sourceTitle=""
+          sourcePrompt=""
+          onClose={closeEditor}
+          onSave={async () => closeEditor()}
+        />
+      </main>,
+    );
+    return editor;
+  },
+  closeEditor,
+});

@@ -1,0 +1,35 @@
+import type { PointerEvent as ReactPointerEvent } from 'react';
+
+interface Following {
+  onMove(event: PointerEvent): void;
+  onEnd(event: PointerEvent): void;
+  /** The system has taken the pointer away; without it that is an end like any other. */
+  onCancel?(event: PointerEvent): void;
+}
+
+/** Until the pointer is lifted, it belongs to what it was pressed on. The answer lets go of it at once. */
+export function followPointer(
+  { currentTarget, pointerId }: Pick<ReactPointerEvent, 'currentTarget' | 'pointerId'>,
+  { onMove, onEnd, onCancel = onEnd }: Following,
+) {
+  const listening = new AbortController();
+  const stop = () => listening.abort();
+  const listen = (type: string, listener: (event: PointerEvent) => void) =>
+    currentTarget.addEventListener(
+      type,
+      (event) => {
+        if ((event as PointerEvent).pointerId === pointerId) listener(event as PointerEvent);
+      },
+      { signal: listening.signal },
+    );
+  const finish = (how: (event: PointerEvent) => void) => (event: PointerEvent) => {
+    stop();
+    how(event);
+  };
+  currentTarget.setPointerCapture(pointerId);
+  listen('pointermove', onMove);
+  listen('pointerup', finish(onEnd));
+  listen('pointercancel', finish(onCancel));
+  listen('lostpointercapture', finish(onCancel));
+  return stop;
+}

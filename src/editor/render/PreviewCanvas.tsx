@@ -1,0 +1,25 @@
+import { useEffect, useRef } from 'react';
+import { useEdit, useEditor, useView } from '../editor-context.tsx';
+import { startPreview } from './preview.ts';
+
+/** The picture with its light and colours, for the layer that lies above it to read as well. */
+export function PreviewCanvas() {
+  const editor = useEditor();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  // Where pixels are erased, the layer above draws the picture with its holes.
+  const isWhole = useEdit(({ snapshot }) => snapshot.pixelEraseStrokes.length === 0);
+  const isDrawn = useView(({ renderCount }) => renderCount > 0);
+  useEffect(() => {
+    if (!canvas.current) return;
+    editor.view.setState({ previewCanvas: canvas.current });
+    return startPreview(canvas.current, editor);
+  }, [editor]);
+  return (
+    <canvas
+      ref={canvas}
+      data-testid="image-edit-preview"
+      aria-hidden
+      style={{ visibility: isWhole && isDrawn ? undefined : 'hidden' }}
+    />
+  );
+}

@@ -1,0 +1,42 @@
+import { dataUrlOf } from '../../backend/data-url.ts';
+import type { Size } from '../model/geometry.ts';
+
+/** What becomes of an adjusted picture on its way to a file. */
+export interface Composition {
+  size: Size;
+  /** Where its pixels go. */
+  transform: DOMMatrix2DInit;
+  /** Of the corners. */
+  radius: number;
+  /** What stays of the picture where something was erased. */
+  mask?: ImageBitmap;
+  /** Lies above it. */
+  drawing?: ImageBitmap;
+}
+
+export async function composePng(
+  image: ImageBitmap,
+  { size: { width, height }, transform, radius, mask, drawing }: Composition,
+) {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error('Canvas is unavailable.');
+  context.imageSmoothingQuality = 'high';
+  context.roundRect(0, 0, width, height, radius);
+  context.clip();
+  context.setTransform(transform);
+  context.drawImage(image, 0, 0);
+  context.resetTransform();
+  if (mask) {
+    context.globalCompositeOperation = 'destination-in';
+    context.drawImage(mask, 0, 0);
+    context.globalCompositeOperation = 'source-over';
+  }
+  if (drawing) context.drawImage(drawing, 0, 0);
+  const file = await canvas.convertToBlob().catch(() => {
+    throw new Error('Could not export the edited image.');
+  });
+  const url = await dataUrlOf(file);
+  if (!url) throw new Error('Could not encode the edited image.');
+  return url;
+}

@@ -1,0 +1,163 @@
+import { clamp } from '../../../shared/clamp.ts';
+import { getImageEffectsUniforms } from '../../../shared/image-edit-effects.ts';
+import { drawDoodleObject, drawPixelErasures } from '../doodle/draw-doodles.ts';
+import { parseFixedAspect } from '../model/crop-rect.ts';
+import { loadEditImage } from '../model/edit-image.ts';
+import { coverScale, isValidSize, rotatedBounds, type Size } from '../model/geometry.ts';
+import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
+import { openPicture, renderPng } from './effects.ts';
+
+export const MAX_OUTPUT_LONG_SIDE = 1800;
+
+interface EditedCrop {
+  imageUrl: string;
+  snapshot: EditSnapshot;
+  crop?: CropRegion;
+  /** The whole picture as it was last seen: by this its edges were judged when they were sharpened. */
+  shownSize: Size;
+}
+
+/** One crop as it was seen, as a PNG. */
+export async function renderEditedCrop({
+  imageUrl,
+  snapshot,
+  crop = snapshot.crops[0] as CropRegion,
+  shownSize,
+}: EditedCrop) {
+  const { naturalWidth, naturalHeight } = await loadEditImage(imageUrl);
+  const natural = { width: naturalWidth, height: naturalHeight };
+  if (!isValidSize(natural)) throw new Error('Image dimensions were unavailable.');
+
+  const { size, toCanvas } = placeCrop(natural, snapshot, crop);
+  const { part, size: partSize } = neededPart(natural, toCanvas, size, shownSize);
+  return renderPng({
+    ...{ part, size: partSize, shownSize: isValidSize(shownSize) ? shownSize : natural },
+    picture: await openPicture(imageUrl),
+    values: getImageEffectsUniforms(snapshot.effects),
+    composition: {
+      size,
+      transform: toCanvas
+        .translate(part.x * natural.width, part.y * natural.height)
+        .scale(
+          (part.width * natural.width) / partSize.width,
+          (part.height * natural.height) / partSize.height,
+        ),
+      radius: clamp(crop.cornerRadius, 0, 0.5) * Math.min(size.width, size.height),
+      ...drawLayers(natural, snapshot, size, toCanvas),
+    },
+  });
+}
+
+/** Fonts are there only in the window, so what a person has drawn is drawn here. */
+function drawLayers(
+  { width, height }: Size,
+  { pixelEraseStrokes, doodleObjects }: EditSnapshot,
+  size: Size,
+  toCanvas: DOMMatrix,
+) {
+  function drawLayer(draw: (context: OffscreenCanvasRenderingContext2D) => void) {
+    const canvas = new OffscreenCanvas(size.width, size.height);
+    const context = canvas.getContext('2d', { willReadFrequently: true });
+    if (!context) throw new Error('Canvas is unavailable.');
+    context.setTransform(toCanvas);
+    draw(context);
+    return canvas.transferToImageBitmap();
+  }
+  return {
+    mask:
+      pixelEraseStrokes.length > 0
+        ? drawLayer((context) => {
+            context.resetTransform();
+            context.fillRect(0, 0, size.width, size.height);
+            context.setTransform(toCanvas);
+            drawPixelErasures(context, pixelEraseStrokes, width, height);
+          })
+        : undefined,
+    drawing:
+      doodleObjects.length > 0
+        ? drawLayer((context) => {
+            for (const object of doodleObjects) drawDoodleObject(context, object, width, height);
+          })
+        : undefined,
+  };
+}
+
+/** How large a crop comes out, and where each pixel of the picture lies in it. */
+export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect }: CropRegion) {
+  const { rotation, straighten, flipHorizontal, flipVertical } = snapshot;
+  const frame = rotatedBounds(natural, rotation);
+  const cover = coverScale(natural, frame, rotation + straighten);
+  const part = { width: clamp(rect.width, 0, 1), height: clamp(rect.height, 0, 1) };
+  const left = clamp(rect.x, 0, 1 - part.width) * frame.width;
+  const top = clamp(rect.y, 0, 1 - part.height) * frame.height;
+  const width = Math.max(1, part.width * frame.width);
+  const height = Math.max(1, part.height * frame.height);
+  const size = outputSize({ width, height }, aspect);
+  const toCanvas = new DOMMatrix()
+    .scale(size.width / width, size.height / height)
+    .translate(frame.width / 2 - left, frame.height / 2 - top)
+    .rotate(rotation + straighten)
+    .scale(flipHorizontal ? -cover : cover, flipVertical ? -cover : cover)
+    .translate(-natural.width / 2, -natural.height / 2);
+  return { size, toCanvas };
+}
+
+/** Never enlarged; a fixed aspect comes out in whole multiples of its ratio. */
+function outputSize({ width, height }: Size, aspect: string): Size {
+  const scale = Math.min(1, MAX_OUTPUT_LONG_SIDE / Math.max(width, height));
+  const [across, down] = parseFixedAspect(aspect) ?? [0, 0];
+  // Rounding must not cost a whole step.
+  const steps = Math.floor(Math.min((width * scale) / across, (height * scale) / down) + 1e-6);
+  return across && steps >= 1
+    ? { width: across * steps, height: down * steps }
+    : {
+        width: Math.max(1, Math.round(width * scale)),
+        height: Math.max(1, Math.round(height * scale)),
+      };
+}
+
+/** How far the passes look around a pixel, all together, in steps of the picture as it is seen. */
+const REACH = 8;
+
+/** Only this much of the picture is worked on, and in no more pixels than come out. */
+function neededPart(natural: Size, toCanvas: DOMMatrix, size: Size, shown: Size) {
+  const toPicture = toCanvas.inverse();
+  const corners = [
+    ...[new DOMPoint(0, 0), new DOMPoint(size.width, 0)],
+    ...[new DOMPoint(0, size.height), new DOMPoint(size.width, size.height)],
+  ].map((corner) => corner.matrixTransform(toPicture));
+  const { a, b, c, d } = toCanvas;
+  const along = (
+    places: number[],
+    length: number,
+    scale: number,
+    step: number,
+  ): [start: number, length: number, pixels: number] => {
+    const fineness = Math.min(1, scale);
+    // Pixels that come out lie on pixels that were worked on, or all would be a little soft.
+    const margin = Math.ceil(REACH * step * fineness) / fineness;
+    let start = Math.max(0, Math.min(...places) - margin);
+    let end = Math.min(length, Math.max(...places) + margin);
+    if (fineness === 1) [start, end] = [Math.floor(start), Math.ceil(end)];
+    return [
+      start / length,
+      (end - start) / length,
+      Math.max(1, Math.round((end - start) * fineness)),
+    ];
+  };
+  const stepX = isValidSize(shown) ? natural.width / shown.width : 1;
+  const stepY = isValidSize(shown) ? natural.height / shown.height : 1;
+  const [x, width, columns] = along(
+    corners.map((p) => p.x),
+    natural.width,
+    Math.hypot(a, b),
+    stepX,
+  );
+  const [y, height, rows] = along(
+    corners.map((p) => p.y),
+    natural.height,
+    Math.hypot(c, d),
+    stepY,
+  );
+  return { part: { x, y, width, height }, size: { width: columns, height: rows } };
+}

@@ -1,0 +1,25 @@
+import {
+  getImageEffectsUniforms,
+  type ImageEffectsState,
+} from '../../../shared/image-edit-effects.ts';
+import { FULL_CROP_RECT } from '../model/crop-rect.ts';
+import { openPicture, renderPng } from './effects.ts';
+
+/** What a picture would look like with each of them: small squares, whatever its shape. */
+export async function renderFilterThumbnails<Id extends string>(
+  imageUrl: string,
+  entries: readonly { id: Id; state: ImageEffectsState }[],
+  side = 88,
+) {
+  const picture = await openPicture(imageUrl);
+  const size = { width: side, height: side };
+  const thumbnails: Partial<Record<Id, string>> = {};
+  const composition = { size, transform: {}, radius: 0 };
+  for (const { id, state } of entries) {
+    const values = getImageEffectsUniforms(state);
+    thumbnails[id] = await renderPng({
+      ...{ picture, part: FULL_CROP_RECT, size, shownSize: size, values, composition },
+    });
+  }
+  return thumbnails;
+}

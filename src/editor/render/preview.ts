@@ -1,0 +1,129 @@
+import { shallow } from 'zustand/shallow';
+import { messageOf } from '../../../shared/failure.ts';
+import {
+  getImageEffectsUniforms,
+  type ImageEffectsState,
+  type ShownEffects,
+} from '../../../shared/image-edit-effects.ts';
+import type { Editor } from '../editor-context.tsx';
+import { FULL_CROP_RECT } from '../model/crop-rect.ts';
+import { isValidSize, type Size } from '../model/geometry.ts';
+import { closeEffects, lossListeners, openPicture, renderEffects } from './effects.ts';
+import { createFineness, QUICK_MS } from './preview-fineness.ts';
+
+interface Wish {
+  imageUrl: string;
+  width: number;
+  height: number;
+  effects: ImageEffectsState;
+  shownEffects: ShownEffects;
+}
+
+/** Without a new wish for so long, the picture is drawn as fine as it can be seen. */
+const SETTLED_MS = 150;
+
+/**
+ * Keeps the canvas as the picture is to be seen. While one is being drawn only the newest wish is kept,
+ * so a slider that moves fast is followed as fast as the machine can.
+ */
+export function startPreview(canvas: HTMLCanvasElement, { session, view }: Editor) {
+  const context = canvas.getContext('bitmaprenderer');
+  const fineness = createFineness();
+  /** What is seen, or about to be. */
+  let answered: Wish | undefined;
+  let drawnSize: Size | undefined;
+  let running: { since: number; aborting: AbortController } | undefined;
+  let wasAborted = false;
+  let isOver = false;
+  let ownError = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function wishNow(): Wish | undefined {
+    const { source, displaySize, shownEffects } = view.getState();
+    const { imageUrl, snapshot } = session.store.getState();
+    if (isOver || !source || !isValidSize(displaySize)) return undefined;
+    return { imageUrl, ...displaySize, effects: snapshot.effects, shownEffects };
+  }
+
+  function update() {
+    clearTimeout(timer);
+    const wish = wishNow();
+    if (!wish) return;
+    const isNew = !shallow(wish, answered);
+    if (running) {
+      const { since, aborting } = running;
+      // One that keeps a newer wish waiting makes way; the next then comes to its end.
+      if (isNew && !wasAborted) {
+        timer = setTimeout(() => aborting.abort(), since + QUICK_MS - performance.now());
+      }
+      return;
+    }
+    const { naturalSize } = session.store.getState();
+    const size = fineness.sizeFor(wish, view.getState().viewScale, naturalSize, !isNew);
+    if (isNew) void draw(wish, size);
+    else if (!shallow(size, drawnSize)) timer = setTimeout(draw, SETTLED_MS, wish, size);
+  }
+
+  async function draw(wish: Wish, size: Size) {
+    const since = performance.now();
+    const aborting = new AbortController();
+    running = { since, aborting };
+    answered = wish;
+    const isWanted = () => !isOver && session.store.getState().imageUrl === wish.imageUrl;
+    const image = await render(wish, size, aborting.signal).catch((error) => {
+      const isFailure = isWanted() && !aborting.signal.aborted;
+      if (isFailure) tell(messageOf(error) || 'GPU image preview failed.');
+    });
+    if (image && isWanted()) show(image);
+    wasAborted = !image && aborting.signal.aborted;
+    if (wasAborted) answered = undefined;
+    // A size that is new takes longer once.
+    if (wasAborted || shallow(size, drawnSize)) fineness.learn(size, performance.now() - since);
+    if (!wasAborted) drawnSize = size;
+    running = undefined;
+    update();
+  }
+
+  function show(image: ImageBitmap) {
+    const { width, height } = image;
+    // Whoever draws the canvas elsewhere goes by these.
+    if (canvas.width !== width || canvas.height !== height)
+      Object.assign(canvas, { width, height });
+    context?.transferFromImageBitmap(image);
+    view.setState(({ renderCount }) => ({ renderCount: renderCount + 1 }));
+    tell('');
+  }
+
+  /** A message of ours goes when the next picture succeeds. */
+  function tell(error: string) {
+    const { store } = session;
+    if (error || (ownError && store.getState().error === ownError)) store.setState({ error });
+    ownError = error;
+  }
+
+  function drawAgain() {
+    answered = undefined;
+    update();
+  }
+  lossListeners.add(drawAgain);
+  const subscriptions = [session.store.subscribe(update), view.subscribe(update)];
+  update();
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+    for (const unsubscribe of subscriptions) unsubscribe();
+    lossListeners.delete(drawAgain);
+    closeEffects();
+  };
+}
+
+async function render(
+  { imageUrl, width, height, effects, shownEffects }: Wish,
+  size: Size,
+  signal: AbortSignal,
+) {
+  const picture = await openPicture(imageUrl);
+  const values = getImageEffectsUniforms(effects, shownEffects);
+  const shownSize = { width, height };
+  return renderEffects({ picture, part: FULL_CROP_RECT, size, shownSize, values }, signal);
+}

@@ -1,0 +1,146 @@
+import { clamp } from '../../shared/clamp.ts';
+import type { EditState } from './model/edit-session.ts';
+import {
+  clampPan,
+  computeZoomLayout,
+  coverScale,
+  fitSizeInArea,
+  isValidSize,
+  rotatedBounds,
+  type Size,
+  type ZoomLayout,
+} from './model/geometry.ts';
+import { type CropRegion, isFullFrameCrop } from './model/snapshot.ts';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** What a person does with the view. */
+export interface ViewChoices {
+  /** The room for everything. */
+  stage: Size;
+  zoomPercent: number;
+  /** How far the picture is moved out of the middle. */
+  pan: Point;
+  /** The shape that the picture is to be extended to, as width and height. */
+  extendedRatio?: Size;
+}
+
+/** Where everything lies, in pixels of the screen. */
+export interface ViewLayout {
+  pan: Point;
+  /** The picture as it is shown at 100 %, before any turn. */
+  displaySize: Size;
+  /** The same after its quarter turns. */
+  frame: Size;
+  /** All its turns together, in degrees. */
+  angle: number;
+  /** -1 where the picture is mirrored along its own axis. */
+  mirror: Point;
+  /** Enlarges a picture that was straightened, so that its frame has no empty corner. */
+  coverScale: number;
+  /** Outside the crop tool the only crop is seen alone, as large as there is room. */
+  cropPreview?: CropRegion;
+  /** From the frame to what is on the screen. */
+  frameScale: number;
+  /** Pixels of the screen for each pixel of `displaySize`, with all that enlarges it. */
+  viewScale: number;
+  /** From the middle of the window to the middle of the frame. */
+  frameOffset: Point;
+  zoomLayout: ZoomLayout;
+}
+
+/** The picture before and after lie side by side, and each has its own middle. */
+export const fromMiddleOfHalf = ({ x, y }: Point, width: number): Point => ({
+  x: x - (x < 0 ? -width : width) / 4,
+  y,
+});
+
+export const RAIL_WIDTH = 53.76;
+const RAIL_GAP = 10;
+const STAGE_INSET = 16;
+const FRAME_SIDE_MARGIN = RAIL_WIDTH + RAIL_GAP + STAGE_INSET;
+const FRAME_VERTICAL_MARGIN_RATIO = 0.155;
+
+export function layOut(
+  { snapshot, naturalSize, activeTool }: EditState,
+  { stage, zoomPercent, pan, extendedRatio }: ViewChoices,
+): ViewLayout {
+  const { rotation, straighten, flipHorizontal, flipVertical, crops } = snapshot;
+  const margin = clamp(FRAME_VERTICAL_MARGIN_RATIO * stage.height, 156, 196);
+  const room: Size = {
+    width: Math.max(0, stage.width - 2 * FRAME_SIDE_MARGIN),
+    height: Math.max(0, stage.height - 2 * margin),
+  };
+  const displaySize = fitSizeInArea(naturalSize, room, rotation);
+  const frame = rotatedBounds(displaySize, rotation);
+  const angle = rotation + straighten;
+  const cover = coverScale(displaySize, frame, angle);
+
+  const [crop] = crops;
+  const isAlone = activeTool !== 'crop' && crops.length === 1 && crop && !isFullFrameCrop(crop);
+  const cropPreview = isAlone ? crop : undefined;
+  const cropSize = cropPreview && {
+    width: frame.width * cropPreview.rect.width,
+    height: frame.height * cropPreview.rect.height,
+  };
+  const fill =
+    cropSize && isValidSize(cropSize)
+      ? Math.max(1, Math.min(room.width / cropSize.width, room.height / cropSize.height))
+      : 1;
+
+  const isExtending = activeTool === 'outpaint';
+  const isComparing = activeTool === 'upscale';
+  const content = isExtending
+    ? fitSizeInArea(extendedRatio ?? naturalSize, room, 0)
+    : cropSize
+      ? { width: Math.max(1, cropSize.width * fill), height: Math.max(1, cropSize.height * fill) }
+      : frame;
+  const zoomLayout = computeZoomLayout(content, stage, zoomPercent);
+  const { imageWidth, contentWidth } = zoomLayout;
+  const reach = isComparing
+    ? { ...zoomLayout, maxPanX: Math.max(0, (imageWidth - contentWidth / 2) / 2) }
+    : zoomLayout;
+  const shownPan = isExtending ? { x: 0, y: 0 } : clampPan(pan, reach);
+
+  const frameScale = (zoomPercent / 100) * fill;
+  const { x, y, width, height } = cropPreview?.rect ?? { x: 0, y: 0, width: 1, height: 1 };
+  return {
+    pan: shownPan,
+    displaySize,
+    frame,
+    angle,
+    mirror: { x: flipHorizontal ? -1 : 1, y: flipVertical ? -1 : 1 },
+    coverScale: cover,
+    cropPreview,
+    frameScale,
+    viewScale: frameScale * cover,
+    frameOffset: {
+      x: shownPan.x - (x + width / 2 - 0.5) * frame.width * frameScale,
+      y: shownPan.y - (y + height / 2 - 0.5) * frame.height * frameScale,
+    },
+    zoomLayout,
+  };
+}
+
+/** Of the longer of the two. */
+const RAIL_HEIGHT = 304;
+
+/** The column beside the picture in which a rail stands. */
+export function placeRail(
+  side: 'left' | 'right',
+  stage: Size,
+  { contentWidth, contentHeight }: ZoomLayout,
+) {
+  const edge = (stage.width - contentWidth) / 2;
+  const left = Math.max(STAGE_INSET, edge - RAIL_GAP - RAIL_WIDTH);
+  // A panorama is lower than a rail.
+  const height = Math.min(Math.max(contentHeight, RAIL_HEIGHT), stage.height - 2 * STAGE_INSET);
+  return {
+    left: side === 'left' ? left : stage.width - left - RAIL_WIDTH,
+    top: (stage.height - height) / 2,
+    height: Math.max(0, height),
+  };
+}

@@ -1,0 +1,103 @@
+import { ChevronDown } from 'lucide-react';
+import { type PointerEvent, useId, useRef } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { MenuItem } from '../../ui/menu-button.tsx';
+import popupStyles from '../../ui/popup.module.css';
+import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { useEdit, useEditor } from '../editor-context.tsx';
+import styles from './accept-group.module.css';
+import type { EditedImage } from './save-edits.ts';
+
+/** The ways out of the editor: with the edit, or without it. */
+export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']): void }) {
+  const { openConfirmation } = useEditor();
+  const { playClickSound, playHoverSound, stopHoverSound } = useSounds();
+  const busyWith = useEdit((edit) => edit.busyWith);
+  const hasSeveralCrops = useEdit(({ snapshot }) => snapshot.crops.length > 1);
+  const menuId = useId();
+  const menu = useRef<HTMLDivElement>(null);
+  const isBusy = busyWith !== undefined;
+  const words = busyWith === 'saving' ? 'Saving…' : isBusy ? 'Working…' : 'Accept';
+  const common = {
+    disabled: isBusy,
+    onPointerEnter: (_: PointerEvent) => playHoverSound(),
+    onPointerLeave: stopHoverSound,
+  };
+  const accept = (mode: EditedImage['mode']) => {
+    menu.current?.hidePopover();
+    onAccept(mode);
+  };
+  return (
+    <div className={styles.ways}>
+      <Button
+        testId="image-edit-cancel"
+        look="quiet"
+        className={styles.cancel}
+        {...common}
+        onClick={() => {
+          playClickSound();
+          openConfirmation('close');
+        }}
+      >
+        Cancel
+      </Button>
+      <fieldset className={styles.accept} aria-label="Accept image edits">
+        <Button
+          testId="image-edit-accept"
+          look="primary"
+          aria-label="Accept and save new"
+          {...common}
+          onClick={() => {
+            playClickSound();
+            accept('new-node');
+          }}
+        >
+          {words}
+        </Button>
+        <Button
+          testId="image-edit-save-options"
+          look="primary"
+          className={styles.options}
+          aria-label="Show save options"
+          aria-haspopup="menu"
+          popoverTarget={menuId}
+          {...common}
+          onClick={playClickSound}
+        >
+          <ChevronDown size={16} aria-hidden />
+        </Button>
+      </fieldset>
+      <div
+        ref={menu}
+        id={menuId}
+        popover="auto"
+        role="menu"
+        aria-label="Save options"
+        className={`${popupStyles.popup} ${styles.menu}`}
+        data-testid="image-edit-save-menu"
+      >
+        <MenuItem
+          role="menuitem"
+          testId="image-edit-save-new-node"
+          disabled={isBusy}
+          onClick={() => accept('new-node')}
+        >
+          Save New
+        </MenuItem>
+        <MenuItem
+          role="menuitem"
+          testId="image-edit-save-overwrite"
+          disabled={isBusy || hasSeveralCrops}
+          title={
+            hasSeveralCrops
+              ? 'Overwrite is unavailable for multiple crops'
+              : 'Overwrite the source image'
+          }
+          onClick={() => accept('overwrite')}
+        >
+          Overwrite
+        </MenuItem>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { createDefaultImageEffectsState } from '../../../shared/image-edit-effects.ts';
+import { Button } from '../../ui/button.tsx';
+import popupStyles from '../../ui/popup.module.css';
+import { type ConfirmationKind, useEditor } from '../editor-context.tsx';
+import styles from './confirmations.module.css';
+
+const CONFIRMATIONS = {
+  close: {
+    label: 'Confirm discarding image edits',
+    testId: 'image-edit-cancel-confirmation',
+    text: 'Are you sure you want to discard all changes made to this image?',
+    action: 'Discard Changes',
+    actionTestId: 'image-edit-cancel-discard',
+    returnsTo: 'image-edit-cancel',
+  },
+  'reset-effects': {
+    label: 'Confirm resetting image effects',
+    testId: 'image-edit-reset-effects-confirmation',
+    text: 'Reset all adjustments and filters? Other image edits will stay unchanged.',
+    action: 'Reset Effects',
+    actionTestId: 'image-edit-reset-effects-confirm',
+    returnsTo: 'image-edit-cancel',
+  },
+  'reset-pixel-erasures': {
+    label: 'Confirm resetting pixel erasures',
+    testId: 'image-edit-reset-pixel-erasures-confirmation',
+    text: 'Reset all pixel erasures? This restores every erased pixel.',
+    action: 'Reset erasures',
+    actionTestId: 'image-edit-reset-pixel-erasures-confirm',
+    returnsTo: 'image-edit-reset-pixel-erasures',
+  },
+} as const;
+
+const FADES_FOR_MS = 150;
+
+const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
+
+/** A press elsewhere or Escape puts it away; only one is open at a time. */
+export function openConfirmation(kind: ConfirmationKind) {
+  const { testId, actionTestId, returnsTo } = CONFIRMATIONS[kind];
+  // Escape gives the focus back to what had it when the popover opened.
+  find(returnsTo)?.focus({ preventScroll: true });
+  find(testId)?.showPopover();
+  find(actionTestId)?.focus({ preventScroll: true });
+}
+
+/** The questions before something is lost. */
+export function Confirmations({ onDiscard }: { onDiscard(): void }) {
+  const { session } = useEditor();
+  const confirm: Record<ConfirmationKind, () => void> = {
+    close: onDiscard,
+    'reset-effects': () => {
+      const { snapshot } = session.store.getState();
+      session.commitSnapshot({ ...snapshot, effects: createDefaultImageEffectsState() });
+    },
+    'reset-pixel-erasures': () => {
+      const { snapshot } = session.store.getState();
+      session.commitSnapshot({ ...snapshot, pixelEraseStrokes: [] });
+    },
+  };
+  return Object.entries(CONFIRMATIONS).map(([kind, { label, testId, ...words }]) => (
+    <div
+      key={kind}
+      popover="auto"
+      role="alertdialog"
+      aria-label={label}
+      data-testid={testId}
+      data-kind={kind}
+      className={`${popupStyles.popup} ${styles.confirmation}`}
+    >
+      <p>{words.text}</p>
+      <Button
+        look="danger"
+        testId={words.actionTestId}
+        onClick={() => {
+          find(testId)?.hidePopover();
+          setTimeout(confirm[kind as ConfirmationKind], FADES_FOR_MS);
+        }}
+      >
+        {words.action}
+      </Button>
+    </div>
+  ));
+}

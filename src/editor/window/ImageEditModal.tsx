@@ -1,0 +1,35 @@
+import { useMemo } from 'react';
+import { Window } from '../../ui/window.tsx';
+import { createEditor } from '../editor-context.tsx';
+import { normalizeEditImageUrl } from '../model/edit-image.ts';
+import { openConfirmation } from './Confirmations.tsx';
+import { EditorContents, type EditorContentsProps } from './EditorContents.tsx';
+import styles from './image-edit-modal.module.css';
+
+interface ImageEditModalProps extends Omit<EditorContentsProps, 'editor'> {
+  isOpen: boolean;
+  imageUrl: string;
+}
+
+/** Edits one picture over the whole window. Another picture or title begins a new edit. */
+export function ImageEditModal({ isOpen, ...rest }: ImageEditModalProps) {
+  const isShown = isOpen && normalizeEditImageUrl(rest.imageUrl) !== '';
+  return (
+    <Window
+      isOpen={isShown}
+      className={styles.window}
+      aria-label="Edit image"
+      testId="image-edit-modal"
+      closedBy="none"
+      firstFocus='[data-testid="image-edit-title"]'
+      onClose={() => {}}
+    >
+      {isShown && <OpenEditor key={JSON.stringify([rest.imageUrl, rest.sourceTitle])} {...rest} />}
+    </Window>
+  );
+}
+
+function OpenEditor({ imageUrl, ...rest }: Omit<ImageEditModalProps, 'isOpen'>) {
+  const editor = useMemo(() => createEditor(imageUrl, openConfirmation), [imageUrl]);
+  return <EditorContents editor={editor} {...rest} />;
+}

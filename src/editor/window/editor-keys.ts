@@ -1,0 +1,63 @@
+import { type RefObject, useEffect } from 'react';
+import { isTextEntryTarget } from '../../ui/key-target.ts';
+import type { Editor } from '../editor-context.tsx';
+
+const FOCUSABLE_SELECTOR =
+  ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])';
+
+/** The keys that hold everywhere in the editor; what has keys of its own keeps them to itself. */
+export function useEditorKeys(editor: Editor, root: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || !root.current) return;
+      if (handleEditorKeyDown(event, editor, root.current)) event.preventDefault();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [editor, root]);
+}
+
+function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLElement) {
+  const { key, shiftKey, ctrlKey, metaKey, altKey, target } = event;
+  const { session, view } = editor;
+  if (key === 'Tab') return wrapFocus(root, shiftKey);
+  if (key === 'Escape') return goBack(editor, root);
+  if (isTyping(target)) return false;
+  if ((ctrlKey || metaKey) && key.toLowerCase() === 'z') {
+    if (shiftKey) session.redoEdit();
+    else session.undoEdit();
+    return true;
+  }
+  if (ctrlKey || metaKey || altKey) return false;
+  if (key === '+' || key === '=') view.stepZoom(1);
+  else if (key === '-') view.stepZoom(-1);
+  else if (key === '0') view.resetView();
+  else return false;
+  return true;
+}
+
+/** A slider takes no text. */
+const isTyping = (target: EventTarget | null) =>
+  isTextEntryTarget(target) && !(target instanceof HTMLInputElement && target.type === 'range');
+
+/** Beyond the last control comes the first. */
+function wrapFocus(root: HTMLElement, isBackwards: boolean) {
+  const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((element) =>
+    element.checkVisibility({ visibilityProperty: true }),
+  );
+  const [first, last] = [stops[0], stops.at(-1)];
+  const { activeElement } = document;
+  const isInside = root.contains(activeElement) && activeElement !== root;
+  if (isInside && activeElement !== (isBackwards ? first : last)) return false;
+  (isBackwards ? last : (first ?? root))?.focus({ preventScroll: true });
+  return true;
+}
+
+function goBack({ session, escapes, openConfirmation }: Editor, root: HTMLElement) {
+  // The browser closes these itself.
+  if (root.querySelector(':popover-open:not([role="tooltip"])')) return false;
+  const close = [...escapes].at(-1);
+  if (close) close();
+  else if (!session.store.getState().busyWith) openConfirmation('close');
+  return true;
+}

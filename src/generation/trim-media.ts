@@ -1,0 +1,50 @@
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { toLibraryUrl } from '../../shared/library-url.ts';
+import { freshMediaUrl } from '../document/media-key.ts';
+import { stateWithoutRun } from '../document/state-without-run.ts';
+import { getTrimSource, trimKindOf } from '../document/trim-source.ts';
+import type { Maker } from './runner.ts';
+
+/** Cuts the range that the node names out of the clip or the sound that feeds it. */
+export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio }) => {
+  const { id: nodeId, trimStart, trimEnd } = run.node;
+  const kind = trimKindOf(run.node);
+  const source = getTrimSource(run.node, run.nodes);
+  if (!source) throw new Failure(`Cannot trim ${kind}: source ${kind} has no result.`);
+  const range = { startTime: trimStart ?? 0, endTime: trimEnd ?? 0 };
+  if (!(range.startTime < range.endTime)) {
+    throw new Failure(`Cannot trim ${kind}: trimStart must be less than trimEnd.`);
+  }
+
+  const { id: parentNodeId, type: parentNodeType, resultUrl: sourceUrl } = source;
+  const address = toLibraryUrl(sourceUrl);
+  const { url } = await (kind === 'video'
+    ? trimVideo({ videoUrl: address, ...range, nodeId })
+    : trimAudio({ audioUrl: address, ...range, nodeId })
+  ).catch((error) => {
+    console.error(`Failed to trim ${kind}:`, error);
+    // FFmpeg's own last words are for developers.
+    if (!messageOf(error).startsWith('FFmpeg failed')) throw error;
+    throw new Failure(`This ${kind} can’t be cut. It may be damaged, or the disk is full.`);
+  });
+  if (!url) throw new Failure(`No trimmed ${kind} returned from server`);
+  const resultUrl = freshMediaUrl(url);
+  // Undo remembers other ranges, with what was cut by them.
+  run.change((latest) =>
+    latest.trimStart === trimStart && latest.trimEnd === trimEnd
+      ? {
+          status: 'success',
+          resultUrl,
+          lastFrame: undefined,
+          providerGeneration: undefined,
+          generationInputs: [
+            {
+              ...{ parentNodeId, parentNodeType, sourceUrl },
+              role: kind === 'video' ? 'video-source' : 'reference-audio',
+              sourceKind: kind === 'video' ? 'video-result' : 'result-url',
+            },
+          ],
+        }
+      : stateWithoutRun(latest),
+  );
+};

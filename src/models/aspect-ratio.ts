@@ -1,0 +1,37 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+
+const DECIMAL = String.raw`\d+(?:\.\d+)?|\.\d+`;
+const RATIO = new RegExp(`^(${DECIMAL})[:/](${DECIMAL})$`);
+
+/** Width divided by height of "W:H" or "W/H"; nothing for "Auto" and whatever else. */
+export function parseAspectRatio(text: string | undefined) {
+  const match = RATIO.exec(text?.trim() ?? '');
+  if (!match) return undefined;
+  const [width, height] = [Number(match[1]), Number(match[2])];
+  return width > 0 && height > 0 ? width / height : undefined;
+}
+
+export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
+
+const LABELS = [
+  ...['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '5:4', '4:5', '21:9'],
+] as const;
+
+/** What people call the shape of a picture. */
+export function nearestAspectLabel(ratio: string | undefined) {
+  const wanted = parseAspectRatio(ratio);
+  if (!wanted) return '16:9';
+  const distance = (label: string) => Math.abs((parseAspectRatio(label) as number) - wanted);
+  return LABELS.reduce((best, label) => (distance(label) < distance(best) ? label : best));
+}
+
+/** The shortest way to write a shape, such as "16/9" for 1920 by 1080. */
+export function formatAspectRatio(width: number, height: number) {
+  const [w, h] = [Math.round(width), Math.round(height)];
+  if (!(w > 0 && h > 0 && Number.isFinite(w * h))) return undefined;
+  const shared = greatestCommonDivisor(w, h);
+  return `${w / shared}/${h / shared}`;
+}
+
+const greatestCommonDivisor = (a: number, b: number): number =>
+  b === 0 ? a : greatestCommonDivisor(b, a % b);

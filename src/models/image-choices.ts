@@ -1,0 +1,124 @@
+import { getWithheldOptions } from '../../shared/catalog/withheld-options.ts';
+import {
+  isMorlavexManagedMediaModel,
+  MANAGED_EDIT_SIZES,
+} from '../../shared/morlavex-managed-models.ts';
+import { findOptionIgnoringCase } from '../../shared/options.ts';
+import { findImageModel, IMAGE_MODELS, type ImageModelEntry } from '../../shared/providers.ts';
+import { getModelExtraCapabilities, type ModelExtraCapabilities } from './model-capabilities.ts';
+import { clampSettingsToModel, type ModelSettings } from './model-settings.ts';
+import { repairAspectRatio, snapOption } from './options.ts';
+
+export const VARIATION_OPTIONS = [1, 2, 4] as const;
+
+const PROVIDERS_WITH_VARIATIONS = ['google', 'openai', 'xai', 'runware', 'openrouter'];
+
+/** Everything that can be chosen for a picture right now; an empty list has no control. */
+export interface ImageChoices {
+  /** The models that take the node's inputs. */
+  models: readonly ImageModelEntry[];
+  model: ImageModelEntry | undefined;
+  aspectRatios: readonly string[];
+  resolutions: readonly string[];
+  qualities: readonly string[];
+  hasVariations: boolean;
+  hasTransparency: boolean;
+  extra: ModelExtraCapabilities;
+}
+
+export function getImageChoices(
+  modelId: string | undefined,
+  inputCount: number,
+  activeModelIds: ReadonlySet<string>,
+): ImageChoices {
+  const model = findImageModel(modelId);
+  return {
+    models: IMAGE_MODELS.filter(
+      (entry) =>
+        [entry.id, ...(entry.aliases ?? [])].some((id) => activeModelIds.has(id)) &&
+        takesInputs(entry, inputCount),
+    ),
+    model,
+    ...sizesOf(model, inputCount),
+    qualities: model?.qualities ?? [],
+    hasVariations: model !== undefined && hasVariations(model, inputCount),
+    hasTransparency:
+      model?.supportsTransparentBackground === true &&
+      !getWithheldOptions(model.id).transparentBackground,
+    extra: getModelExtraCapabilities(model?.id),
+  };
+}
+
+/** A style is one square picture of moderate size. */
+export function getStyleChoices(...given: Parameters<typeof getImageChoices>): ImageChoices {
+  const choices = getImageChoices(...given);
+  const resolution = snapOption('1K', choices.resolutions);
+  return {
+    ...choices,
+    aspectRatios: ['1:1'],
+    resolutions: resolution ? [resolution] : [],
+    hasVariations: false,
+    hasTransparency: false,
+    extra: { ...choices.extra, webSearch: undefined },
+  };
+}
+
+/** Whoever changes a picture through the managed gateway can say its shape alone, and that in part. */
+export function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
+  const withheld = getWithheldOptions(model?.id);
+  const aspectRatios = without(withheld.aspectRatios, model?.aspectRatios);
+  const resolutions = without(withheld.resolutions, model?.resolutions);
+  return inputCount > 0 && isMorlavexManagedMediaModel(model?.id)
+    ? { aspectRatios: aspectRatios.filter((ratio) => ratio in MANAGED_EDIT_SIZES), resolutions: [] }
+    : { aspectRatios, resolutions };
+}
+
+const without = (withheld: readonly string[] = [], options: readonly string[] = []) =>
+  options.filter((option) => !withheld.includes(option));
+
+export function takesInputs(model: ImageModelEntry, inputCount: number) {
+  if (inputCount === 0) return true;
+  return inputCount === 1 ? model.supportsImageToImage : model.supportsMultiImage;
+}
+
+export const hasVariations = (model: ImageModelEntry, inputCount: number) =>
+  (model.supportsVariations ?? PROVIDERS_WITH_VARIATIONS.includes(model.provider)) &&
+  !(model.id === 'grok-imagine-image-2.0' && inputCount > 0);
+
+/** The model that takes the place of one that can't be used here. */
+export function replaceImageModel({ models, model }: ImageChoices) {
+  const isUsable = model && (models.includes(model) || isMorlavexManagedMediaModel(model.id));
+  return isUsable ? undefined : models[0];
+}
+
+/** The settings for another model. */
+export function settingsForImageModel(modelId: string, inputCount: number, current: ModelSettings) {
+  const settings = clampSettingsToModel(modelId, current);
+  const model = findImageModel(modelId);
+  return model && !hasVariations(model, inputCount) ? { ...settings, variationCount: 1 } : settings;
+}
+
+/** What has to change in the settings so that the model can take them; nothing when they are fine. */
+export function repairImageSettings(
+  settings: ModelSettings,
+  choices: ImageChoices,
+  inputRatio: number | undefined,
+): ModelSettings | undefined {
+  const { aspectRatios, resolutions, qualities, extra } = choices;
+  const repaired: ModelSettings = {
+    aspectRatio: repairAspectRatio(settings.aspectRatio, aspectRatios, inputRatio),
+    resolution:
+      resolutions.length > 0 && settings.resolution
+        ? snapOption(settings.resolution, resolutions)
+        : settings.resolution,
+    imageQuality: findOptionIgnoringCase(settings.imageQuality, qualities) ?? qualities[0],
+    transparentBackground: choices.hasTransparency ? settings.transparentBackground : undefined,
+    variationCount: choices.hasVariations ? settings.variationCount : 1,
+    webSearch: extra.webSearch && settings.webSearch,
+    thinkingLevel: extra.thinkingLevels?.find((level) => level === settings.thinkingLevel),
+  };
+  const changed = Object.entries(repaired).filter(
+    ([name, value]) => settings[name as keyof ModelSettings] !== value,
+  );
+  return changed.length > 0 ? Object.fromEntries(changed) : undefined;
+}

@@ -1,0 +1,22 @@
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import { settingsForImageModel } from './image-choices.ts';
+import {
+  getNodeModelId,
+  type ModelSettings,
+  pickModelSettings,
+  switchModelKeepingVariant,
+} from './model-settings.ts';
+import { settingsForVideoModel } from './video-choices.ts';
+
+/** What another model changes in a picture or a clip: it keeps as much of the settings as it knows. */
+export function buildModelPatch(
+  node: ModelSettings & Parameters<typeof getNodeModelId>[0],
+  chosenId: string,
+  inputCount: number,
+): NodePatch {
+  const modelId = switchModelKeepingVariant(getNodeModelId(node), chosenId);
+  const settings = pickModelSettings(node);
+  return node.type === 'Video'
+    ? { videoModel: modelId, ...settingsForVideoModel(modelId, settings) }
+    : { imageModel: modelId, ...settingsForImageModel(modelId, inputCount, settings) };
+}

@@ -1,0 +1,9 @@
+import type { VideoSetup } from './video-mode.ts';
+
+/** What a picture or a clip is made from, as far as its model and settings depend on it. */
+export interface NodeFeed extends VideoSetup {
+  /** Width by height of the first input that has a shape. */
+  ratio?: number;
+  /** Some input holds nothing yet: what a model makes of it shows only once it does. */
+  isIncomplete?: boolean;
+}

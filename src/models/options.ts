@@ -1,0 +1,78 @@
+import { findOptionIgnoringCase, nearestNumber } from '../../shared/options.ts';
+import { parseAspectRatio } from './aspect-ratio.ts';
+
+/**
+ * "Auto" and whatever else names no size counts as what services take by themselves: 720p for a clip
+ * and 1K for a picture are the nearest to it.
+ */
+const AUTOMATIC_HEIGHT = 800;
+
+/** Finds the option nearest to a value that another model offered. */
+export function snapOption(value: unknown, options: readonly string[] | undefined) {
+  if (!options?.length) return undefined;
+  const wanted = String(value ?? '');
+  return (
+    findOptionIgnoringCase(wanted, options) ??
+    nearest(parseAspectRatio(wanted), options, parseAspectRatio) ??
+    nearest(resolutionHeight(wanted) ?? AUTOMATIC_HEIGHT, options, resolutionHeight) ??
+    options[0]
+  );
+}
+
+export function snapNumberOption(value: unknown, options: readonly number[] | undefined) {
+  if (!options?.length) return undefined;
+  return Number.isFinite(value) ? nearestNumber(value as number, options) : options[0];
+}
+
+export const findClosestAspectRatioOption = (
+  ratio: number | undefined,
+  options: readonly string[],
+  fallback: string,
+) => nearest(ratio, options, parseAspectRatio) ?? fallback;
+
+/** The ratio, or the nearest that is offered: to it, else to that of the inputs. */
+export function repairAspectRatio(
+  ratio: string | undefined,
+  options: readonly string[],
+  inputRatio: number | undefined,
+) {
+  const [first] = options;
+  if (first === undefined) return ratio;
+  return (
+    findOptionIgnoringCase(ratio, options) ??
+    findClosestAspectRatioOption(parseAspectRatio(ratio) ?? inputRatio, options, first)
+  );
+}
+
+/** By proportion, so that half and double are equally far; the earlier option wins a tie. */
+function nearest(
+  value: number | undefined,
+  options: readonly string[],
+  read: (option: string) => number | undefined,
+) {
+  if (!value || value < 0) return undefined;
+  let best: { option: string; distance: number } | undefined;
+  for (const option of options) {
+    const size = read(option);
+    if (!size) continue;
+    const distance = Math.abs(Math.log(value / size));
+    if (!best || distance < best.distance) best = { option, distance };
+  }
+  return best?.option;
+}
+
+/** The picture height that a label such as "1080p", "0.5K" or "512" stands for. */
+function resolutionHeight(label: string) {
+  const match = /^(\d+(?:\.\d+)?)([kp])?$/i.exec(label.trim());
+  if (!match) return undefined;
+  const size = Number(match[1]);
+  return match[2]?.toLowerCase() === 'k' ? HEIGHTS_OF_K[size] : size;
+}
+
+const HEIGHTS_OF_K: Readonly<Record<number, number>> = {
+  0.5: 512,
+  1: 1024,
+  2: 1440,
+  3: 1800,
+  4: 2160,
+};

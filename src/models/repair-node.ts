@@ -1,0 +1,61 @@
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import {
+  getImageChoices,
+  getStyleChoices,
+  repairImageSettings,
+  replaceImageModel,
+} from './image-choices.ts';
+import { buildModelPatch } from './model-patch.ts';
+import { getNodeModelId, type ModelSettings, pickModelSettings } from './model-settings.ts';
+import type { NodeFeed } from './node-feed.ts';
+import {
+  getVideoChoices,
+  lacksReferences,
+  repairVideoSettings,
+  replaceVideoModel,
+} from './video-choices.ts';
+
+type GeneratingNode = ModelSettings &
+  Pick<WorkflowNode, 'type' | 'model' | 'imageModel' | 'videoModel'>;
+
+/**
+ * What has to change in a node so that it can run with the models that may be used now; nothing when
+ * it can as it is. Whoever shows or starts a node asks here.
+ */
+export function repairNode(
+  node: GeneratingNode,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+): NodePatch | undefined {
+  const patch = findRepair(node, feed, activeModelIds);
+  // Another model has other settings, and another size may leave fewer lengths.
+  return patch && { ...patch, ...repairNode({ ...node, ...patch }, feed, activeModelIds) };
+}
+
+function findRepair(
+  node: GeneratingNode,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+): NodePatch | undefined {
+  const modelId = getNodeModelId(node);
+  const settings = pickModelSettings(node);
+  const inputCount = feed.inputs.length;
+  if (node.type === 'Image' || node.type === 'Style') {
+    const getChoices = node.type === 'Style' ? getStyleChoices : getImageChoices;
+    const choices = getChoices(modelId, inputCount, activeModelIds);
+    const replacement = replaceImageModel(choices);
+    if (replacement) return buildModelPatch(node, replacement.id, inputCount);
+    return choices.model && repairImageSettings(settings, choices, feed.ratio);
+  }
+  if (node.type === 'Video') {
+    const choices = getVideoChoices({ modelId, ...settings }, feed, activeModelIds);
+    const mayStay = feed.isIncomplete && activeModelIds.has(choices.model?.id ?? '');
+    const replacement = mayStay ? undefined : replaceVideoModel(choices, feed);
+    if (replacement) return buildModelPatch(node, replacement.id, inputCount);
+    const { model } = choices;
+    if (!model) return undefined;
+    if (modelId !== model.id && lacksReferences(modelId, feed)) return { videoModel: model.id };
+    return repairVideoSettings(settings, choices, feed.ratio);
+  }
+  return undefined;
+}

@@ -1,0 +1,74 @@
+import { create } from 'zustand';
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { useEnabledModelIds } from './enabled-models.ts';
+import { takesInputs } from './image-choices.ts';
+import { type CatalogModel, isVideoModel } from './model-settings.ts';
+import type { NodeFeed } from './node-feed.ts';
+import { labelOfProvider, nameAmong } from './provider-labels.ts';
+import { canMakeVideo } from './video-choices.ts';
+import type { ResolvedVideoMode } from './video-mode.ts';
+
+interface Replacement {
+  before: CatalogModel | undefined;
+  now: CatalogModel;
+}
+
+/** By node, the model that took the place of another. */
+export const useReplacedModels = create<Readonly<Record<string, Replacement>>>(() => ({}));
+
+export const tellOfReplacement = (nodeId: string, replacement: Replacement) =>
+  useReplacedModels.setState({ [nodeId]: replacement });
+
+/** Once the person has seen it, or chosen another model. */
+export const forgetReplacement = (nodeId: string) =>
+  useReplacedModels.setState(
+    ({ [nodeId]: _, ...others }: Readonly<Record<string, Replacement>>) => others,
+    true,
+  );
+
+/**
+ * Why the model gave way, and who pays now when that is another account. Nothing once it could be
+ * used again: what kept it away may have been disconnected.
+ */
+export function describeReplacement(
+  { before, now }: Replacement,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+) {
+  const trouble = before && whyNot(before, feed, activeModelIds);
+  if (before && !trouble) return undefined;
+  const reason = before
+    ? `${before.name} ${trouble}.`
+    : 'The model of this node is no longer there.';
+  const change = `${nameAmong(now, before ? [before] : [])} takes its place.`;
+  return [reason, change, before?.provider === now.provider ? '' : whoPays(now)]
+    .filter(Boolean)
+    .join(' ');
+}
+
+const whoPays = ({ provider }: CatalogModel) =>
+  provider === MORLAVEX_PROVIDER_ID
+    ? 'Your Morlavex account pays for it.'
+    : `It is charged to your own ${labelOfProvider(provider)} key.`;
+
+function whyNot(model: CatalogModel, feed: NodeFeed, activeModelIds: ReadonlySet<string>) {
+  const count = feed.inputs.length;
+  if (isVideoModel(model) && !canMakeVideo(model, feed, true)) return CANNOT[feed.mode];
+  if (!isVideoModel(model) && !takesInputs(model, count)) {
+    return `doesn’t take ${count === 1 ? 'an input picture' : 'several input pictures'}`;
+  }
+  if (activeModelIds.has(model.id)) return undefined;
+  return useEnabledModelIds.getState().has(model.id)
+    ? `needs your own ${labelOfProvider(model.provider)} key`
+    : 'is switched off';
+}
+
+const CANNOT: Record<ResolvedVideoMode, string> = {
+  'text-to-video': 'needs a connected picture',
+  'image-to-video': 'doesn’t start from a picture',
+  'frame-to-frame': 'doesn’t take a start and an end frame',
+  reference: 'doesn’t take these references',
+  extend: 'doesn’t go on from a clip',
+  'video-edit': 'doesn’t edit clips',
+  'draft-enhance': 'doesn’t finish drafts',
+};

@@ -1,0 +1,244 @@
+import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
+import {
+  findVideoModel,
+  getVideoReferenceAudioLimit,
+  getVideoReferenceImageLimit,
+  getVideoReferenceTotalLimit,
+  getVideoReferenceVideoLimit,
+  VIDEO_MODELS,
+  type VideoModelEntry,
+} from '../../shared/providers.ts';
+import { isModelWebSearchAvailable } from './model-capabilities.ts';
+import { clampSettingsToModel, getModelResolutions, type ModelSettings } from './model-settings.ts';
+import type { NodeFeed } from './node-feed.ts';
+import {
+  findClosestAspectRatioOption,
+  repairAspectRatio,
+  snapNumberOption,
+  snapOption,
+} from './options.ts';
+import { classifyInputNodes, isMotionControlModel, type VideoSetup } from './video-mode.ts';
+
+/** One value that can't be chosen here, and why. */
+export interface Locked<Value> {
+  value: Value;
+  reason: string;
+}
+
+/** A second way in which a model runs, known by an alias. */
+export interface FastMode {
+  name: string;
+  testId: string;
+  alias: string;
+}
+
+/** Everything that can be chosen for a clip right now; an empty list has no control. */
+export interface VideoChoices {
+  /** The models that can do it. */
+  models: readonly VideoModelEntry[];
+  model: VideoModelEntry | undefined;
+  resolutions: readonly string[];
+  aspectRatios: readonly string[];
+  lockedRatio?: Locked<string>;
+  durations: readonly number[];
+  lockedDuration?: Locked<number>;
+  fastMode?: FastMode;
+  hasAudio: boolean;
+  hasWebSearch: boolean;
+  needsCharacter: boolean;
+}
+
+export function getVideoChoices(
+  { modelId, resolution }: { modelId?: string; resolution?: string },
+  { ratio, ...setup }: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+): VideoChoices {
+  const model = findVideoModel(modelId);
+  const isActive = ({ id, aliases = [] }: VideoModelEntry) =>
+    [id, ...aliases].some((name) => activeModelIds.has(name));
+  const choices = {
+    models: VIDEO_MODELS.filter((entry) =>
+      setup.mode === 'draft-enhance'
+        ? entry === model
+        : isActive(entry) && canMakeVideo(entry, setup, entry === model),
+    ),
+    model,
+    hasAudio: model?.supportsAudio === true,
+    hasWebSearch: isModelWebSearchAvailable(model?.id, setup.mode),
+    fastMode: model && findFastMode(model, setup),
+    needsCharacter: false,
+  };
+  const controlsMotion = setup.mode === 'reference' && isMotionControlModel(model?.id);
+  if (controlsMotion || setup.mode === 'video-edit') {
+    const { imageInputCount } = classifyInputNodes(setup.inputs);
+    const needsCharacter = controlsMotion && imageInputCount === 0;
+    return { ...choices, resolutions: [], aspectRatios: [], durations: [], needsCharacter };
+  }
+  return {
+    ...choices,
+    resolutions: resolutionsOf(model, modelId, setup),
+    ...ratiosOf(model, setup, ratio),
+    ...durationsOf(model, setup, resolution),
+  };
+}
+
+/** Whether the model can make a clip from these inputs. */
+export function canMakeVideo(
+  model: VideoModelEntry,
+  { mode, inputs }: VideoSetup,
+  isCurrent = false,
+): boolean {
+  const {
+    imageInputCount: images,
+    videoInputCount: videos,
+    audioInputCount: audios,
+  } = classifyInputNodes(inputs);
+  if (isMotionControlModel(model.id)) {
+    const hasCharacter = images === 1 || (images === 0 && isCurrent);
+    return mode === 'reference' && videos === 1 && audios === 0 && hasCharacter;
+  }
+  switch (mode) {
+    case 'draft-enhance':
+      return isCurrent;
+    case 'text-to-video':
+      return model.supportsTextToVideo;
+    case 'frame-to-frame':
+      return model.supportsMultiImage;
+    case 'video-edit':
+      return model.supportsVideoEdit === true;
+    case 'reference':
+      return (
+        images <= getVideoReferenceImageLimit(model.id) &&
+        videos <= getVideoReferenceVideoLimit(model.id) &&
+        audios <= getVideoReferenceAudioLimit(model.id) &&
+        inputs.length <= (getVideoReferenceTotalLimit(model.id) || Number.POSITIVE_INFINITY)
+      );
+    default:
+      return model.supportsImageToVideo;
+  }
+}
+
+/** A fast variant may take frames only, where its model takes references and clips to edit. */
+export const lacksReferences = (variantId: string, { mode }: Pick<VideoSetup, 'mode'>) =>
+  (mode === 'reference' || mode === 'video-edit') && getVideoReferenceImageLimit(variantId) === 0;
+
+function findFastMode({ aliases = [] }: VideoModelEntry, setup: VideoSetup): FastMode | undefined {
+  const modes = [
+    { ending: '-wan-3-prime', name: 'WAN 3.0', testId: 'node-wan-3-fast-toggle' },
+    {
+      ending: '-minimax-h3-max-turbo',
+      name: 'MiniMax H3 Max',
+      testId: 'node-minimax-h3-max-fast-toggle',
+    },
+  ];
+  for (const { ending, ...names } of modes) {
+    const alias = aliases.find((name) => name.endsWith(ending));
+    if (alias && !lacksReferences(alias, setup)) return { ...names, alias };
+  }
+  return undefined;
+}
+
+const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
+
+function resolutionsOf(
+  model: VideoModelEntry | undefined,
+  modelId: string | undefined,
+  { mode }: VideoSetup,
+) {
+  const offered = getModelResolutions(model, modelId ?? '');
+  const isLimited = mode === 'reference' && GROK_WITHOUT_LARGE_REFERENCES.includes(model?.id ?? '');
+  return isLimited ? offered.filter((resolution) => resolution !== '1080p') : offered;
+}
+
+function ratiosOf(
+  model: VideoModelEntry | undefined,
+  { mode }: VideoSetup,
+  inputRatio: number | undefined,
+): Pick<VideoChoices, 'aspectRatios' | 'lockedRatio'> {
+  const aspectRatios = model?.aspectRatios ?? [];
+  const isKieVeo = model?.id === 'kie-veo3-fast' || model?.id === 'kie-veo3-lite';
+  if (mode === 'reference' && isKieVeo) {
+    const reason = 'Aspect ratio locked to 16:9 for reference mode';
+    return { aspectRatios, lockedRatio: { value: '16:9', reason } };
+  }
+  const startsFromPicture = mode === 'image-to-video' || mode === 'frame-to-frame';
+  if (model?.locksAspectRatioToInput && startsFromPicture) {
+    const reason = 'Aspect ratio follows the connected input for this Runware mode';
+    const value = findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
+    return { aspectRatios, lockedRatio: { value, reason } };
+  }
+  // What goes on from a clip lies or stands as that does.
+  const keepsShape =
+    (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
+    (mode === 'image-to-video' && model?.id === 'kie-kling-3-turbo');
+  return { aspectRatios: keepsShape ? [] : aspectRatios };
+}
+
+const isVeo = ({ provider, id, capabilityModelId }: VideoModelEntry) =>
+  (['google', 'google-vertex'].includes(provider) && /^(?:vertex-)?veo-/.test(id)) ||
+  capabilityModelId?.startsWith('veo-') === true;
+
+/** Veo makes these in its full length only. */
+const LARGE = ['1080p', '4k'];
+
+function durationsOf(
+  model: VideoModelEntry | undefined,
+  { mode }: VideoSetup,
+  resolution = '',
+): Pick<VideoChoices, 'durations' | 'lockedDuration'> {
+  if (!model || !isVeo(model)) return { durations: model?.durations ?? [5] };
+  if (mode === 'reference') {
+    const reason = 'Duration locked to 8s for reference mode';
+    return { durations: [8], lockedDuration: { value: 8, reason } };
+  }
+  const needsAll = mode === 'frame-to-frame' || LARGE.includes(resolution.toLowerCase());
+  return { durations: needsAll ? [8] : model.durations };
+}
+
+const PREFERRED_MODELS = ['morlavex-gemini-omni', 'morlavex-gemini-omni-1.1'];
+
+/**
+ * The model that takes the place of one that can't be used here. A managed one stays, also when it is
+ * switched off, unless it would leave out some of what is connected.
+ */
+export function replaceVideoModel({ models, model }: VideoChoices, setup: VideoSetup) {
+  const isUsable =
+    model &&
+    (models.includes(model) ||
+      (isMorlavexManagedMediaModel(model.id) && canMakeVideo(model, setup, true)));
+  if (isUsable) return undefined;
+  return models.find(({ id }) => PREFERRED_MODELS.includes(id)) ?? models[0];
+}
+
+/** The settings for another model. */
+export function settingsForVideoModel(modelId: string, current: ModelSettings): ModelSettings {
+  const { generateAudio } = current;
+  return {
+    ...clampSettingsToModel(modelId, current),
+    grokImagineMode: undefined,
+    generateAudio: findVideoModel(modelId)?.supportsAudio ? generateAudio !== false : undefined,
+  };
+}
+
+/** What has to change in the settings so that the model can take them; nothing when they are fine. */
+export function repairVideoSettings(
+  settings: ModelSettings,
+  choices: VideoChoices,
+  inputRatio: number | undefined,
+): ModelSettings | undefined {
+  const { resolutions, aspectRatios, durations, lockedRatio, lockedDuration } = choices;
+  const { resolution, aspectRatio, videoDuration } = settings;
+  const repaired: ModelSettings = {
+    resolution: resolutions.length > 0 ? snapOption(resolution, resolutions) : resolution,
+    aspectRatio: lockedRatio?.value ?? repairAspectRatio(aspectRatio, aspectRatios, inputRatio),
+    videoDuration:
+      lockedDuration?.value ??
+      (durations.length > 0 ? snapNumberOption(videoDuration, durations) : videoDuration),
+    generateAudio: choices.hasAudio ? settings.generateAudio : undefined,
+    webSearch: choices.hasWebSearch ? settings.webSearch : undefined,
+  };
+  const changed = Object.entries(repaired).filter(
+    ([name, value]) => settings[name as keyof ModelSettings] !== value,
+  );
+  return changed.length > 0 ? Object.fromEntries(changed) : undefined;
+}

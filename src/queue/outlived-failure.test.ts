@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest';
+import { makeNode } from '../../tests/make-node.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { hasOutlivedFailure } from './outlived-failure.ts';
+import { openWindow } from './testing.ts';
+
+vi.spyOn(console, 'debug').mockReturnValue();
+
+test('a failure for want of an input is over once the input is there', async () => {
+  const { queue, provider, canvas, node } = await openWindow([
+    makeNode('a', 'Image', { prompt: 'a' }),
+    makeNode('b', 'Image', { prompt: 'b', parentIds: ['a'] }),
+    makeNode('c', 'Image', { prompt: 'c', parentIds: ['b'] }),
+  ]);
+  const isOver = (id: string) => hasOutlivedFailure(node(id), indexNodes(canvas.getState().nodes));
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
+  await provider.finish(`${runId}:a`, 'error');
+  expect(['a', 'b', 'c'].map(isOver)).toEqual([false, false, false]);
+
+  const again = queue.triggerQueue({ targetNodeId: 'a' });
+  expect(isOver('b')).toBe(false);
+  await provider.finish(`${again.runId}:a`);
+  // The last one still needs the picture between them: another try makes that first.
+  expect(['a', 'b', 'c'].map(isOver)).toEqual([false, true, false]);
+});

@@ -1,0 +1,45 @@
+import { createNodeDisplayTitle } from '../../shared/node-title.ts';
+import { isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import type { NodeIndex } from '../document/node-index.ts';
+import { assemblePrompt } from '../document/prompt.ts';
+import { getMediaUrl } from '../document/shown-picture.ts';
+import { findCatalogModel, getNodeModelId } from '../models/model-settings.ts';
+
+/** What a run was asked for and what became of it, whatever its node says later. */
+export interface RunRecord {
+  title: string;
+  prompt: string;
+  model?: string;
+  resultUrl?: string;
+  /** How a clip ends, known a moment after the clip. */
+  lastFrame?: string;
+  /** Why it failed. */
+  reason?: string;
+}
+
+const records = new WeakMap<WorkflowNode, RunRecord>();
+
+export function describeRun(node: WorkflowNode, nodes: NodeIndex): RunRecord {
+  // Connected texts may be all that it says, but one scene has many shots.
+  if (!node.prompt) return describe(node, assemblePrompt(node, nodes));
+  const record = records.get(node) ?? describe(node, node.prompt);
+  records.set(node, record);
+  return record;
+}
+
+const describe = (node: WorkflowNode, words: string): RunRecord => ({
+  title: createNodeDisplayTitle({ ...node, prompt: words }),
+  prompt: node.prompt,
+  model: findCatalogModel(getNodeModelId(node))?.name,
+});
+
+/** With what the node has just got, and what it lacks. */
+export const addOutcome = (record: RunRecord, node: WorkflowNode): RunRecord => ({
+  ...record,
+  resultUrl: node.status === 'success' ? getMediaUrl(node) : undefined,
+  reason: node.errorMessage,
+});
+
+/** Whether the node knows by now how the clip of this run ends. */
+export const hasNewFrame = ({ resultUrl, lastFrame }: RunRecord, node: WorkflowNode) =>
+  !lastFrame && isVideoNode(node) && Boolean(node.lastFrame) && node.resultUrl === resultUrl;

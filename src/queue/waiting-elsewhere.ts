@@ -1,0 +1,17 @@
+import { count } from '../../shared/count.ts';
+import { messageOf } from '../../shared/failure.ts';
+import type { WaitingQueue } from '../../shared/library-documents.ts';
+import { callShell } from '../backend/shell.ts';
+import { canvas } from '../document/store.ts';
+
+/** The projects whose queues wait because another one is open. */
+export async function findWaitingElsewhere(): Promise<WaitingQueue[]> {
+  const waiting = await callShell('waiting-queues').catch((error) => {
+    console.warn('[Queue Debug] failed to look for waiting queues:', messageOf(error));
+    return [];
+  });
+  return waiting.filter(({ workflowId }) => workflowId !== canvas.getState().workflowId);
+}
+
+export const describeWaiting = ({ title = 'Untitled', count: waiting }: WaitingQueue) =>
+  `${count(waiting, 'generation waits', 'generations wait')} until your other project “${title}” is open again.`;

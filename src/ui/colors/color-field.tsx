@@ -1,0 +1,44 @@
+import type { ComponentProps } from 'react';
+import type { ColorInputProps } from './ColorInput.tsx';
+import styles from './color-field.module.css';
+
+interface ColorFieldProps extends Pick<ColorInputProps, 'prefix' | 'width' | 'className'> {
+  /** What is pressed and dragged. */
+  area?: Omit<ComponentProps<'div'>, 'className' | 'style'>;
+  isScrubbable?: boolean;
+  children: ComponentProps<'div'>['children'];
+}
+
+/** What is around the input of a field. */
+export const ColorField = ({
+  prefix,
+  width,
+  className = '',
+  area,
+  isScrubbable,
+  children,
+}: ColorFieldProps) => (
+  <div
+    {...area}
+    className={`${styles.field} ${className}`}
+    style={{ width }}
+    data-scrubbable={isScrubbable}
+  >
+    {prefix && <span className={styles.prefix}>{prefix}</span>}
+    {children}
+  </div>
+);
+
+export const propsOfInput = ({
+  ref,
+  ariaLabel,
+  inputClassName = '',
+  align = 'left',
+}: ColorInputProps): ComponentProps<'input'> => ({
+  ref,
+  'aria-label': ariaLabel,
+  className: inputClassName,
+  style: { textAlign: align },
+  autoComplete: 'off',
+  spellCheck: false,
+});

@@ -1,0 +1,45 @@
+import './theme.css';
+import type { ComponentType } from 'react';
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { ColorInput } from './colors/ColorInput.tsx';
+import { ColorPicker } from './colors/ColorPicker.tsx';
+import { ColorPickerPopover } from './colors/ColorPickerPopover.tsx';
+import { Slider } from './sliders/Slider.tsx';
+import { SliderComfortable } from './sliders/SliderComfortable.tsx';
+
+const CONTROLS = {
+  Slider: [Slider, 'onChange'],
+  SliderComfortable: [SliderComfortable, 'onChange'],
+  ColorPicker: [ColorPicker, 'onValueChange'],
+  ColorPickerPopover: [ColorPickerPopover, 'onValueChange'],
+  ColorInput: [ColorInput, 'onCommit'],
+} as const;
+
+interface SampleProps {
+  name: keyof typeof CONTROLS;
+  /** What it begins with. */
+  value: unknown;
+  scale?: number;
+}
+
+/** One control and its value. */
+function Sample({ name, value, scale = 1, ...rest }: SampleProps) {
+  const [now, setNow] = useState(value);
+  const [Control, handler] = CONTROLS[name];
+  const Any = Control as ComponentType<Record<string, unknown>>;
+  return (
+    <div style={{ width: 400, margin: '300px 100px', scale }}>
+      <Any {...rest} value={now} {...{ [handler]: setNow }} />
+      <p data-testid="value">{JSON.stringify(now)}</p>
+    </div>
+  );
+}
+
+/** The kit's sliders and colour controls, for developers and tests; no part of the application. */
+const root = createRoot(document.getElementById('root') as HTMLElement);
+let count = 0;
+Object.assign(window, {
+  show: (sample: SampleProps) => flushSync(() => root.render(<Sample key={++count} {...sample} />)),
+});

@@ -1,0 +1,2 @@
+/** Whether the person has asked their system for still pictures. */
+export const wantsLessMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;

@@ -1,0 +1,100 @@
+import { Check, X } from 'lucide-react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+} from 'react';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { LevelBars } from './LevelBars.tsx';
+import styles from './voice-recorder-overlay.module.css';
+
+interface VoiceRecorderOverlayProps {
+  levelsRef: RefObject<Float32Array>;
+  /** The field that it covers, which gets the keys back. */
+  field: RefObject<HTMLElement | null>;
+  isStarting?: boolean;
+  isTranscribing?: boolean;
+  cancelOnLeft?: boolean;
+  onConfirm(): void;
+  onCancel(): void;
+}
+
+/** Covers the field into which somebody dictates, from the question for the microphone to the words. */
+export function VoiceRecorderOverlay({
+  levelsRef,
+  field,
+  isStarting = false,
+  isTranscribing = false,
+  cancelOnLeft = false,
+  onConfirm,
+  onCancel,
+}: VoiceRecorderOverlayProps) {
+  const overlay = useRef<HTMLDivElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each phase has something else to press
+  useLayoutEffect(() => {
+    const buttons = overlay.current?.querySelectorAll<HTMLElement>('button:enabled') ?? [];
+    const next = Array.from(buttons).at(-1) ?? overlay.current;
+    next?.focus({ preventScroll: true });
+  }, [isStarting, isTranscribing]);
+  useLayoutEffect(() => {
+    const { current } = overlay;
+    return () => {
+      if (current?.contains(document.activeElement)) field.current?.focus({ preventScroll: true });
+    };
+  }, [field]);
+
+  function handleKey(event: KeyboardEvent) {
+    event.stopPropagation();
+    if (event.key === 'Escape' && !isTranscribing) onCancel();
+  }
+
+  return (
+    <div
+      ref={overlay}
+      className={styles.overlay}
+      data-cancel-on-left={cancelOnLeft || undefined}
+      role="status"
+      aria-live="polite"
+      tabIndex={-1}
+      data-testid="voice-recorder-overlay"
+      data-owns-keys
+      onKeyDown={handleKey}
+    >
+      {isTranscribing ? (
+        <p className={styles.work}>
+          <Spinner />
+          Transcribing voice input
+        </p>
+      ) : (
+        <>
+          <IconButton
+            testId="voice-cancel"
+            label="Cancel voice input"
+            onMouseDown={keepFocus}
+            onClick={onCancel}
+          >
+            <X size={16} />
+          </IconButton>
+          <p className={styles.phase}>{isStarting ? 'Waiting for the microphone' : 'Listening'}</p>
+          <LevelBars levelsRef={levelsRef} />
+          <IconButton
+            testId="voice-insert"
+            label="Insert voice input"
+            disabled={isStarting}
+            onMouseDown={keepFocus}
+            // The second press of a double click on whatever began the recording is none.
+            onClick={({ detail }) => detail < 2 && onConfirm()}
+          >
+            <Check size={16} />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}
+
+const keepFocus = (event: MouseEvent) => event.preventDefault();

@@ -1,0 +1,47 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { followCursor, insertTextAtCursor } from './insert-text.ts';
+import { useVoiceInput } from './use-voice-input.ts';
+
+interface DictatedText {
+  /** Nothing once the text is gone. */
+  read(): string | undefined;
+  write(text: string, cursor: number): void;
+}
+
+/** Dictates into a text: the words land where the cursor of its field was, whatever else changes. */
+export function useDictation(
+  field: RefObject<HTMLTextAreaElement | null>,
+  { read, write }: DictatedText,
+) {
+  const voice = useVoiceInput();
+  const begun = useRef({ text: '', cursor: 0 });
+  /** Until somebody was in a field, its cursor is at the start, where nobody wants to go on. */
+  const wasEntered = useRef(false);
+  useEffect(() => {
+    const { current } = field;
+    const enter = () => {
+      wasEntered.current = true;
+    };
+    current?.addEventListener('focus', enter, { once: true });
+    return () => current?.removeEventListener('focus', enter);
+  }, [field]);
+
+  return {
+    ...voice,
+    isBusy: voice.isStarting || voice.isListening || voice.isTranscribing,
+    start() {
+      const text = read() ?? '';
+      const cursor = wasEntered.current ? field.current?.selectionEnd : undefined;
+      begun.current = { text, cursor: cursor ?? text.length };
+      voice.start();
+    },
+    async confirm() {
+      const words = await voice.confirm();
+      const text = read();
+      if (!words || text === undefined) return;
+      const cursor = followCursor(begun.current.text, text, begun.current.cursor);
+      const inserted = insertTextAtCursor(text, cursor, words);
+      write(inserted.value, inserted.cursor);
+    },
+  };
+}

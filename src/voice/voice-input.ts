@@ -1,0 +1,79 @@
+import { createStore } from 'zustand/vanilla';
+import { messageOf } from '../../shared/failure.ts';
+import { joinWords } from './insert-text.ts';
+import { VOICE_LEVEL_BARS } from './level-meter.ts';
+import {
+  askForMicrophone,
+  explainMicrophone,
+  isVoiceInputSupported,
+  type Recording,
+  record,
+} from './microphone.ts';
+
+interface VoiceState {
+  phase: 'idle' | 'starting' | 'listening' | 'transcribing';
+  error: string | undefined;
+}
+
+type Transcribe = (recording: Blob, durationSeconds: number) => Promise<{ text?: unknown }>;
+
+/** One recording at a time, from the question for the microphone to the words. */
+export function createVoiceInput(transcribe: Transcribe) {
+  const store = createStore<VoiceState>(() => ({ phase: 'idle', error: undefined }));
+  const levelsRef = { current: new Float32Array(VOICE_LEVEL_BARS) };
+  let recording: Recording | undefined;
+  /** Lets go of the microphone. */
+  let release = () => {};
+
+  async function start() {
+    if (store.getState().phase !== 'idle') return;
+    if (!isVoiceInputSupported()) {
+      store.setState({ error: 'Voice input is not supported in this runtime.' });
+      return;
+    }
+    store.setState({ phase: 'starting', error: undefined });
+    const ending = new AbortController();
+    release = () => ending.abort();
+    try {
+      await askForMicrophone();
+      ending.signal.throwIfAborted();
+      recording = await record(levelsRef.current, ending.signal);
+      store.setState({ phase: 'listening' });
+    } catch (failure) {
+      if (ending.signal.aborted) return;
+      release();
+      store.setState({ phase: 'idle', error: explainMicrophone(failure) });
+    }
+  }
+
+  /** The words that were said; none when something fails. */
+  async function confirm() {
+    if (!recording || store.getState().phase !== 'listening') return '';
+    store.setState({ phase: 'transcribing', error: undefined });
+    try {
+      const { audio, durationSeconds } = await recording.finish();
+      release();
+      const { text = '' } = await transcribe(audio, durationSeconds);
+      const words = joinWords(String(text));
+      store.setState({ error: words ? undefined : 'No words were heard.' });
+      return words;
+    } catch (failure) {
+      store.setState({ error: messageOf(failure) || 'Could not transcribe voice input.' });
+      return '';
+    } finally {
+      release();
+      recording = undefined;
+      store.setState({ phase: 'idle' });
+    }
+  }
+
+  /** Drops what was recorded or went wrong. What is being written down already is still answered. */
+  function cancel() {
+    if (store.getState().phase === 'transcribing') return;
+    release();
+    recording = undefined;
+    store.setState({ phase: 'idle', error: undefined });
+  }
+
+  return { store, levelsRef, start, confirm, cancel };
+}

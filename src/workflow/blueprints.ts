@@ -1,0 +1,67 @@
+import { create } from 'zustand';
+import type { BlueprintDocument, BlueprintSummary } from '../../shared/library-documents.ts';
+import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts';
+import { callShell } from '../backend/shell.ts';
+import { describeBlueprint, readBlueprint } from '../document/blueprints.ts';
+
+/** One of the list; `isSaving` until the library has it. */
+export type ListedBlueprint = Pick<BlueprintSummary, 'id' | 'name' | 'nodeCount'> &
+  Partial<BlueprintSummary> & { isSaving?: true };
+
+interface BlueprintList {
+  blueprints: readonly ListedBlueprint[];
+  isLoading: boolean;
+}
+
+export const useBlueprints = create<BlueprintList>(() => ({ blueprints: [], isLoading: false }));
+const { getState, setState } = useBlueprints;
+
+const without = (id: string) => getState().blueprints.filter((blueprint) => blueprint.id !== id);
+
+export async function loadBlueprints() {
+  setState({ isLoading: getState().blueprints.length === 0 });
+  try {
+    const stored = await callShell('list-blueprints');
+    const saving = getState().blueprints.filter(({ isSaving }) => isSaving);
+    setState({ blueprints: [...saving, ...stored] });
+  } catch (error) {
+    console.error('Failed to fetch blueprints:', error);
+  } finally {
+    setState({ isLoading: false });
+  }
+}
+
+/** Keeps a group for every canvas; answers with nothing when it could not be saved. */
+export async function saveBlueprint(
+  group: WorkflowGroup,
+  nodes: readonly WorkflowNode[],
+): Promise<BlueprintDocument | undefined> {
+  const described = describeBlueprint(group, nodes);
+  const { name, coverUrl, sourceGroupLabel } = described;
+  const id = `saving-${Date.now()}`;
+  const nodeCount = described.nodes.length;
+  const placeholder = { id, name, coverUrl, sourceGroupLabel, nodeCount, isSaving: true } as const;
+  setState({ blueprints: [placeholder, ...getState().blueprints] });
+  try {
+    const stored = await callShell('create-blueprint', described);
+    setState({ blueprints: [stored, ...without(id)] });
+    return stored;
+  } catch (error) {
+    console.error('Failed to save blueprint:', error);
+    setState({ blueprints: without(id) });
+    return undefined;
+  }
+}
+
+export const fetchBlueprint = async (blueprintId: string) =>
+  readBlueprint(await callShell('get-blueprint', { blueprintId }));
+
+export async function renameBlueprint(blueprintId: string, name: string) {
+  await callShell('update-blueprint', { blueprintId, name });
+  await loadBlueprints();
+}
+
+export async function deleteBlueprint(blueprintId: string) {
+  await callShell('delete-blueprint', { blueprintId });
+  setState({ blueprints: without(blueprintId) });
+}

@@ -1,0 +1,73 @@
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import type { Canvas } from '../document/store.ts';
+import { wholeCanvas } from './draft.ts';
+import { getLastWorkflowId } from './last-project.ts';
+import type { OpenCanvas } from './open-canvas.ts';
+import { isDamaged, type ProjectLibrary } from './project-library.ts';
+import type { StoredProjects } from './stored-projects.ts';
+
+const IS_DAMAGED =
+  'The file of your last project is damaged. It was left as it is: put a backup in its place, or delete it in the list of projects.';
+const IS_IN_LIST =
+  'You began here before your last project was open. It is in the list of projects.';
+const COMES_BACK =
+  'You began here before your last canvas was open. It comes back when Morlavex starts again.';
+/** At the start, before an empty canvas is shown. */
+const MOST_TRIED = 5;
+
+/**
+ * Puts what an account had on the screen last in place of the empty canvas of the start. Who has begun
+ * on that one meanwhile keeps it, and is told where the other one is.
+ */
+export function createLastCanvas(
+  canvas: Canvas,
+  library: ProjectLibrary,
+  opened: OpenCanvas,
+  projects: StoredProjects,
+  tell: (sentence: string) => void,
+) {
+  return async function openLastCanvas(accountId: string, isAwaited: () => boolean) {
+    const last = getLastWorkflowId(accountId);
+    const begun = opened.projectId();
+    let isLastDamaged = false;
+
+    function mayShow(otherwise: string) {
+      if (!isAwaited()) return false;
+      const { nodes, workflowId } = canvas.getState();
+      const isUntouched = nodes.length === 0 && !workflowId;
+      if (!isUntouched) tell(otherwise);
+      return isUntouched;
+    }
+
+    /** False when it can't be read: it doesn't stand in the way of the next one. */
+    async function openProject(workflowId: string) {
+      try {
+        const project = await projects.read(workflowId);
+        if (mayShow(IS_IN_LIST)) await projects.show(project);
+        return true;
+      } catch (error) {
+        if (workflowId === last) isLastDamaged = isDamaged(error);
+        return false;
+      }
+    }
+
+    // Canvases that were on the screen when the application ended, and had no project yet.
+    for (const draft of await library.readUnsaved().catch(() => [])) {
+      const { workflowId } = draft;
+      const document = wholeCanvas(draft);
+      if (workflowId === begun || document.nodes.length === 0) continue;
+      // Its first save may have been the last thing that happened.
+      if (workflowId && (await openProject(workflowId))) return;
+      if (!mayShow(COMES_BACK)) return;
+      opened.show(EMPTY_DOCUMENT, {}, workflowId || undefined);
+      if ((await opened.restore(document)) && !workflowId) await library.discardDraft('');
+      return;
+    }
+
+    if (last && (await openProject(last))) return;
+    for (const { id } of await library.recent(MOST_TRIED)) {
+      if (id !== last && id !== begun && (await openProject(id))) break;
+    }
+    if (isLastDamaged && isAwaited()) tell(IS_DAMAGED);
+  };
+}

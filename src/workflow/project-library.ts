@@ -1,0 +1,17 @@
+import type { KeptDraft } from '../../shared/draft.ts';
+import type { WorkflowSaveResult, WorkflowSummary } from '../../shared/library-documents.ts';
+import type { DraftFolder } from './draft-keeper.ts';
+
+/** The library as this page reaches it. */
+export interface ProjectLibrary extends DraftFolder {
+  save(project: Record<string, unknown>): Promise<WorkflowSaveResult>;
+  load(workflowId: string): Promise<Record<string, unknown>>;
+  loadPublic(workflowId: string): Promise<Record<string, unknown>>;
+  recent(limit: number): Promise<WorkflowSummary[]>;
+  remove(workflowId: string): Promise<unknown>;
+  readDraft(workflowId: string): Promise<KeptDraft | undefined>;
+  /** The drafts of canvases that were never saved, the latest first. */
+  readUnsaved(): Promise<KeptDraft[]>;
+}
+
+export const isDamaged = (error: unknown) => (error as { code?: string }).code === 'DAMAGED_FILE';

@@ -1,0 +1,23 @@
+import { recallQueue } from '../backend/kept-queues.ts';
+import { callShell } from '../backend/shell.ts';
+import type { ProjectLibrary } from './project-library.ts';
+
+/** The library of the person who is signed in, by way of the shell. */
+export const shellLibrary: ProjectLibrary = {
+  save: (workflow) => callShell('save-workflow', workflow),
+  async load(workflowId) {
+    const [workflow] = await Promise.all([
+      callShell('get-workflow', { workflowId }),
+      recallQueue(workflowId),
+    ]);
+    return workflow;
+  },
+  loadPublic: (workflowId) => callShell('get-public-workflow', { workflowId }),
+  recent: (limit) => callShell('recent-workflows', { limit }),
+  remove: (workflowId) => callShell('delete-workflow', { workflowId }),
+  appendDraft: ({ draft, ...change }) =>
+    callShell('append-draft', { ...change, draft: draft as Record<string, unknown> }),
+  readDraft: (workflowId) => callShell('read-draft', { workflowId }),
+  readUnsaved: () => callShell('unsaved-canvases'),
+  discardDraft: (workflowId) => callShell('discard-draft', { workflowId }),
+};

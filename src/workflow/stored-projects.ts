@@ -1,0 +1,103 @@
+import type { KeptDraft } from '../../shared/draft.ts';
+import { savedBy } from '../../shared/opening.ts';
+import {
+  applyChanges,
+  type CanvasChange,
+  type CanvasDocument,
+  EMPTY_DOCUMENT,
+} from '../document/document.ts';
+import { readDocument } from '../document/read-document.ts';
+import { draftOf, restoreDraft } from './draft.ts';
+import { setLastWorkflowId } from './last-project.ts';
+import type { OpenCanvas } from './open-canvas.ts';
+import { nodesOfNewerVersion } from './project-file.ts';
+import type { ProjectLibrary } from './project-library.ts';
+import type { ProjectStore } from './project-state.ts';
+
+const PUBLIC = 'public:';
+const HIDDEN_NODES =
+  'Some nodes need a newer version of Morlavex. They stay in the project, but are not shown.';
+
+export interface StoredProject {
+  /** Nothing for a project that somebody else has published: saving it makes a new one. */
+  workflowId?: string;
+  stored: Record<string, unknown>;
+  /** What was done after the last save. */
+  draft?: KeptDraft;
+}
+
+/** What has to happen to a canvas, as it is by then. */
+export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
+
+const revisionOf = ({ revision }: Record<string, unknown>) =>
+  typeof revision === 'number' ? revision : 0;
+
+/** Reads projects, and puts them on the canvas. */
+export function createStoredProjects(
+  library: ProjectLibrary,
+  { show, restore, keep, isSavedAs }: OpenCanvas,
+  { getState, setState }: ProjectStore,
+  tell: (sentence: string) => void,
+) {
+  async function read(workflowId: string, { withDraft = true } = {}): Promise<StoredProject> {
+    if (workflowId.startsWith(PUBLIC)) {
+      return { stored: await library.loadPublic(workflowId.slice(PUBLIC.length)) };
+    }
+    const stored = await library.load(workflowId);
+    const draft = withDraft
+      ? await library.readDraft(workflowId).catch(() => undefined)
+      : undefined;
+    return { workflowId, stored, draft };
+  }
+
+  return {
+    read,
+
+    /** Changes a project that is not on the canvas: its next opening finds the change in its draft. */
+    async change(workflowId: string, changesFor: ChangesFor) {
+      const { stored, draft } = await read(workflowId);
+      const saved = readDocument(stored);
+      const restored = draft && restoreDraft(saved, stored, draft);
+      const isWhole = restored?.isChangedElsewhere ?? false;
+      const before = restored?.canvas ?? saved;
+      await library.appendDraft({
+        workflowId,
+        opening: { id: crypto.randomUUID(), version: 1 },
+        draft: draftOf(isWhole ? EMPTY_DOCUMENT : saved, applyChanges(before, changesFor(before))),
+        start: {
+          base: isWhole
+            ? draft?.base
+            : { revision: revisionOf(stored), openingId: savedBy(stored)?.id },
+          isWhole,
+        },
+      });
+    },
+
+    /** Whether the canvas shows the project already, and nobody else has saved it since. */
+    isShown: ({ workflowId, stored }: StoredProject) =>
+      workflowId !== undefined &&
+      isSavedAs({ workflowId, revision: revisionOf(stored), openingId: savedBy(stored)?.id }),
+
+    async show({ workflowId, stored, draft }: StoredProject) {
+      const document = readDocument(stored);
+      const hidden = nodesOfNewerVersion(stored);
+      if (hidden.length > 0) tell(HIDDEN_NODES);
+      // The last word on the canvas that goes.
+      keep();
+      if (!workflowId) return show(document, { hidden });
+      const restored = draft && restoreDraft(document, stored, draft);
+      if (restored?.isChangedElsewhere) {
+        show(document, { workflowId, hidden, ...draft?.base, isWhole: true });
+        setState({ trouble: { kind: 'changed-elsewhere', message: '' } });
+        await restore(restored.canvas);
+      } else {
+        const revision = revisionOf(stored);
+        show(document, { workflowId, revision, openingId: savedBy(stored)?.id, hidden });
+        if (restored) await restore(restored.canvas);
+      }
+      setLastWorkflowId(workflowId, getState().accountId);
+    },
+  };
+}
+
+export type StoredProjects = ReturnType<typeof createStoredProjects>;

@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { count } from '../../shared/count.ts';
+import type { ClosingEvent } from '../../shared/page-bridge.ts';
+import { isImageLikeNode } from '../../shared/workflow-node.ts';
+import { canvas } from '../document/store.ts';
+import { generationQueue } from '../queue/index.ts';
+import type { QueueState } from '../queue/queue-job.ts';
+import { Button } from '../ui/button.tsx';
+import styles from './standing-notices.module.css';
+import './tell-unkept.ts';
+
+/** Says that the window closes by itself, and offers to keep it open. */
+export function ClosingNotice() {
+  const [waitsFor, setWaitsFor] = useState<ClosingEvent['waitsFor']>();
+  useEffect(() => window.morlavex?.onClosing((event) => setWaitsFor(event.waitsFor)), []);
+  const next = useStore(generationQueue.store, countWaitingPictures);
+  if (!waitsFor) return null;
+  const { generations, isSaving } = waitsFor;
+  const pictures = generations > 0 ? generations + next : 0;
+  const conditions = [
+    pictures > 0 && `${count(pictures, 'generation is', 'generations are')} done`,
+    isSaving && 'your latest changes are saved',
+  ].filter(Boolean);
+  return (
+    <div className={styles.notice} role="status" data-testid="closing-notice">
+      <p>
+        <strong>
+          {conditions.length > 0 ? `Closes when ${conditions.join(' and ')}` : 'Closes in a moment'}
+        </strong>
+      </p>
+      <Button testId="closing-keep-open" look="primary" onClick={() => window.morlavex?.keepOpen()}>
+        Keep open
+      </Button>
+    </div>
+  );
+}
+
+/** Each starts as soon as another is done, and so before the window closes. Clips go on without it. */
+const countWaitingPictures = ({ jobs }: QueueState) =>
+  jobs.filter(({ status, held, nodeId }) => {
+    const node = canvas.getNode(nodeId);
+    return status === 'queued' && !held && node && isImageLikeNode(node);
+  }).length;

@@ -1,0 +1,34 @@
+import { lazy, Suspense, useMemo } from 'react';
+import { pictureToEdit, saveEditedImage } from '../canvas/edited-pictures.ts';
+import { closeImageEditor, useOpenView } from '../document/open-view.ts';
+import { useLingering } from '../ui/use-lingering.ts';
+
+const ImageEditModal = lazy(async () => {
+  const { ImageEditModal } = await import('../editor/window/ImageEditModal.tsx');
+  return { default: ImageEditModal };
+});
+
+/** The editor, open on the picture that a node shows. */
+export function EditNodePicture() {
+  const nodeId = useOpenView(({ editedNodeId }) => editedNodeId);
+  // Whatever becomes of the node meanwhile, the edit goes on.
+  const source = useMemo(() => (nodeId ? pictureToEdit(nodeId) : undefined), [nodeId]);
+  const { shown, isLeaving } = useLingering(source);
+  if (!shown) return null;
+  const { title, prompt } = shown.node;
+  return (
+    <Suspense>
+      <ImageEditModal
+        isOpen={!isLeaving}
+        imageUrl={shown.imageUrl}
+        sourceTitle={title || prompt || 'Edit Image'}
+        sourcePrompt={prompt}
+        onClose={closeImageEditor}
+        onSave={async (edited) => {
+          await saveEditedImage(shown, edited);
+          closeImageEditor();
+        }}
+      />
+    </Suspense>
+  );
+}

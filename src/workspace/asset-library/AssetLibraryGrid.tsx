@@ -1,0 +1,172 @@
+import { Image, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
+import { messageOf } from '../../../shared/failure.ts';
+import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { placeReference, REFERENCE_TYPE } from '../../canvas/uploads/reference-node.ts';
+import { describeReference, referenceKindForCategory } from '../../document/reference-node.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { Button } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
+import {
+  deleteReferenceAsset,
+  loadReferenceAssets,
+  useReferenceAssets,
+} from '../../workflow/reference-assets.ts';
+import { PanelTabButton } from '../side-panels/SidePanel.tsx';
+import tiles from '../side-panels/tiles.module.css';
+import styles from './asset-library.module.css';
+
+const ALL = 'All';
+export type AssetTab = typeof ALL | (typeof ASSET_CATEGORIES)[number];
+
+export const AssetTabs = ({ tab, onChoose }: { tab: AssetTab; onChoose(tab: AssetTab): void }) =>
+  ([ALL, ...ASSET_CATEGORIES] as const).map((name) => (
+    <PanelTabButton
+      key={name}
+      label={name}
+      active={tab === name}
+      testId={`asset-tab-${name.toLowerCase()}`}
+      onClick={() => onChoose(name)}
+    />
+  ));
+
+/** A press puts one on the canvas, a drag where it is let go. */
+export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void }) {
+  const { assets, isLoading } = useReferenceAssets();
+  const [doomed, setDoomed] = useState<string>();
+  useEffect(() => {
+    loadReferenceAssets();
+  }, []);
+  const shown = assets.filter(
+    ({ category }) => tab === ALL || normalizeAssetCategory(category) === tab,
+  );
+  if (shown.length === 0) {
+    return (
+      <div className={tiles.empty}>
+        {!isLoading && (
+          <span className={tiles.sign}>
+            <Image size={22} aria-hidden />
+          </span>
+        )}
+        <p>{isLoading ? 'Loading...' : 'No assets found in this category.'}</p>
+        {!isLoading && <small>Right-click a picture and choose “Create Asset” to make one.</small>}
+      </div>
+    );
+  }
+  return (
+    <ul className={styles.grid}>
+      {shown.map((asset) => (
+        <AssetCard
+          key={asset.id}
+          asset={asset}
+          isDoomed={doomed === asset.id}
+          onDoom={(isDoomed) => setDoomed(isDoomed ? asset.id : undefined)}
+          onUse={() => {
+            onUse();
+            placeReference(asset);
+          }}
+        />
+      ))}
+    </ul>
+  );
+}
+
+interface AssetCardProps {
+  asset: LibraryAsset;
+  isDoomed: boolean;
+  onDoom(isDoomed: boolean): void;
+  onUse(): void;
+}
+
+const TILE_WIDTH = 256;
+
+function AssetCard({ asset, isDoomed, onDoom, onUse }: AssetCardProps) {
+  const { id, name, url } = asset;
+  const [isLost, setLost] = useState(false);
+  /** The keys go back to where the question came from. */
+  const [isSpared, setSpared] = useState(false);
+  const spare = () => {
+    setSpared(true);
+    onDoom(false);
+  };
+  const isUsable = referenceKindForCategory(asset.category) !== undefined;
+  return (
+    <li className={tiles.tile} data-testid="asset-library-card">
+      <button
+        type="button"
+        className={tiles.picture}
+        title={isUsable ? name : `${name}: a sound can’t be placed here`}
+        aria-label={name}
+        disabled={!isUsable}
+        draggable={isUsable}
+        onClick={onUse}
+        onDragStart={({ dataTransfer }) => {
+          dataTransfer.setData(REFERENCE_TYPE, JSON.stringify(describeReference(asset)));
+          dataTransfer.effectAllowed = 'copy';
+        }}
+      >
+        {isLost ? (
+          <Image size={28} strokeWidth={1} aria-hidden />
+        ) : (
+          <img
+            src={appendCanvasImagePreview(resolveMediaUrl(url), TILE_WIDTH)}
+            alt=""
+            draggable={false}
+            onError={() => setLost(true)}
+          />
+        )}
+        <span className={styles.name}>{name}</span>
+      </button>
+      {isDoomed ? (
+        <div
+          className={styles.question}
+          role="alertdialog"
+          aria-label={`Delete ${name}?`}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape') return;
+            // What is around it stays open.
+            event.preventDefault();
+            event.stopPropagation();
+            spare();
+          }}
+        >
+          Delete?
+          <small>Cards made from it lose their picture.</small>
+          <span>
+            <Button
+              testId="asset-delete-confirm"
+              look="danger"
+              onClick={() => {
+                onDoom(false);
+                deleteReferenceAsset(id).catch((error) => showAlert(messageOf(error)));
+              }}
+            >
+              Yes
+            </Button>
+            <Button testId="asset-delete-cancel" autoFocus onClick={spare}>
+              No
+            </Button>
+          </span>
+        </div>
+      ) : (
+        <IconButton
+          label="Delete Asset"
+          title="Delete Asset"
+          testId="asset-delete"
+          className={tiles.delete}
+          isOverPicture
+          autoFocus={isSpared}
+          onClick={() => {
+            setSpared(false);
+            onDoom(true);
+          }}
+        >
+          <Trash2 size={14} aria-hidden />
+        </IconButton>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,37 @@
+import { useState } from 'react';
+import { closeAssetLibrary, useOpenView } from '../../document/open-view.ts';
+import { Window, WindowHeader } from '../../ui/window.tsx';
+import { closeSidePanel } from '../side-panels/open-panel.ts';
+import { SidePanel } from '../side-panels/SidePanel.tsx';
+import { AssetLibraryGrid, type AssetTab, AssetTabs } from './AssetLibraryGrid.tsx';
+import styles from './asset-library.module.css';
+
+/** The references beside the toolbar, or over the canvas when its menu asked for them. */
+export function AssetLibraryPanel() {
+  const [tab, setTab] = useState<AssetTab>('All');
+  const isWindow = useOpenView(({ isAssetLibraryOpen }) => isAssetLibraryOpen === true);
+  const tabs = <AssetTabs tab={tab} onChoose={setTab} />;
+  return (
+    <>
+      <SidePanel name="asset-library" label="Assets" tabs={tabs}>
+        <AssetLibraryGrid tab={tab} onUse={closeSidePanel} />
+      </SidePanel>
+      <Window
+        isOpen={isWindow}
+        className={styles.window}
+        testId="asset-library-window"
+        onClose={closeAssetLibrary}
+      >
+        <WindowHeader
+          title="Asset Library"
+          closeLabel="Close asset library"
+          closeTestId="asset-library-window-close"
+        />
+        <div className={styles.tabs} role="tablist" aria-label="Categories">
+          {tabs}
+        </div>
+        <AssetLibraryGrid tab={tab} onUse={closeAssetLibrary} />
+      </Window>
+    </>
+  );
+}

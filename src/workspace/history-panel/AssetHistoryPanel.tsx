@@ -1,0 +1,190 @@
+import { Film, Image as Picture } from 'lucide-react';
+import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react';
+import { count } from '../../../shared/count.ts';
+import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
+import { placeFromHistory } from '../../canvas/uploads/place-from-history.ts';
+import { canvas } from '../../document/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { useIsNear } from '../../ui/use-is-near.ts';
+import { closeSidePanel } from '../side-panels/open-panel.ts';
+import { PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
+import tiles from '../side-panels/tiles.module.css';
+import { HistoryTile, type HistoryTileProps } from './HistoryTile.tsx';
+import {
+  deleteFromHistory,
+  groupByDay,
+  type HistoryTab,
+  loadMoreHistory,
+  openHistoryTab,
+  useHistoryPages,
+} from './history-pages.ts';
+import styles from './history-panel.module.css';
+
+/** Every picture and clip of the library, newest first: a press brings one back onto the canvas. */
+export function AssetHistoryPanel() {
+  const tab = useHistoryPages((history) => history.tab);
+  const totals = useHistoryPages((history) => history.totals);
+  const tabButton = (name: HistoryTab, label: string) => (
+    <PanelTabButton
+      label={`${label} (${totals[name]})`}
+      active={tab === name}
+      testId={`history-tab-${name}`}
+      onClick={() => openHistoryTab(name)}
+    />
+  );
+  return (
+    <SidePanel
+      name="history"
+      label="History"
+      tabs={
+        <>
+          {tabButton('images', 'Images')}
+          {tabButton('videos', 'Videos')}
+        </>
+      }
+    >
+      <HistoryItems />
+    </SidePanel>
+  );
+}
+
+function HistoryItems() {
+  const { tab, items, loading, hasMore } = useHistoryPages();
+  const [doomed, setDoomed] = useState<AssetHistoryItem>();
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => openHistoryTab(useHistoryPages.getState().tab), []);
+  const what = tab === 'images' ? 'image' : 'video';
+  const days = useMemo(() => groupByDay(items), [items]);
+
+  return (
+    <div ref={body} className={styles.body} data-testid="history-items">
+      {loading === 'first' && (
+        <div className={tiles.empty} role="status" aria-label="Loading">
+          <Spinner size={20} />
+        </div>
+      )}
+      {items.length === 0 && !loading && (
+        <div className={tiles.empty}>
+          <span className={tiles.sign}>
+            {tab === 'images' ? <Picture size={22} /> : <Film size={22} />}
+          </span>
+          <p>No {tab} found</p>
+          <small>Generated {tab} will appear here</small>
+        </div>
+      )}
+      {days.map(([day, ofDay]) => (
+        <HistoryDay
+          key={day}
+          day={day}
+          items={ofDay}
+          kind={what}
+          onUse={placeOnCanvas}
+          onDelete={setDoomed}
+        />
+      ))}
+      {items.length > 0 && hasMore && (
+        <EndMarker key={items.length} isLoading={loading === 'next'} />
+      )}
+      {doomed && (
+        <Dialog
+          title="Delete Asset"
+          text={
+            <>
+              Are you sure you want to delete this {what}? This action cannot be undone.
+              <br />
+              {describeUse(doomed)}
+            </>
+          }
+          testId="history-delete-question"
+          onCancel={() => setDoomed(undefined)}
+        >
+          <Button
+            testId="history-delete-confirm"
+            look="danger"
+            onClick={() => {
+              setDoomed(undefined);
+              deleteFromHistory(doomed);
+            }}
+          >
+            Delete
+          </Button>
+          <Button testId="history-delete-cancel" onClick={() => setDoomed(undefined)}>
+            Cancel
+          </Button>
+        </Dialog>
+      )}
+    </div>
+  );
+}
+
+function placeOnCanvas(item: AssetHistoryItem) {
+  closeSidePanel();
+  placeFromHistory(useHistoryPages.getState().tab, item);
+}
+
+interface TilesProps extends Omit<HistoryTileProps, 'item'> {
+  items: readonly AssetHistoryItem[];
+}
+
+/** A day may have thousands: they are drawn in parts, as one comes near them. */
+const PART = 30;
+
+function HistoryDay({ day, items, ...rest }: TilesProps & { day: string }) {
+  const starts = Array.from({ length: Math.ceil(items.length / PART) }, (_, part) => part * PART);
+  return (
+    <section aria-label={day}>
+      <h3 className={styles.day}>{day}</h3>
+      {starts.map((start) => (
+        <Tiles key={start} items={items.slice(start, start + PART)} {...rest} />
+      ))}
+    </section>
+  );
+}
+
+/** The next page of the history changes only the last of them. */
+const Tiles = memo(
+  function Tiles({ items, ...rest }: TilesProps) {
+    const { follow, isNear } = useIsNear();
+    const rows = { '--rows': Math.ceil(items.length / 3) } as CSSProperties;
+    return (
+      <ul ref={follow} className={styles.tiles} style={rows}>
+        {isNear && items.map((item) => <HistoryTile key={item.id} item={item} {...rest} />)}
+      </ul>
+    );
+  },
+  (before, now) =>
+    before.kind === now.kind &&
+    before.items.length === now.items.length &&
+    before.items.every((item, at) => item === now.items[at]),
+);
+
+/** Cards go on naming what is deleted, and have nothing to show then. */
+function describeUse({ url }: AssetHistoryItem) {
+  const { nodes } = canvas.getState();
+  const users = nodes.filter((node) => [node.resultUrl, ...(node.resultUrls ?? [])].includes(url));
+  return users.length > 0
+    ? `${count(users.length, 'card shows', 'cards show')} it on this canvas, and will lose it.`
+    : 'Other projects that show it will lose it.';
+}
+
+/** Asks for the next page as soon as it comes near. */
+function EndMarker({ isLoading }: { isLoading: boolean }) {
+  const marker = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = marker.current as HTMLElement;
+    const options = { root: element.parentElement, rootMargin: '400px' };
+    // While the page is busy, several changes come at once.
+    const observer = new IntersectionObserver((changes) => {
+      if (changes.at(-1)?.isIntersecting) loadMoreHistory();
+    }, options);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={marker} className={styles.end}>
+      {isLoading && <Spinner size={14} />}
+    </div>
+  );
+}

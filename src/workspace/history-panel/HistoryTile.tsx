@@ -1,0 +1,115 @@
+import { Trash2 } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import {
+  appendCanvasImagePreview,
+  chooseCanvasImagePreviewWidth,
+} from '../../../shared/canvas-image-preview.ts';
+import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { describeHistoryItem, HISTORY_TYPE } from '../../canvas/uploads/place-from-history.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { wantsLessMotion } from '../../ui/less-motion.ts';
+import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import tiles from '../side-panels/tiles.module.css';
+import styles from './history-panel.module.css';
+
+/** The side of a tile, and the longer side of a usual picture that fills it. */
+const TILE = { cssHeight: 216, cssWidth: 384 };
+const PLAYS_AFTER_MS = 500;
+
+export interface HistoryTileProps {
+  item: AssetHistoryItem;
+  kind: 'image' | 'video';
+  onUse(item: AssetHistoryItem): void;
+  onDelete(item: AssetHistoryItem): void;
+}
+
+export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
+  const name = item.prompt || `Generated ${kind}`;
+  return (
+    <li className={styles.tile}>
+      <button
+        type="button"
+        className={tiles.picture}
+        title={name}
+        aria-label={name}
+        data-testid="history-item"
+        draggable
+        onClick={() => onUse(item)}
+        onDragStart={({ dataTransfer }) => {
+          const folder = kind === 'image' ? 'images' : 'videos';
+          dataTransfer.setData(HISTORY_TYPE, describeHistoryItem(folder, item));
+          dataTransfer.effectAllowed = 'copy';
+        }}
+      >
+        {kind === 'image' ? <Still url={item.url} /> : <Clip url={item.url} />}
+      </button>
+      <IconButton
+        label={`Delete ${kind}`}
+        testId="history-delete"
+        className={tiles.delete}
+        isOverPicture
+        onClick={() => onDelete(item)}
+      >
+        <Trash2 size={15} aria-hidden />
+      </IconButton>
+    </li>
+  );
+}
+
+function Still({ url }: { url: string }) {
+  const { devicePixelRatio } = window;
+  const width = chooseCanvasImagePreviewWidth({ ...TILE, zoom: 1, devicePixelRatio });
+  const original = resolveMediaUrl(url);
+  const [src, setSrc] = useState(() => appendCanvasImagePreview(original, width));
+  return (
+    <img
+      src={src}
+      alt=""
+      loading="lazy"
+      decoding="async"
+      draggable={false}
+      onError={() => setSrc(original)}
+    />
+  );
+}
+
+/** Shows its first frame, and plays while the pointer rests on it. */
+function Clip({ url }: { url: string }) {
+  const place = useRef<HTMLSpanElement>(null);
+  const video = useRef<HTMLVideoElement>(null);
+  const start = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const [isNear, setNear] = useState(false);
+  const isMuted = areVideosMuted(useAudioMode());
+  useEffect(() => {
+    // A player costs memory: only those in sight have one.
+    const observer = new IntersectionObserver((changes) =>
+      setNear(changes.at(-1)?.isIntersecting === true),
+    );
+    observer.observe(place.current as HTMLElement);
+    return () => {
+      observer.disconnect();
+      clearTimeout(start.current);
+    };
+  }, []);
+  return (
+    <span
+      ref={place}
+      className={styles.clip}
+      onPointerEnter={() => {
+        if (wantsLessMotion()) return;
+        start.current = setTimeout(() => video.current?.play().catch(() => {}), PLAYS_AFTER_MS);
+      }}
+      onPointerLeave={() => {
+        clearTimeout(start.current);
+        if (!video.current) return;
+        video.current.pause();
+        video.current.currentTime = 0;
+      }}
+    >
+      {isNear && (
+        <video ref={video} src={resolveMediaUrl(url)} preload="metadata" muted={isMuted} loop />
+      )}
+    </span>
+  );
+}

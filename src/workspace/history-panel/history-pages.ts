@@ -1,0 +1,96 @@
+import { create } from 'zustand';
+import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library-documents.ts';
+import { callShell } from '../../backend/shell.ts';
+
+export type HistoryTab = 'images' | 'videos';
+
+const PAGE_SIZE = 18;
+
+interface HistoryState {
+  tab: HistoryTab;
+  items: readonly AssetHistoryItem[];
+  /** Which page is on its way. */
+  loading?: 'first' | 'next';
+  hasMore: boolean;
+  totals: Record<HistoryTab, number>;
+}
+
+/** What the panel shows, kept while it is closed. */
+export const useHistoryPages = create<HistoryState>(() => ({
+  tab: 'images',
+  items: [],
+  hasMore: true,
+  totals: { images: 0, videos: 0 },
+}));
+
+const { getState, setState } = useHistoryPages;
+
+const askForPage = async (type: HistoryTab, limit: number, offset: number) =>
+  (await callShell('list-media-history', { type, limit, offset })) as AssetHistoryPage;
+
+const setTotal = (tab: HistoryTab, total = 0) =>
+  setState(({ totals }) => ({ totals: { ...totals, [tab]: total } }));
+
+/** Begins at the newest item: also what came while the panel was closed is there. */
+export function openHistoryTab(tab: HistoryTab) {
+  setState({ tab, items: [], hasMore: true, loading: undefined });
+  loadPage();
+  const counting = (['images', 'videos'] as const).map(async (type) =>
+    setTotal(type, (await askForPage(type, 1, 0)).total),
+  );
+  Promise.all(counting).catch((error) => console.error('Failed to fetch asset counts:', error));
+}
+
+let newest = 0;
+
+async function loadPage() {
+  const { tab, items: before } = getState();
+  newest += 1;
+  const request = newest;
+  setState({ loading: before.length === 0 ? 'first' : 'next' });
+  const answer = await askForPage(tab, PAGE_SIZE, before.length).catch((error) => {
+    console.error('Failed to fetch assets:', error);
+  });
+  // Another tab, or the same one from its beginning, may have been asked for meanwhile.
+  if (request !== newest) return;
+  setState(({ items, hasMore }) => {
+    if (!answer) return { loading: undefined, hasMore: items.length > 0 && hasMore };
+    // Whatever was made since the last page has moved its items on by one place.
+    const known = new Set(items.map(({ id }) => id));
+    return {
+      items: [...items, ...answer.assets.filter(({ id }) => !known.has(id))],
+      hasMore: answer.hasMore,
+      loading: undefined,
+    };
+  });
+  if (answer) setTotal(tab, answer.total);
+}
+
+export function loadMoreHistory() {
+  const { hasMore, loading } = getState();
+  if (hasMore && !loading) loadPage();
+}
+
+export async function deleteFromHistory({ id }: AssetHistoryItem) {
+  const { tab, totals } = getState();
+  try {
+    await callShell('delete-media', { type: tab, assetId: id });
+  } catch (error) {
+    console.error('Failed to delete asset:', error);
+    return;
+  }
+  setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
+  setTotal(tab, totals[tab] - 1);
+}
+
+/** The local days of the items, newest first, each with its items in their order. */
+export function groupByDay(items: readonly AssetHistoryItem[]) {
+  const days = Map.groupBy(items, ({ createdAt }) => dayOf(createdAt));
+  return [...days].sort(([a], [b]) => b.localeCompare(a));
+}
+
+function dayOf(time: string) {
+  const date = new Date(time);
+  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return parts.map((part) => String(part).padStart(2, '0')).join('-');
+}

@@ -1,0 +1,186 @@
+import { ChevronLeft, ChevronRight, Minus, Pencil, Plus, X } from 'lucide-react';
+import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
+import { clampIndex } from '../../../shared/clamp.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.ts';
+import { closeMedia, type OpenMedia, useOpenView } from '../../document/open-view.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { Window } from '../../ui/window.tsx';
+import styles from './media-viewer.module.css';
+import { useMediaView } from './use-media-view.ts';
+
+const ZOOM_STEP = 0.1;
+const isVideo = (url: string) => /video|\.(mp4|webm|mov)(\?|$)/i.test(url);
+
+/** Pictures and clips of the canvas over the whole window, one at a time. */
+export function FullscreenMediaPreview() {
+  const media = useOpenView((open) => open.media);
+  return (
+    <Window
+      isOpen={media !== undefined}
+      className={styles.viewer}
+      aria-label="Fullscreen media preview"
+      testId="media-viewer"
+      closedBy="closerequest"
+      onClose={closeMedia}
+    >
+      {media && <Media key={media.urls.join()} {...media} />}
+    </Window>
+  );
+}
+
+function Media({ urls, index, nodeIds }: OpenMedia) {
+  const [place, setPlace] = useState(() => clampIndex(index, urls.length));
+  const url = urls[place] ?? '';
+  const [lostUrl, setLostUrl] = useState<string>();
+  const viewer = useRef<HTMLDivElement>(null);
+  const looking = useMediaView(viewer, url);
+  const { view, zoomTo, reset } = looking;
+  const step =
+    urls.length > 1
+      ? (by: number) => setPlace((now) => (now + by + urls.length) % urls.length)
+      : undefined;
+
+  const keys: Record<string, (() => void) | undefined> = {
+    0: reset,
+    '+': () => zoomTo(view.zoom + ZOOM_STEP),
+    '=': () => zoomTo(view.zoom + ZOOM_STEP),
+    '-': () => zoomTo(view.zoom - ZOOM_STEP),
+    ArrowLeft: step && (() => step(-1)),
+    ArrowRight: step && (() => step(1)),
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Shortcuts of the canvas below are not meant.
+    if (event.key !== 'Escape') event.stopPropagation();
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    keys[event.key]?.();
+  };
+  const medium = {
+    onError: () => setLostUrl(url),
+    className: styles.media,
+    src: resolveMediaUrl(url),
+    draggable: false,
+    style: { transform: `translate(${view.x}px, ${view.y}px) scale(${view.zoom})` },
+    ...looking.handlers,
+  };
+
+  const imageId = isVideo(url) ? undefined : findImageWith(nodeIds, url);
+  return (
+    // biome-ignore lint/a11y: the keys and the buttons below do all that a press beside the picture does.
+    <div
+      ref={viewer}
+      className={styles.ground}
+      tabIndex={-1}
+      data-zoomed={view.zoom > 1 || undefined}
+      data-dragging={looking.isDragging || undefined}
+      onKeyDown={onKeyDown}
+      onClick={({ target, currentTarget }) => {
+        if (target === currentTarget && looking.isClick()) closeMedia();
+      }}
+    >
+      {lostUrl === url ? (
+        <p>This is no longer in the library.</p>
+      ) : isVideo(url) ? (
+        <video
+          key={url}
+          {...medium}
+          ref={looking.media as RefObject<HTMLVideoElement | null>}
+          controls
+          autoPlay
+          onLoadedMetadata={looking.settle}
+        />
+      ) : (
+        <img
+          key={url}
+          {...medium}
+          ref={looking.media as RefObject<HTMLImageElement | null>}
+          alt="Fullscreen preview"
+          onLoad={looking.settle}
+        />
+      )}
+      {imageId && (
+        <IconButton
+          label="Edit fullscreen image"
+          testId="media-viewer-edit"
+          className={styles.edit}
+          isOverPicture
+          onClick={() => {
+            closeMedia();
+            editPictureOf(imageId, url);
+          }}
+        >
+          <Pencil size={18} aria-hidden />
+        </IconButton>
+      )}
+      <IconButton
+        label="Close fullscreen preview"
+        testId="media-viewer-close"
+        className={styles.close}
+        isOverPicture
+        onClick={closeMedia}
+      >
+        <X size={18} aria-hidden />
+      </IconButton>
+      {step && (
+        <>
+          <IconButton
+            label="Previous media"
+            testId="media-viewer-previous"
+            className={styles.previous}
+            isOverPicture
+            onClick={() => step(-1)}
+          >
+            <ChevronLeft size={20} aria-hidden />
+          </IconButton>
+          <IconButton
+            label="Next media"
+            testId="media-viewer-next"
+            className={styles.next}
+            isOverPicture
+            onClick={() => step(1)}
+          >
+            <ChevronRight size={20} aria-hidden />
+          </IconButton>
+        </>
+      )}
+      <div className={styles.bar}>
+        {step && (
+          <output className={styles.place}>
+            {place + 1} / {urls.length}
+          </output>
+        )}
+        <div className={styles.zoom}>
+          <IconButton
+            label="Zoom out"
+            testId="media-viewer-zoom-out"
+            isOverPicture
+            disabled={view.zoom === 1}
+            onClick={() => zoomTo(view.zoom - ZOOM_STEP)}
+          >
+            <Minus size={15} aria-hidden />
+          </IconButton>
+          <output>{Math.round(view.zoom * 100)}%</output>
+          <IconButton
+            label="Zoom in"
+            testId="media-viewer-zoom-in"
+            isOverPicture
+            onClick={() => zoomTo(view.zoom + ZOOM_STEP)}
+          >
+            <Plus size={15} aria-hidden />
+          </IconButton>
+          {view.zoom !== 1 && (
+            <button
+              type="button"
+              className={styles.reset}
+              aria-label="Reset zoom"
+              data-testid="media-viewer-reset"
+              onClick={reset}
+            >
+              Reset
+            </button>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+import { Film, Image as ImageIcon } from 'lucide-react';
+import { memo, useState } from 'react';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
+import { isVideoNode } from '../../../shared/workflow-node.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { focusCanvasNode } from '../../canvas/view/focus.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
+import { useCardOf, useLiveStatus, useQueueWait } from '../../queue/index.ts';
+import { isLive, type QueueJob } from '../../queue/queue-job.ts';
+import { formatQueueStageLabel, getQueueJobStage } from '../../queue/queue-stage.ts';
+import { describeRun } from '../../queue/run-record.ts';
+import { Button } from '../../ui/button.tsx';
+import { playClickSound } from '../../ui/sounds/use-sounds.ts';
+import { timeOfDay } from '../../ui/time-of-day.ts';
+import { useIsNear } from '../../ui/use-is-near.ts';
+import styles from './queue-panel.module.css';
+import { useLateResult } from './use-late-result.ts';
+
+export const QueueRow = memo(function QueueRow({ job }: { job: QueueJob }) {
+  const { follow, isNear } = useIsNear();
+  return (
+    <li ref={follow} className={styles.item} data-status={job.status}>
+      {isNear && <Run job={job} />}
+    </li>
+  );
+});
+
+/** One run of a node, in its own words, and how far it is; a click takes the view to the node. */
+function Run({ job }: { job: QueueJob }) {
+  const node = useCardOf(job);
+  const live = useLiveStatus(job.nodeId);
+  const { reason: wait } = useQueueWait(job.nodeId);
+  const late = useLateResult(job);
+  if (!node) return null;
+  // What waits is made as its node stands when its turn comes.
+  const { record = describeRun(node, indexNodes(canvas.getState().nodes)) } = job;
+  const { title, prompt, model, reason } = record;
+  const isVideo = isVideoNode(node);
+  // What the backend says now is about the newest job of the node.
+  const told = isLive(job) ? live : { errorMessage: reason };
+  const { stage, tone } = getQueueJobStage(told, job.status);
+  const label =
+    job.status === 'queued' && wait
+      ? `Queued · ${wait}`
+      : late.news
+        ? `${stage} · ${late.news}`
+        : formatQueueStageLabel(told, job.status);
+  const thumbnail = isVideo ? record.lastFrame : (record.resultUrl ?? late.url);
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.row}
+        data-tone={tone}
+        data-status={job.status}
+        data-testid="queue-row"
+        onClick={() => {
+          playClickSound();
+          focusCanvasNode(node.id);
+        }}
+      >
+        <Thumbnail key={thumbnail} url={thumbnail} isVideo={isVideo} />
+        <span className={styles.words}>
+          <span className={styles.name} title={prompt}>
+            {title || node.id}
+          </span>
+          <span className={styles.stage} title={label} data-testid="queue-row-stage">
+            {label}
+          </span>
+        </span>
+        {!late.add && (
+          <span className={styles.facts}>
+            {job.updatedAt && <time dateTime={job.updatedAt}>{timeOfDay(job.updatedAt)}</time>}
+            <span>{model}</span>
+          </span>
+        )}
+      </button>
+      {late.add && (
+        <Button
+          testId="queue-row-add"
+          className={styles.add}
+          aria-label={`Add to card: ${title}`}
+          onClick={late.add}
+        >
+          Add to card
+        </Button>
+      )}
+    </>
+  );
+}
+
+function Thumbnail({ url, isVideo }: { url: string | undefined; isVideo: boolean }) {
+  const [isLost, setLost] = useState(false);
+  if (!url || isLost) {
+    const Icon = isVideo ? Film : ImageIcon;
+    return (
+      <span className={styles.thumbnail}>
+        <Icon size={16} />
+      </span>
+    );
+  }
+  return (
+    <img
+      className={styles.thumbnail}
+      src={appendCanvasImagePreview(resolveMediaUrl(url), 256)}
+      alt=""
+      draggable={false}
+      onError={() => setLost(true)}
+    />
+  );
+}

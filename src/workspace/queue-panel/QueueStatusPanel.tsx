@@ -1,0 +1,154 @@
+import { ListVideo, X } from 'lucide-react';
+import { useEffect, useId, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { count } from '../../../shared/count.ts';
+import type { WaitingQueue } from '../../../shared/library-documents.ts';
+import { generationQueue } from '../../queue/index.ts';
+import { getProgress, isExecuting, isLive } from '../../queue/queue-job.ts';
+import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
+import { Button } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
+import popupStyles from '../../ui/popup.module.css';
+import light from '../../ui/running-light.module.css';
+import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { QueueRow } from './QueueRow.tsx';
+import { findAlert, sortHistory } from './queue-history.ts';
+import styles from './queue-panel.module.css';
+
+const ALERTS = { success: 'new results', error: 'something failed' };
+
+/** The queue in the lower left corner: a small indicator that opens into its history. */
+export function QueueStatusPanel() {
+  const id = useId();
+  const anchorName = `--queue-${id.replace(/\W/g, '')}`;
+  const panel = useRef<HTMLDivElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const queue = useStore(generationQueue.store);
+  const { jobs } = queue;
+
+  const alert = isOpen ? undefined : findAlert(jobs);
+  const waiting = jobs.filter(isLive).length;
+  const news = [waiting > 0 && `${waiting} to go`, alert && ALERTS[alert]].filter(Boolean);
+
+  function follow(isNowOpen: boolean) {
+    setOpen(isNowOpen);
+    if (isNowOpen) playClickSound();
+    else generationQueue.markRead();
+  }
+
+  return (
+    <div className={styles.corner} data-canvas-overlay data-testid="queue-indicator">
+      <button
+        type="button"
+        className={`${styles.indicator} ${isExecuting(queue) ? light.light : ''}`}
+        style={{ anchorName }}
+        title="Queue history"
+        aria-label={['Open queue history', ...news].join(', ')}
+        aria-expanded={isOpen}
+        data-testid="queue-history-button"
+        data-executing={isExecuting(queue)}
+        popoverTarget={id}
+        onPointerEnter={playHoverSound}
+      >
+        <ListVideo size={17} />
+        {waiting > 0 && <span className={styles.count}>{waiting}</span>}
+        {alert && (
+          <span className={styles.alert} data-tone={alert} data-testid="queue-alert-indicator" />
+        )}
+      </button>
+      <div
+        ref={panel}
+        id={id}
+        popover="auto"
+        className={`${popupStyles.popup} ${styles.panel}`}
+        style={{ positionAnchor: anchorName }}
+        onToggle={(event) => follow(event.newState === 'open')}
+      >
+        {isOpen && <QueueHistory onClose={() => panel.current?.hidePopover()} />}
+      </div>
+    </div>
+  );
+}
+
+function QueueHistory({ onClose }: { onClose(): void }) {
+  const queue = useStore(generationQueue.store);
+  const { jobs } = queue;
+  const { current, read } = sortHistory(jobs);
+  const waiting = jobs.filter(isLive).length;
+  return (
+    <section className={styles.history} aria-label="Generation Queue">
+      <header className={styles.header}>
+        <h2>Generation Queue</h2>
+        <span className={styles.runs}>
+          {count(jobs.length, 'Run')}
+          {waiting > 0 && ` · ${waiting} to go`}
+        </span>
+        <IconButton label="Close queue history" testId="queue-close-button" onClick={onClose}>
+          <X size={15} />
+        </IconButton>
+      </header>
+      {jobs.length === 0 ? (
+        <p className={styles.empty} data-testid="queue-history-empty">
+          Queue history is empty.
+        </p>
+      ) : (
+        <>
+          <ProgressLine {...getProgress(queue)} />
+          <ul className={styles.list} data-testid="queue-history-list" ref={showRunning}>
+            {current.map((job) => (
+              <QueueRow key={job.jobId} job={job} />
+            ))}
+            {read.length > 0 && current.length > 0 && (
+              <li className={styles.divider} data-testid="queue-read-divider" aria-hidden />
+            )}
+            {read.map((job) => (
+              <QueueRow key={job.jobId} job={job} />
+            ))}
+          </ul>
+        </>
+      )}
+      <WaitingElsewhere />
+      {waiting > 0 && (
+        <footer className={styles.footer}>
+          {jobs.some(({ status }) => status === 'running') && (
+            <p>What is already being made may still be charged. Its results then wait here.</p>
+          )}
+          <Button testId="queue-cancel-button" onClick={generationQueue.cancelQueue}>
+            Cancel queue
+          </Button>
+        </footer>
+      )}
+    </section>
+  );
+}
+
+/** All that still waits stands above what is being made, which is what one wants to see. */
+const showRunning = (list: HTMLElement | null) =>
+  list?.querySelector('[data-status="running"]')?.scrollIntoView({ block: 'center' });
+
+/** What is ordered in other projects, and does not go on meanwhile. */
+function WaitingElsewhere() {
+  const [queues, setQueues] = useState<readonly WaitingQueue[]>([]);
+  useEffect(() => {
+    findWaitingElsewhere().then(setQueues);
+  }, []);
+  return queues.map((queue) => (
+    <p key={queue.workflowId} className={styles.elsewhere} data-testid="queue-elsewhere">
+      {describeWaiting(queue)}
+    </p>
+  ));
+}
+
+function ProgressLine({ current, total }: { current: number; total: number }) {
+  const percent = Math.min(100, Math.max(0, (current / total) * 100));
+  return (
+    <div
+      className={styles.progress}
+      role="progressbar"
+      aria-label="Queue progress"
+      aria-valuenow={Math.round(percent)}
+    >
+      <span style={{ width: `${percent}%` }} />
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import { useEffect, useState } from 'react';
+import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import { isNodeAtWork } from '../../../shared/workflow-node.ts';
+import { getGenerationStatus } from '../../backend/generation.ts';
+import { resultUrlsOf } from '../../document/image-results.ts';
+import { mediaUrlKey } from '../../document/media-key.ts';
+import { useScene } from '../../document/store.ts';
+import { addLateResultOf, useCardOf } from '../../queue/index.ts';
+import { isLive, type QueueJob } from '../../queue/queue-job.ts';
+
+const ASK_EVERY = 5000;
+
+export const isAwaited = (job: QueueJob) => job.mayStillCome === true && !isLive(job);
+
+/** What a run still brings after it was given up, and the way to put that on its card. */
+export function useLateResult(job: QueueJob) {
+  const node = useCardOf(job);
+  const answer = useAnswer(job);
+  const known = new Set(node && resultUrlsOf(node).map(mediaUrlKey));
+  const isNew = answer && resultUrlsOf(answer).some((url) => !known.has(mediaUrlKey(url)));
+  return {
+    isNew,
+    url: answer?.resultUrl,
+    add:
+      isNew && node && !isNodeAtWork(node)
+        ? () => addLateResultOf(job, node.id, answer)
+        : undefined,
+    news: isNew ? 'A result came later' : answer && describe(answer, job),
+  };
+}
+
+function describe(answer: GenerationStatus, job: QueueJob) {
+  if (answer.status === 'pending') return 'A late result will wait here';
+  const isOnCard = answer.status === 'success' && job.status === 'cancelled';
+  return isOnCard ? 'Its result is on the card' : undefined;
+}
+
+function useAnswer(job: QueueJob) {
+  const { nodeId, jobId } = job;
+  const workflowId = useScene((scene) => scene.workflowId);
+  const [answer, setAnswer] = useState<GenerationStatus>();
+  const isAsked = isAwaited(job);
+  useEffect(() => {
+    if (!isAsked) return;
+    let isShown = true;
+    const ask = async () => {
+      const next = await getGenerationStatus(nodeId, workflowId, jobId).catch(() => undefined);
+      if (!isShown) return;
+      setAnswer(next);
+      if (!next || next.status === 'pending') setTimeout(() => isShown && ask(), ASK_EVERY);
+    };
+    ask();
+    return () => {
+      isShown = false;
+    };
+  }, [isAsked, nodeId, workflowId, jobId]);
+  return answer;
+}

@@ -1,0 +1,108 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { holdKeys } from '../../ui/hold-keys.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { ScrambleText } from '../../ui/scramble-text.tsx';
+import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { useLingering } from '../../ui/use-lingering.ts';
+import { closeSidePanel, type SidePanelName, useOpenPanel } from './open-panel.ts';
+import styles from './side-panel.module.css';
+
+interface SidePanelProps {
+  name: SidePanelName;
+  label: string;
+  tabs: ReactNode;
+  children: ReactNode;
+}
+
+/** A panel that lies over the left part of the canvas until one goes on working there. */
+export function SidePanel({ name, ...rest }: SidePanelProps) {
+  const isOpen = useOpenPanel((open) => open.name === name);
+  const { shown, isLeaving } = useLingering(isOpen || undefined);
+  return shown && <OpenPanel name={name} isLeaving={isLeaving} {...rest} />;
+}
+
+function OpenPanel({
+  name,
+  label,
+  tabs,
+  isLeaving,
+  children,
+}: SidePanelProps & { isLeaving: boolean }) {
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isLeaving) return;
+    const giveBackKeys = holdKeys(panel.current as HTMLElement);
+    const closeByPress = ({ target, button }: PointerEvent) => {
+      const isOnCanvas = target instanceof Element && target.id === 'canvas-background';
+      // The other buttons move the view, also while something is looked for in the panel.
+      if (isOnCanvas && button === 0) closeSidePanel();
+    };
+    document.addEventListener('pointerdown', closeByPress, { capture: true });
+    return () => {
+      document.removeEventListener('pointerdown', closeByPress, { capture: true });
+      giveBackKeys();
+    };
+  }, [isLeaving]);
+  return (
+    <section
+      ref={panel}
+      tabIndex={-1}
+      className={styles.panel}
+      aria-label={label}
+      data-testid={`${name}-panel`}
+      data-leaving={isLeaving || undefined}
+      onKeyDown={(event) => {
+        // What is on the canvas below is not meant.
+        event.stopPropagation();
+        const isInQuestion = (event.target as Element).closest('dialog') !== null;
+        if (event.key === 'Escape' && !isInQuestion) closeSidePanel();
+      }}
+    >
+      <header className={styles.header}>
+        <div className={styles.tabs} role="tablist" aria-label={label}>
+          {tabs}
+        </div>
+        <IconButton
+          label={`Close ${label.toLowerCase()}`}
+          testId={`${name}-close`}
+          onClick={closeSidePanel}
+        >
+          <X size={18} aria-hidden />
+        </IconButton>
+      </header>
+      {children}
+    </section>
+  );
+}
+
+interface PanelTabButtonProps {
+  label: string;
+  active: boolean;
+  testId: string;
+  onClick(): void;
+}
+
+export function PanelTabButton({ label, active, testId, onClick }: PanelTabButtonProps) {
+  const [isHovered, setHovered] = useState(false);
+  return (
+    <button
+      type="button"
+      className={styles.tab}
+      role="tab"
+      aria-selected={active}
+      data-testid={testId}
+      onPointerEnter={() => {
+        setHovered(true);
+        if (!active) playHoverSound();
+      }}
+      onPointerLeave={() => setHovered(false)}
+      onClick={() => {
+        playClickSound();
+        onClick();
+      }}
+    >
+      <ScrambleText text={label} hovered={isHovered && !active} speed="fast" />
+    </button>
+  );
+}

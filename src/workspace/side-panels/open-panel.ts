@@ -1,0 +1,19 @@
+import { create } from 'zustand';
+import { closeAssistant, useOpenView } from '../../document/open-view.ts';
+
+/** The panels beside the toolbar, of which one at most is open. */
+export type SidePanelName = 'asset-library' | 'history' | 'blueprint';
+
+export const useOpenPanel = create<{ name?: SidePanelName }>(() => ({}));
+
+export const closeSidePanel = () => useOpenPanel.setState({ name: undefined });
+export const toggleSidePanel = (name: SidePanelName) =>
+  useOpenPanel.setState((open) => ({ name: open.name === name ? undefined : name }));
+
+// In a small window the assistant's panel would lie over them.
+useOpenPanel.subscribe(({ name }) => {
+  if (name) closeAssistant();
+});
+useOpenView.subscribe(({ isAssistantOpen }, before) => {
+  if (isAssistantOpen && !before.isAssistantOpen) closeSidePanel();
+});

@@ -1,0 +1,16 @@
+import { useComingMedia } from '../canvas/uploads/coming-media.ts';
+import { project } from '../workflow/index.ts';
+
+let isKept = true;
+
+/** Closing asks first as long as something is only in this window, also when nobody is signed in. */
+function tell() {
+  const isMediaComing = useComingMedia.getState().coming.length > 0;
+  const isKeptNow = project.store.getState().isKept && !isMediaComing;
+  if (isKeptNow === isKept) return;
+  isKept = isKeptNow;
+  window.morlavex?.tellWhetherKept(isKept);
+}
+
+project.store.subscribe(tell);
+useComingMedia.subscribe(tell);

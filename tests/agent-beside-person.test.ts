@@ -1,0 +1,80 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { AgentCanvasContext } from '../shared/agent/canvas-context.ts';
+import type { AgentToolResult } from '../shared/agent/run.ts';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { openCanvasPage } from './canvas-browser.ts';
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=empty&view=300,200,1', {
+    initScript: `localStorage.setItem('apiProviders_status', '{"google":{"status":"valid"}}')`,
+  });
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+
+beforeEach(async () => {
+  await opened.reset();
+  await page.evaluate(`(async () => {
+    canvas.open(prepared, { workflowId: 'boat', revision: 1 });
+    agents = await loadAgents();
+  })()`);
+});
+
+const call = (toolName: string, input: object) =>
+  page.evaluate<AgentToolResult>(`agents.assistantTools.executeToolCall(
+    { toolCallId: crypto.randomUUID(), toolName: '${toolName}', input: ${JSON.stringify(input)} },
+    { runId: 'run', target: { workflowId: 'boat', openings: canvas.getState().openings } },
+  )`);
+const create = (clientRef: string, more: object) =>
+  call('createNodes', { nodes: [{ clientRef, position: { x: 0, y: 0 }, ...more }] });
+const card = (id = '') => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
+const nodes = () => page.evaluate<WorkflowNode[]>('canvas.getState().nodes');
+
+test('the person goes on writing while the assistant adds cards', async () => {
+  const { createdNodeIds } = await create('boat', { type: 'Image', title: 'Boat' });
+  const prompt = card(createdNodeIds?.boat).locator('textarea');
+  await prompt.click();
+  await page.keyboard.type('A paper boat');
+  const rain = await create('rain', { type: 'Text', prompt: 'Rain on a street' });
+  await card(rain.createdNodeIds?.rain).waitFor();
+  await page.keyboard.type(' in the rain');
+  expect((await nodes()).map((node) => node.prompt)).toEqual([
+    'A paper boat in the rain',
+    'Rain on a street',
+  ]);
+});
+
+test('a new text leaves the cursor where the person asks for more', async () => {
+  await page.evaluate(`document.body.append(
+    Object.assign(document.createElement('input'), { id: 'question' }),
+  )`);
+  await page.locator('#question').focus();
+  await page.keyboard.type('And then');
+  const rain = await create('rain', { type: 'Text', prompt: 'Rain on a street' });
+  await expect.poll(() => card(rain.createdNodeIds?.rain).locator('textarea').count()).toBe(1);
+  await page.keyboard.type('?');
+  expect(await page.locator('#question').inputValue()).toBe('And then?');
+  await page.locator('#question').evaluate((field) => field.remove());
+});
+
+test('the assistant sees what is on the canvas, where the person looks and what can be used', async () => {
+  const { createdNodeIds } = await create('boat', { type: 'Image', prompt: 'A boat, 9:16' });
+  const context = await page.evaluate<AgentCanvasContext>(
+    'agents.buildAgentCanvasContextPayload()',
+  );
+  const [node] = context.nodes;
+  expect(context).toMatchObject({
+    ...{ workflowId: 'boat', selectedNodeIds: [createdNodeIds?.boat] },
+    ...{ recentlyCreatedNodeIds: [createdNodeIds?.boat], availableReferenceAssets: [] },
+    viewport: { width: 1200, height: 800, centerCanvasX: 300, centerCanvasY: 200 },
+    queueContext: { isExecuting: false, lastExecutionErrors: [] },
+  });
+  expect(node).toMatchObject({ calloutCode: '1', aspectRatio: '9:16' });
+  const { imageModels, validatedProviderIds } = context.capabilities;
+  expect(validatedProviderIds).toEqual(['google']);
+  expect(imageModels.map(({ id }) => id)).toContain(node?.imageModel);
+});

@@ -1,0 +1,143 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication, submissions } from './application.ts';
+import { drawClips } from './fixtures/draw-clips.ts';
+import { clipPath } from './fixtures/pictures.ts';
+import { makeNode } from './make-node.ts';
+import { runApplication } from './run-application.ts';
+
+const PATIENCE = { timeout: 60_000 };
+const running = runApplication({
+  isSignedIn: true,
+  prepare({ env, folder }) {
+    env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
+    env.MORLAVEX_SANDBOX_MICROPHONE = '1';
+  },
+});
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const focused = (testId: string) =>
+  running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await running.application.window.keyboard.press(key);
+};
+const answer = () => running.application.window.getByRole('log');
+const atRest = () => find('new-agent-send-button').waitFor(PATIENCE);
+
+async function ask(words: string) {
+  await find('new-agent-prompt-input').fill(words);
+  await find('new-agent-send-button').click();
+}
+
+test('a question about a document and a clip is answered from what is in them', async () => {
+  const { folder } = running.profile;
+  const clip = makeNode('clip', 'Video', { resultUrl: clipPath('lake', 640, 360) });
+  await drawClips(folder, [clip]);
+  const script = join(folder, 'script.md');
+  writeFileSync(script, 'The boat is called *Marigold*.');
+  const filePaths = [script, join(folder, clip.resultUrl!.replace('/library/', ''))];
+  writeFileSync(join(folder, 'dialogs'), JSON.stringify({ filePaths }));
+
+  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await find('context-menu-item-text').click();
+  await find('ask-morly-button').click();
+  await find('new-agent-document-upload').click();
+  const cards = find('agent-attachment-card');
+  await cards.nth(1).waitFor(PATIENCE);
+  await ask('What is this about? sandbox:attached');
+  await find('new-agent-agree').click();
+  await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
+  await answer().getByText('received your media').waitFor();
+  // They went along with the message.
+  expect(await answer().getByTestId('agent-attachment-card').count()).toBe(2);
+  expect(await cards.count()).toBe(2);
+}, 120_000);
+
+test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {
+  await find('ask-morly-button').click();
+  await ask('sandbox:one-picture');
+  await find('new-agent-agree').click();
+  await find('new-agent-generation-approve').waitFor(PATIENCE);
+  await running.application.stop();
+
+  running.application = await startApplication(running.profile);
+  await find('canvas-node').waitFor(PATIENCE);
+  await find('ask-morly-button').click();
+  await find('new-agent-generation-approve').click(PATIENCE);
+  await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
+  expect(await find('canvas-node').count()).toBe(1);
+  expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
+}, 180_000);
+
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+
+/** Makes a run that has ended as old as if it had been a week ago. */
+function age(message: string) {
+  const folder = join(running.profile.libraryDir, 'new-agent-runs');
+  for (const name of readdirSync(folder).filter((file) => file.endsWith('.json'))) {
+    const text = readFileSync(join(folder, name), 'utf8');
+    if (!text.includes(`"message": "${message}"`)) continue;
+    const older = text.replace(/"\d{4}-[\d-]+T[\d:.]+Z"/g, (time) =>
+      JSON.stringify(new Date(Date.parse(JSON.parse(time)) - WEEK_MS)),
+    );
+    writeFileSync(join(folder, name), older);
+  }
+}
+
+/** Goes on with Tab until the keys are there. */
+async function tabTo(testId: string, key = 'Tab') {
+  const focus = `document.activeElement?.dataset.testid`;
+  while ((await running.application.window.evaluate(focus)) !== testId) await press(key);
+}
+
+test('a conversation from last week is found and continued by keys alone', async () => {
+  const first = 'How do I fold a boat? sandbox:answer';
+  await find('ask-morly-button').click();
+  await ask(first);
+  await find('new-agent-agree').click();
+  await answer().getByText('Mind the storm drain.').waitFor(PATIENCE);
+  await atRest();
+  await find('new-agent-new-conversation-button').click();
+  await ask('Another thing');
+  await answer().getByText('This is the sandbox').waitFor(PATIENCE);
+  await atRest();
+  await running.application.stop();
+  age(first);
+
+  running.application = await startApplication(running.profile);
+  await find('ask-morly-button').waitFor(PATIENCE);
+  await press('Control+Shift+c');
+  await focused('new-agent-prompt-input');
+  await answer().getByText('Another thing').waitFor(PATIENCE);
+  await tabTo('new-agent-history-button', 'Shift+Tab');
+  await press('Enter');
+  await find('new-agent-history-entry').nth(1).waitFor();
+  await press('Tab', 'ArrowDown', 'Enter');
+  await answer().getByText('Mind the storm drain.').waitFor();
+  await tabTo('new-agent-prompt-input');
+  await running.application.window.keyboard.type('What did I ask? sandbox:recall');
+  await press('Enter');
+  await answer().getByText(`You began with: ${first}`).waitFor(PATIENCE);
+}, 180_000);
+
+test('somebody dictates while an answer streams, and says it next', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').click();
+  await ask('sandbox:answer');
+  await find('new-agent-agree').click();
+  await atRest();
+  await find('new-agent-prompt-input').fill('sandbox:slow-answer');
+  await find('new-agent-voice-input').click();
+  await find('voice-recorder-overlay').getByText('Listening').waitFor();
+  await find('new-agent-send-button').click();
+  await answer().getByText('The boat turns once around itself').first().waitFor(PATIENCE);
+  await find('voice-insert').click();
+  await find('new-agent-prompt-input').getByText('This is the sandbox, which records').waitFor();
+  // The answer has not ended over it, and until then nothing more can be sent.
+  await find('new-agent-prompt-input').press('Enter');
+  await find('new-agent-cancel-run').click();
+  await find('new-agent-prompt-input').press('Enter');
+  await answer().getByText('This is the sandbox, which records').waitFor();
+  expect(await window.getByText('Send a message to Morly').count()).toBe(1);
+}, 120_000);

@@ -1,0 +1,42 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { submissions } from './application.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true });
+
+/** The application starts another one. */
+function killBackend() {
+  const shell = running.application.process.pid;
+  const processes = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,args='], { encoding: 'utf8' });
+  const backend = processes
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .find(
+      ([, parent, ...args]) => Number(parent) === shell && args.join().includes('server/index'),
+    );
+  process.kill(Number(backend?.[0]), 'SIGKILL');
+}
+
+test('the assistant goes on where it was when its process is killed under it', async () => {
+  const { application, profile } = running;
+  const { window } = application;
+  const route = 'POST /v1/images/generations';
+  const slowly = { method: 'POST', body: JSON.stringify({ route, delayMs: 8000 }) };
+  expect((await fetch(`${profile.gateway.url}/sandbox/faults`, slowly)).ok).toBe(true);
+  await window.getByTestId('ask-morly-button').click();
+  await window.getByTestId('new-agent-prompt-input').fill('sandbox:one-picture');
+  await window.getByTestId('new-agent-send-button').click();
+  await window.getByTestId('new-agent-agree').click();
+
+  const approve = window.getByTestId('new-agent-generation-approve');
+  await approve.waitFor();
+  killBackend();
+  await approve.click();
+  const prompt = 'A paper boat in the rain';
+  await expect.poll(() => submissions(profile, prompt), { timeout: 60_000 }).toBe(1);
+  killBackend();
+  await window.getByText('Your picture is ready.').waitFor({ timeout: 90_000 });
+  expect(await submissions(profile, prompt)).toBe(1);
+  expect(await window.getByTestId('canvas-node').count()).toBe(1);
+}, 300_000);

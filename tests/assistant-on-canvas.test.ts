@@ -1,0 +1,78 @@
+import { beforeAll, expect, test } from 'vitest';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { askShell } from './ask-shell.ts';
+import { picturePath } from './fixtures/pictures.ts';
+import { makeNode } from './make-node.ts';
+import { openProject } from './open-project.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isShared: true, isSignedIn: true });
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const card = (id: string) =>
+  running.application.window.locator(`[data-node-id="${id}"] [data-testid="canvas-node-card"]`);
+const corner = { x: 40, y: 30 };
+const press = (key: string) => running.application.window.keyboard.press(key);
+
+const picture = picturePath('dusk', 900, 600);
+const nodes: WorkflowNode[] = [
+  makeNode('lake', 'Image', {
+    ...{ x: 0, title: 'Lake', status: 'success', resultUrl: picture, resultAspectRatio: '3/2' },
+    resultUrls: [picture, picturePath('dawn', 900, 600)],
+  }),
+  makeNode('words', 'Text', { x: 900, title: 'Words', prompt: 'A lake', textMode: 'editing' }),
+];
+
+beforeAll(async () => {
+  const { window } = running.application;
+  await window.evaluate(`localStorage.setItem('morlavex-developer-mode.v1', 'true')`);
+  await openProject(window, running.profile, { title: 'Lakes', nodes });
+});
+
+test('what lies on the canvas goes into the next message, and the panel makes room for itself', async () => {
+  await card('lake').click({ button: 'right', position: corner });
+  await find('context-menu-item-add-to-chat').hover();
+  await find('context-menu-item-all-items').click();
+  const attachments = find('new-agent-panel').getByTestId('agent-attachment-card');
+  await attachments.nth(1).waitFor();
+  await running.application.window
+    .locator('[data-testid="new-agent-prompt-input"]:focus')
+    .waitFor();
+  expect(await attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2']);
+  expect(await find('topbar-settings').count()).toBe(0);
+
+  await find('toolbar-history').click();
+  await find('new-agent-panel').waitFor({ state: 'detached' });
+  await find('topbar-settings').waitFor();
+  await press('Control+Shift+c');
+  await find('history-panel').waitFor({ state: 'detached' });
+
+  // What is there already is not added again.
+  await press('Control+Shift+c');
+  await find('new-agent-panel').waitFor({ state: 'detached' });
+  await find('canvas-background').click({ position: { x: 700, y: 700 } });
+  await press('Control+a');
+  await card('words').click({ button: 'right', position: corner });
+  await find('context-menu-item-add-to-chat').click();
+  await attachments.nth(2).waitFor();
+  expect(await attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2', 'Words']);
+  await find('new-agent-close').click();
+});
+
+test('how a run went is copied for a report', async () => {
+  const { window } = running.application;
+  await find('canvas-background').click({ position: { x: 700, y: 700 } });
+  await card('lake').click({ button: 'right', position: corner });
+  await find('context-menu-item-copy-run-data').click();
+  const copied = async () => (await askShell(window, 'read-clipboard')).text ?? '';
+  await expect.poll(copied).toContain('"schemaVersion": 1');
+  expect(JSON.parse(await copied()).nodes).toMatchObject([{ id: 'lake', title: 'Lake' }]);
+});
+
+test('a picture is put into words', async () => {
+  await card('lake').click({ position: corner });
+  await find('node-connector-right').first().click();
+  await find('context-menu-item-analyze-image').click();
+  const text = find('text-node-input').last();
+  await expect.poll(() => text.inputValue()).toMatch(/\w+ \w+/);
+  expect(await find('canvas-node').count()).toBe(3);
+});

@@ -1,0 +1,446 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
+import type { Canvas } from '../src/document/store.ts';
+import { openCanvasPage } from './canvas-browser.ts';
+import { makeNode } from './make-node.ts';
+
+declare const canvas: Canvas;
+
+/** Slips of the hand: what a click, a drag or a key does to work that was not meant. */
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=empty&view=0,0,1', {
+    viewport: { width: 1600, height: 900 },
+  });
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
+
+const nodes = () => page.evaluate(() => canvas.getState().nodes as WorkflowNode[]);
+const parentsOf = async (place: number) => (await nodes())[place]?.parentIds;
+const card = (place: number) => page.getByTestId('canvas-node-card').nth(place);
+const field = () => page.getByTestId('text-node-input');
+
+async function add(type: string, x: number, y: number) {
+  await page.mouse.dblclick(x, y);
+  await page.getByTestId(`context-menu-item-${type}`).click();
+  await page.getByTestId('context-menu-add-nodes').waitFor({ state: 'detached' });
+  if (type === 'image') await leavePrompt();
+}
+
+/** Of a new picture, where the cursor waits. Pressed earlier, the key would take the selection away. */
+async function leavePrompt() {
+  await page.locator('[data-testid="node-prompt-input"]:focus').waitFor();
+  await page.keyboard.press('Escape');
+}
+
+async function middleOf(locator: ReturnType<typeof card>) {
+  const { x, y, width, height } = (await locator.boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+/** Presses, goes there and lets go, as fast or as slowly as the hand happens to be. */
+async function drag(from: { x: number; y: number }, dx: number, dy: number, heldFor = 0) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + dx, from.y + dy, { steps: 5 });
+  await page.waitForTimeout(heldFor);
+  await page.mouse.up();
+}
+
+async function writeText(words: string) {
+  await page.getByTestId('text-node-write-content').click();
+  await page.keyboard.type(words);
+}
+
+test.each([
+  { hand: 'quick', heldFor: 0 },
+  { hand: 'slow and shaky', heldFor: 300 },
+])(
+  'a $hand click on + offers new nodes, also where a neighbour lies under it',
+  async ({ heldFor }) => {
+    await add('image', 400, 300);
+    await add('image', 790, 300);
+    await card(0).click({ position: { x: 20, y: 20 } });
+    const plus = await middleOf(page.getByTestId('node-connector-right').first());
+    const neighbour = (await card(1).boundingBox())!;
+    expect(plus.x).toBeGreaterThan(neighbour.x);
+
+    await drag(plus, 5, 3, heldFor);
+    await page.getByTestId('context-menu-node-connector').waitFor();
+    expect(await parentsOf(1)).toEqual([]);
+
+    await page.keyboard.press('Escape');
+    await page.getByTestId('node-connector-right').first().press('Enter');
+    await page.getByTestId('context-menu-node-connector').waitFor();
+
+    await page.keyboard.press('Escape');
+    await drag(plus, 120, 0);
+    expect(await parentsOf(1)).toEqual([(await nodes())[0]?.id]);
+  },
+);
+
+test('Delete takes what was chosen last: a connection, and only then its node', async () => {
+  await add('text', 300, 200);
+  await page.getByTestId('node-connector-right').click();
+  await page.getByTestId('context-menu-item-image-node').click();
+  await leavePrompt();
+  await clickConnection();
+  await page.keyboard.down('Delete');
+  await page.keyboard.down('Delete');
+  await page.keyboard.up('Delete');
+  expect(await parentsOf(1)).toEqual([]);
+  expect(await nodes()).toHaveLength(2);
+
+  await page.keyboard.press('Control+z');
+  await clickConnection();
+  await card(1).click({ position: { x: 20, y: 20 } });
+  await page.keyboard.press('Delete');
+  expect(await nodes()).toMatchObject([{ type: 'Text' }]);
+});
+
+async function clickConnection() {
+  // Close to its end: before that lies the + of the selected node.
+  const end = (await card(1).boundingBox())!;
+  const line = (await page.getByTestId('connection-edge-visible').boundingBox())!;
+  const [x, y] = [end.x - 20, line.y + line.height];
+  await page.mouse.click(x, y);
+}
+
+test('a connection inside a group can be clicked', async () => {
+  await add('text', 300, 200);
+  await page.getByTestId('node-connector-right').click();
+  await page.getByTestId('context-menu-item-image-node').click();
+  await leavePrompt();
+  await page.keyboard.press('Control+a');
+  await card(0).click({ button: 'right', position: { x: 20, y: 20 } });
+  await page.getByTestId('context-menu-item-group-nodes').click();
+  await clickConnection();
+  await page.keyboard.press('Delete');
+  expect(await parentsOf(1)).toEqual([]);
+
+  // The same under the frame of a group of which one node is selected.
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Escape');
+  await card(1).click({ position: { x: 20, y: 20 } });
+  await clickConnection();
+  await page.keyboard.press('Delete');
+  expect(await parentsOf(1)).toEqual([]);
+  expect(await nodes()).toHaveLength(2);
+});
+
+test('what can’t be connected says so before the pointer lets go, and stays as it was', async () => {
+  await add('text', 300, 200);
+  await add('image', 1000, 200);
+  const from = await middleOf(page.getByTestId('node-connector-right').nth(1));
+  const to = await middleOf(card(0));
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 5 });
+  await page.getByText('This node takes no inputs.').waitFor();
+  expect(await page.locator('[data-highlighted]').count()).toBe(0);
+  await page.mouse.up();
+  await page.getByTestId('alert').getByText('This node takes no inputs.').waitFor();
+  expect(await parentsOf(0)).toEqual([]);
+
+  const back = await middleOf(page.getByTestId('node-connector-left').nth(1));
+  await page.mouse.move(back.x, back.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 5 });
+  await page.locator('[data-highlighted]').waitFor();
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  expect(await parentsOf(1)).toEqual([]);
+
+  await page.mouse.move(back.x, back.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 5 });
+  await page.mouse.up();
+  expect(await parentsOf(1)).toEqual([(await nodes())[0]?.id]);
+  await drag(back, to.x - back.x, to.y - back.y);
+  await page.getByTestId('alert').getByText('These are connected already.').waitFor();
+});
+
+test('a written text is selected by a click, moved by a drag, and written on by the next click', async () => {
+  await add('text', 300, 200);
+  await page.keyboard.press('Escape');
+  await writeText('A fox in the snow');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  expect(await page.locator('[data-selected]').count()).toBe(0);
+
+  const words = { x: 8, y: 14 };
+  await field().click({ position: words });
+  expect(await page.locator('[data-selected]').count()).toBe(1);
+  const before = (await nodes())[0]!;
+  await drag(await middleOf(field()), 200, 100);
+  const after = (await nodes())[0]!;
+  expect(after.x).toBeGreaterThan(before.x + 100);
+  await page.keyboard.type('Nobody writes');
+
+  await field().click({ position: words });
+  await page.keyboard.type('Look: ');
+  expect(await field().inputValue()).toBe('Look: A fox in the snow');
+  await drag(await middleOf(field()), 100, 0);
+  expect((await nodes())[0]).toMatchObject({ x: after.x, y: after.y });
+
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Delete');
+  expect(await nodes()).toEqual([]);
+});
+
+test('undo in a text takes back phrases, and never those of another text', async () => {
+  await add('text', 300, 200);
+  await writeText('A fox, in the snow');
+  await page.keyboard.press('Control+z');
+  expect(await field().inputValue()).toBe('A fox, ');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect(await field().inputValue()).toBe('');
+  await page.keyboard.press('Control+Shift+Z');
+  await page.keyboard.press('Control+Shift+Z');
+  expect(await field().inputValue()).toBe('A fox, in the snow');
+  expect((await nodes())[0]?.prompt).toBe('A fox, in the snow');
+
+  // The cursor waits in the new node's prompt, where nothing has been written yet.
+  await page.mouse.dblclick(1000, 200);
+  await page.getByTestId('context-menu-item-image').click();
+  await page.locator('[data-testid="node-prompt-input"]:focus').waitFor();
+  await page.keyboard.press('Control+z');
+  expect(await nodes()).toMatchObject([{ prompt: 'A fox, in the snow' }]);
+});
+
+test('undo shows whose words it changes', async () => {
+  await add('image', 400, 300);
+  await page.getByTestId('node-prompt-input').fill('A fox');
+  await page.mouse.click(1300, 700);
+  await page.getByTestId('node-prompt-input').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.getByTestId('node-prompt-input').inputValue()).toBe('');
+});
+
+test('a card without words is not queued: it says what it lacks, and takes the words', async () => {
+  await add('image', 400, 300);
+  await page.mouse.click(1300, 700);
+  await page.getByTestId('node-queue-button').click();
+  await page.getByTestId('node-failure').getByText('missing prompt').waitFor();
+  await page.locator('[data-testid=node-prompt-input]:focus').waitFor();
+  await page.keyboard.type('A fox');
+  await page.getByTestId('node-queue-button').click();
+  await page.getByTestId('node-status').getByText('Queued').waitFor();
+});
+
+test('undo that has to wait says why', async () => {
+  await add('image', 400, 300);
+  await page.getByTestId('node-prompt-input').fill('A fox');
+  await page.getByTestId('node-queue-button').click();
+  await page.keyboard.press('Control+z');
+  await page
+    .getByTestId('alert')
+    .getByText('wait while something is generating or queued')
+    .waitFor();
+  expect(await nodes()).toMatchObject([{ prompt: 'A fox' }]);
+
+  for (const x of [800, 1300]) {
+    await page.mouse.click(x, 700, { button: 'right' });
+    await page.getByTestId('context-menu-item-undo').hover();
+    const reason = page.locator('body > span', { hasText: 'Let it finish, or cancel it.' });
+    const hint = (await reason.boundingBox())!;
+    const menu = (await page.getByRole('menu').boundingBox())!;
+    // It covers no other entry.
+    expect(hint.x >= menu.x + menu.width || hint.x + hint.width <= menu.x).toBe(true);
+    await page.keyboard.press('Escape');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+  }
+});
+
+test('a line from a large selection asks once for each card that it comes to', async () => {
+  const many = Array.from({ length: 50 }, (_, index) =>
+    makeNode(`${index}`, 'Image', { y: index }),
+  );
+  await page.evaluate(
+    (added) => {
+      canvas.edit({ kind: 'add', nodes: added });
+      canvas.select(added.slice(1).map(({ id }) => id));
+    },
+    [makeNode('target', 'Text', { x: 900, y: 100 }), ...many],
+  );
+  const from = await middleOf(page.getByTestId('selection-connector-right'));
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(1000, 200, { steps: 5 });
+  await page.getByText('This node takes no inputs.').waitFor();
+  await page.evaluate(() => {
+    const { getState } = canvas;
+    const counted = { getState, reads: 0 };
+    Object.assign(globalThis, { counted });
+    canvas.getState = () => {
+      counted.reads += 1;
+      return getState();
+    };
+  });
+  await page.mouse.move(1010, 210);
+  const twoFrames =
+    'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
+  await page.evaluate(twoFrames);
+  const reads = await page.evaluate('canvas.getState = counted.getState, counted.reads');
+  await page.mouse.up();
+  expect(reads).toBeGreaterThan(0);
+  expect(reads).toBeLessThan(20);
+});
+
+test('the panel stays under the pointer when its card changes its shape, and follows once left', async () => {
+  await add('image', 400, 300);
+  const panel = page.getByTestId('node-controls');
+  const top = async () => (await panel.boundingBox())!.y;
+  await page.getByTestId('node-model-picker').hover();
+  const before = await top();
+  await page.evaluate(() => {
+    const [node] = canvas.getState().nodes;
+    canvas.amend({ kind: 'patch', id: node!.id, patch: { status: 'loading', aspectRatio: '1:1' } });
+  });
+  expect((await card(0).boundingBox())!.height).toBeGreaterThan(360);
+  expect(await top()).toBe(before);
+  await page.mouse.move(1300, 700);
+  expect(await top()).toBeGreaterThan(before + 80);
+});
+
+test('what is said of a failure moves no pressed button, also above the card', async () => {
+  await add('image', 400, 740);
+  const top = async () => (await page.getByTestId('node-generate-button').boundingBox())!.y;
+  await page.getByTestId('node-generate-button').hover();
+  const before = await top();
+  expect(before).toBeLessThan((await card(0).boundingBox())!.y);
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('node-error-report').waitFor();
+  await page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
+  expect(await top()).toBe(before);
+  await page.mouse.move(1300, 100);
+  await expect.poll(top).toBeLessThan(before - 20);
+});
+
+test('a finger presses no button before it is seen', async () => {
+  const pictures = ['/library/images/1.png', '/library/images/2.png'];
+  await page.evaluate(
+    (node) => canvas.edit({ kind: 'add', nodes: [node] }),
+    makeNode('leaf', 'Image', {
+      ...{ x: 300, y: 300, status: 'success', resultUrl: pictures[0], resultUrls: pictures },
+    }),
+  );
+  const { x, y } = await middleOf(page.getByTestId('node-result-next'));
+  const counter = page.getByTestId('node-result-counter');
+  const finger = await page.context().newCDPSession(page);
+  const tap = async () => {
+    const touchPoints = [{ x, y }];
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  };
+  await tap();
+  await expect.poll(() => page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['leaf']);
+  expect(await counter.innerText()).toBe('1 / 2');
+  await page.getByTestId('node-result-next').click({ trial: true });
+  await tap();
+  await expect.poll(() => counter.innerText()).toBe('2 / 2');
+});
+
+test('a second click on a control that moved away means nothing on the canvas', async () => {
+  await add('image', 400, 300);
+  const { x, y } = await middleOf(card(0));
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.evaluate(() => {
+    const [node] = canvas.getState().nodes;
+    canvas.edit({ kind: 'patch', id: node!.id, patch: { x: node!.x + 700 } });
+  });
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toHaveLength(1);
+  expect(await page.getByTestId('context-menu-add-nodes').count()).toBe(0);
+  await page.mouse.dblclick(x, y + 300);
+  await page.getByTestId('context-menu-add-nodes').waitFor();
+});
+
+test('the middle button moves the canvas from a card too, and pastes no marked words', async () => {
+  await add('image', 400, 300);
+  // The browser pastes at a release that nobody takes.
+  await page.evaluate(`addEventListener('pointerup', (event) => setTimeout(() => {
+    document.title = event.defaultPrevented ? 'taken' : 'free';
+  }))`);
+  const from = await middleOf(card(0));
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down({ button: 'middle' });
+  await page.mouse.move(from.x + 120, from.y + 40, { steps: 5 });
+  await page.mouse.up({ button: 'middle' });
+  expect(await middleOf(card(0))).toEqual({ x: from.x + 120, y: from.y + 40 });
+  await expect.poll(() => page.title()).toBe('taken');
+  expect(await nodes()).toHaveLength(1);
+});
+
+/** Answers whether the canvas takes it. */
+const paste = (type: string, content: string) =>
+  page.evaluate<boolean>(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('${type}', ${JSON.stringify(content)});
+    !dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  }`);
+
+test('what is pasted belongs on the canvas, whatever button was pressed last', async () => {
+  await page.evaluate('bar = document.createElement("button"), document.body.append(bar)');
+  await page.locator('body > button').focus();
+  expect(await paste('text/plain', 'A fox')).toBe(true);
+  await expect.poll(nodes).toMatchObject([{ type: 'Text', prompt: 'A fox' }]);
+  await page.evaluate('bar.remove()');
+
+  await field().focus();
+  expect(await paste('text/plain', 'A fox')).toBe(false);
+});
+
+test('a card that is pasted twice is seen twice', async () => {
+  const html = buildCanvasClipboardHtml([makeNode('copied')], '');
+  for (const copies of [1, 2, 3]) {
+    await paste('text/html', html);
+    await expect.poll(async () => (await nodes()).length).toBe(copies);
+  }
+  const [first, ...others] = await nodes();
+  const steps = others.map(({ x, y }) => [Math.round(x - first!.x), Math.round(y - first!.y)]);
+  expect(steps).toEqual([
+    [20, 20],
+    [40, 40],
+  ]);
+});
+
+test('a paste that brings nothing says so', async () => {
+  await paste('text/plain', '');
+  await page.getByTestId('alert').getByText('There is nothing to paste.').waitFor();
+  await page.getByTestId('alert-close').click();
+  await page.getByTestId('alert').waitFor({ state: 'detached' });
+  expect(await nodes()).toEqual([]);
+});
+
+test.each(['A fox in the snow', '+1 fox', '=1 fox', '- a fox'])(
+  'a new text takes what is typed at once: %s',
+  async (words) => {
+    await add('text', 300, 200);
+    await page.keyboard.type(words);
+    expect(await nodes()).toMatchObject([{ textMode: 'editing', prompt: words }]);
+  },
+);
+
+test('as soon as no card is in sight, there is a way back', async () => {
+  await add('image', 400, 300);
+  const notice = page.getByTestId('away-notice');
+  const goTo = (x: number) =>
+    page.evaluate((x) => canvas.edit({ kind: 'viewport', viewport: { x, y: 0, zoom: 1 } }), x);
+  await goTo(1100);
+  expect(await notice.count()).toBe(0);
+  await goTo(1700);
+  await page.getByTestId('back-to-workflow').click();
+  await notice.waitFor({ state: 'detached' });
+  expect((await middleOf(card(0))).x).toBeLessThan(1600);
+});

@@ -1,0 +1,109 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Canvas } from '../src/document/store.ts';
+import { openCanvasPage } from './canvas-browser.ts';
+
+declare const canvas: Canvas;
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=pictures&view=40,60,0.6');
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const selected = () => page.evaluate(() => canvas.getState().selectedNodeIds);
+const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
+
+/** The node whose card has the focus, once all of that card is in the window. */
+const focusedCard = () =>
+  page.evaluate<string>(`{
+    const { dataset, ...card } = document.activeElement;
+    const { left, top, right, bottom } = document.activeElement.getBoundingClientRect();
+    const isInSight = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+    isInSight ? dataset.nodeId ?? dataset.testid : 'out of sight';
+  }`);
+const focusOn = (name: string) => expect.poll(focusedCard).toBe(name);
+
+test('among 2,000 cards the keys reach any, and Delete takes the one they are at', async () => {
+  await press('Tab');
+  await focusOn('picture-0');
+  await press('Tab', 'Control+ArrowDown', 'Control+ArrowDown', 'Control+ArrowDown');
+  await focusOn('picture-172');
+  await press('Control+ArrowRight', 'Control+ArrowRight', 'Control+ArrowRight');
+  await focusOn('picture-175');
+  expect(await selected()).toEqual(['picture-175']);
+  expect(await page.getByTestId('canvas-node').count()).toBeLessThan(80);
+
+  await press('Delete');
+  expect([await node('picture-175'), await node('picture-0')]).toEqual([
+    undefined,
+    expect.anything(),
+  ]);
+  await focusOn('canvas-background');
+  await press('Delete', 'Tab');
+  await focusOn('picture-118');
+  await press('Control+z', 'Control+ArrowDown');
+  await focusOn('picture-175');
+});
+
+test('the focus goes along with what is duplicated, grouped, moved and taken back', async () => {
+  await press('Tab', 'Control+d');
+  const [copy = ''] = await selected();
+  expect(copy).not.toMatch('picture');
+  await focusOn(copy);
+  await press('Control+z');
+  await focusOn('canvas-background');
+
+  await press('Tab', 'Control+Shift+ArrowRight', 'Control+Shift+ArrowRight');
+  const three = ['picture-0', 'picture-1', 'picture-2'];
+  expect(await selected()).toEqual(three);
+  await press('Shift+F10', 'Enter');
+  await focusOn('picture-2');
+  expect(await page.evaluate(() => canvas.getState().groups.map(({ nodeIds }) => nodeIds))).toEqual(
+    [three],
+  );
+
+  const place = async () => {
+    const { x, y } = (await node('picture-1'))!;
+    return [x, y] as const;
+  };
+  const [x, y] = await place();
+  await press('ArrowRight', 'Shift+ArrowRight', 'ArrowDown');
+  expect(await place()).toEqual([x + 100, y + 10 / 0.6]);
+  await press('Control+z');
+  expect(await place()).toEqual([x, y]);
+  await focusOn('picture-2');
+
+  await press('Enter');
+  await page.getByTestId('group-label').and(page.locator(':focus-visible')).waitFor();
+  await press('Escape', 'ArrowRight');
+  await focusOn('canvas-background');
+  expect(await page.evaluate(() => canvas.getState().viewport)).toMatchObject({ x: -20, y: 60 });
+});
+
+test('a connection is drawn to a card that is there, and let go again', async () => {
+  const focused = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`);
+  const parents = async () => (await node('picture-58'))?.parentIds;
+  await press('Tab', 'Enter');
+  await focused('node-prompt-input').waitFor();
+  while ((await focused('node-connector-right').count()) === 0) await press('Tab');
+  await press('Enter', 'ArrowUp', 'Enter');
+  await focusOn('picture-58');
+  await press('Enter');
+  await focused('node-connector-right').waitFor();
+  expect(await parents()).toEqual(['picture-57', 'picture-0']);
+
+  await press('Enter', 'ArrowUp', 'Enter', 'ArrowLeft', 'ArrowDown');
+  await focusOn('picture-58');
+  await page.getByText('Enter to disconnect').waitFor();
+  expect(await selected()).toEqual(['picture-0']);
+  await press('Enter');
+  expect(await parents()).toEqual(['picture-57']);
+});

@@ -1,0 +1,74 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { film, record } from '../server/testing/media-samples.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { findBarriers } from './axe.ts';
+import { openCanvasPage } from './canvas-browser.ts';
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=trims&view=-380,-1150,1', {
+    viewport: { width: 1440, height: 900 },
+  });
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+
+const sound = () => page.locator('[data-node-id="whole-sound"]');
+const secondsOf = async (part: string) =>
+  Number(await sound().getByTestId(`trim-${part}`).getAttribute('aria-valuenow'));
+
+test('a range is set and heard by keys alone, and Escape leaves it as it was', async () => {
+  await sound().getByText('Not trimmed yet').waitFor();
+  await sound().getByTestId('trim-edit').press('Enter');
+  await expect.poll(() => secondsOf('end')).toBe(6);
+  await sound().getByTestId('trim-duration').fill('0.5');
+  await page.keyboard.press('Enter');
+  await sound().getByTestId('trim-range').press('End');
+  expect([await secondsOf('start'), await secondsOf('end')]).toEqual([5.5, 6]);
+  await page.keyboard.press('Shift+ArrowLeft');
+  expect([await secondsOf('start'), await secondsOf('end')]).toEqual([4.5, 5]);
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.keyboard.press('Space');
+  await sound().getByLabel('Stop', { exact: true }).waitFor();
+  await sound().getByLabel('Play', { exact: true }).waitFor();
+  const heard = await sound()
+    .locator('audio')
+    .evaluate((audio: { currentTime?: number }) => audio.currentTime);
+  expect(heard).toBe(4.5);
+
+  await sound().getByTestId('trim-range').press('Escape');
+  await sound().getByTestId('audio-trim-editor').waitFor({ state: 'detached' });
+  const { trimStart, trimEnd } = await page.evaluate<Record<string, number>>(
+    'canvas.getNode("whole-sound")',
+  );
+  expect([trimStart, trimEnd]).toEqual([0, 6]);
+}, 60_000);
+
+test('the part of a clip is chosen on pictures of it', async () => {
+  await opened.open('canvas=trims&view=-380,100,1');
+  const clip = page.locator('[data-node-id="whole"]');
+  await clip.getByTestId('trim-edit').click();
+  const frames = clip.getByTestId('trim-strip').locator('img');
+  await expect.poll(() => frames.count(), { timeout: 30_000 }).toBe(9);
+  const pictures = await frames.evaluateAll((all: { src?: string }[]) => all.map(({ src }) => src));
+  expect(new Set(pictures).size).toBe(9);
+  expect(await findBarriers(page)).toEqual([]);
+}, 60_000);
+
+test('a recording that doesn’t say how long it is can be cut as well', async () => {
+  const folder = temporaryFolder('recorded');
+  record(...film('teal', 3), join(folder, 'whole.webm'));
+  // Without its length, as a browser writes it.
+  record('-i', join(folder, 'whole.webm'), '-c', 'copy', '-live', '1', join(folder, 'take.webm'));
+  const take = readFileSync(join(folder, 'take.webm'), 'base64');
+  const length = page.evaluate(
+    `loadVideoFrames().then(({ measureLength }) => measureLength('data:video/webm;base64,${take}'))`,
+  );
+  expect(await length).toBeCloseTo(3, 0);
+}, 60_000);

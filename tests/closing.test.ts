@@ -1,0 +1,77 @@
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { film, record } from '../server/testing/media-samples.ts';
+import { signUp, startApplication, submissions } from './application.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication();
+const GENERATING = 'A generation is still running';
+
+/** Presses the close button, then one of those of the question. */
+async function closeAndAnswer(loss: string, button: string) {
+  const { window } = running.application;
+  // Otherwise the test's own browser connection would let the page go.
+  window.on('dialog', () => {});
+  const question = window.context().waitForEvent('page');
+  await window.close({ runBeforeUnload: true });
+  const dialog = await question;
+  await dialog.getByText(loss).waitFor();
+  await dialog.getByRole('button', { name: button }).click();
+}
+
+test('who closes over a picture that is being made can finish it first', async () => {
+  const { window, process } = running.application;
+  await signUp(window);
+  const fault = { route: 'POST /v1/images/generations', delayMs: 15_000 };
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify(fault),
+  });
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await window.getByTestId('context-menu-item-image').click();
+  await window.getByTestId('node-prompt-input').fill('A slow fox');
+  await window.getByTestId('node-generate-button').click();
+  await window.getByTestId('node-status').waitFor();
+
+  await closeAndAnswer(GENERATING, "Don't close");
+  await window.getByTestId('canvas').waitFor();
+  await closeAndAnswer(GENERATING, 'Finish first, then close');
+  const notice = window.getByTestId('closing-notice');
+  await notice.getByText('Closes when 1 generation is done').waitFor();
+  await window.getByTestId('closing-keep-open').click();
+  await notice.waitFor({ state: 'detached' });
+
+  const ended = once(process, 'exit');
+  await closeAndAnswer(GENERATING, 'Finish first, then close');
+  await ended;
+
+  running.application = await startApplication(running.profile);
+  await running.application.window.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await submissions(running.profile, 'A slow fox')).toBe(1);
+}, 120_000);
+
+test('who closes while a file is on its way can wait for it', async () => {
+  const { window, process } = running.application;
+  await signUp(window);
+  const file = join(running.profile.folder, 'lake.png');
+  record(...film('teal'), '-frames:v', '1', file);
+  const { promise: isAsked, resolve: goOn } = Promise.withResolvers<void>();
+  await window.route('**/images/file?*', async (route) => {
+    await isAsked;
+    await route.continue();
+  });
+  await window.getByTestId('canvas-background').click({ button: 'right' });
+  const choosing = window.waitForEvent('filechooser');
+  await window.getByTestId('context-menu-item-upload').click();
+  await (await choosing).setFiles([file]);
+  await window.getByTestId('coming-media').waitFor();
+
+  const ended = once(process, 'exit');
+  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await window.getByTestId('closing-notice').waitFor();
+  goOn();
+  await ended;
+  running.application = await startApplication(running.profile);
+  await running.application.window.getByRole('img', { name: 'Uploaded' }).waitFor();
+}, 120_000);

@@ -1,0 +1,127 @@
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createDefaultImageEffectsState, IMAGE_FILTERS } from '../shared/image-edit-effects.ts';
+import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
+import { openEditorPage, pixelAt, readPng, savedCrop } from './editor-page.ts';
+
+let editor: Awaited<ReturnType<typeof openEditorPage>>;
+beforeAll(async () => {
+  editor = await openEditorPage();
+});
+afterAll(() => editor.close());
+
+const RED = [220, 40, 40, 255];
+const BLUE = [40, 60, 200, 255];
+/** Red to the left, blue to the right. */
+async function halves(width: number, height: number) {
+  const raw = { width: 2, height: 1, channels: 4 } as const;
+  const picture = sharp(Uint8Array.from([...RED, ...BLUE]), { raw });
+  const file = await picture
+    .resize(width, height, { fit: 'fill', kernel: 'nearest' })
+    .png()
+    .toBuffer();
+  return `data:image/png;base64,${file.toString('base64')}`;
+}
+const SMALL = { width: 60, height: 40 };
+const small = await halves(60, 40);
+
+const cropped = (aspect: string, rect = {}, cornerRadius = 0): Partial<EditSnapshot> => ({
+  crops: [{ id: 'one', aspect, cornerRadius, rect: { x: 0, y: 0, width: 1, height: 1, ...rect } }],
+});
+
+test.each([
+  ['a small picture as it is', [1200, 800], {}, [1200, 800]],
+  ['a large one smaller', [4000, 3000], {}, [1800, 1350]],
+  ['a turned one', [4000, 3000], { rotation: 90 }, [1350, 1800]],
+  [
+    'whole multiples of a ratio',
+    [3000, 1700],
+    cropped('16:9', { height: 1687.5 / 1700 }),
+    [1792, 1008],
+  ],
+  ['all of them', [1600, 900], cropped('4:5', { width: 0.45 }), [720, 900]],
+  ['a line where nothing is left', [60, 40], cropped('free', { width: 0 }), [1, 40]],
+] as const)('saves %s', async (_, [width, height], edit, size) => {
+  const url = width === 60 ? small : await halves(width, height);
+  const saved = await savedCrop(editor.page, url, edit, { width, height });
+  expect([saved.width, saved.height]).toEqual(size);
+});
+
+test('rounded corners and erased places let through what lies behind, and drawings stay on them', async () => {
+  const line = (id: string, y: number, color: string) => ({
+    ...{ id, kind: 'stroke', brush: 'ink', color, size: 0.1, smoothing: 0, velocityResponse: 0 },
+    points: [0.1, 0.4].map((x) => ({ x, y, time: 0, pressure: 0.5, width: 0.1 })),
+  });
+  const saved = await savedCrop(
+    editor.page,
+    small,
+    {
+      ...cropped('free', {}, 0.5),
+      flipHorizontal: true,
+      pixelEraseStrokes: [line('a', 0.4, '#000'), line('b', 0.7, '#000')],
+      doodleObjects: [line('c', 0.7, '#0f0')],
+    },
+    SMALL,
+  );
+  expect(pixelAt(saved, 0.01, 0.01)[3]).toBe(0);
+  expect(pixelAt(saved, 0.75, 0.4)[3]).toBe(0);
+  expect(pixelAt(saved, 0.75, 0.7)).toEqual([0, 255, 0, 255]);
+  expect(pixelAt(saved, 0.75, 0.2)).toEqual(RED);
+  expect(pixelAt(saved, 0.25, 0.4)).toEqual(BLUE);
+});
+
+test('a straightened picture fills its frame', async () => {
+  for (const straighten of [-45, 7.3, 45]) {
+    const { data } = await savedCrop(editor.page, small, { straighten }, SMALL);
+    expect(Array.from(data).filter((value, i) => i % 4 === 3 && value < 255)).toEqual([]);
+  }
+});
+
+test('each look is offered on a small square', async () => {
+  const entries = IMAGE_FILTERS.map(({ id }) => ({
+    id,
+    state: { ...createDefaultImageEffectsState(), activeFilter: id },
+  }));
+  const thumbnails = await editor.page.evaluate<Record<string, string>>(
+    `renderFilterThumbnails(${JSON.stringify(small)}, ${JSON.stringify(entries)})`,
+  );
+  expect(Object.keys(thumbnails)).toEqual(IMAGE_FILTERS.map(({ id }) => id));
+  const original = await readPng(thumbnails.original!);
+  expect([original.width, original.height, ...pixelAt(original, 0.1, 0.5)]).toEqual([
+    88,
+    88,
+    ...RED,
+  ]);
+  const [red, green, blue] = pixelAt(await readPng(thumbnails.noir!), 0.1, 0.5);
+  expect([green, blue]).toEqual([red, red]);
+});
+
+test('a picture that can not be read says so', async () => {
+  const broken = savedCrop(editor.page, 'data:image/png;base64,AAAA', {}, SMALL);
+  await expect(broken).rejects.toThrow('Could not load the image for editing.');
+});
+
+test('a crash of the graphics costs no edit', async () => {
+  const { page, browser } = editor;
+  await page.evaluate(`
+    edited = openEditor(${JSON.stringify(small)});
+    edited.session.commitSnapshot({
+      ...createEditSnapshot(),
+      effects: ${JSON.stringify({ ...createDefaultImageEffectsState(), activeFilter: 'noir' })},
+    });
+  `);
+  const isGrey = () =>
+    page.evaluate<boolean>(`(() => {
+      const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+      context.drawImage(edited.view.getState().previewCanvas, 0, 0, 1, 1);
+      const [red, green, blue, alpha] = context.getImageData(0, 0, 1, 1).data;
+      return alpha === 255 && red === green && green === blue;
+    })()`);
+  await expect.poll(isGrey).toBe(true);
+  const devTools = await browser.newBrowserCDPSession();
+  const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL');
+  await expect.poll(isGrey).toBe(false);
+  await expect.poll(isGrey, { timeout: 40_000 }).toBe(true);
+  expect(await page.evaluate('edited.session.store.getState().error')).toBe('');
+});

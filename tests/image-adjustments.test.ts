@@ -1,0 +1,131 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { openEditorPage } from './editor-page.ts';
+
+let opened: Awaited<ReturnType<typeof openEditorPage>>;
+let page: Page;
+const control = (name: string) => page.getByTestId(`image-edit-${name}`);
+const slider = () => page.getByRole('slider', { name: /intensity$/ });
+const labelOf = (name: string) => control(name).getAttribute('aria-label');
+const dial = (id: string) => labelOf(`adjustment-${id}`);
+
+beforeAll(async () => {
+  opened = await openEditorPage({ reducedMotion: 'reduce' });
+  page = opened.page;
+}, 90_000);
+afterAll(() => opened?.close());
+
+beforeEach(async () => {
+  await page.evaluate(`{
+    const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 });
+    const context = canvas.getContext('2d');
+    context.fillStyle = '#c08040';
+    context.fillRect(0, 0, canvas.width, canvas.height);
+    void openEditor(canvas.toDataURL());
+  }`);
+  await control('tool-adjustments').click();
+  await expect.poll(middleOfPicture).toEqual([192, 128, 64]);
+});
+
+/** As the window shows it. */
+const middleOfPicture = () =>
+  page.evaluate(`{
+    const shown = document.querySelector('[data-testid="image-edit-preview"]');
+    const context = new OffscreenCanvas(1, 1).getContext('2d');
+    context.drawImage(shown, -shown.width / 2, -shown.height / 2);
+    [...context.getImageData(0, 0, 1, 1).data.slice(0, 3)];
+  }`);
+
+/** Presses in the middle of the slider and moves over the ticks, as a hand does. */
+async function dragSlider(by: number) {
+  const box = await slider().boundingBox();
+  const [x, y] = [box!.x + box!.width / 2, box!.y + box!.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + by, y, { steps: 12 });
+}
+
+test('a drag of the slider is one step to undo, wherever it ends', async () => {
+  await dragSlider(90);
+  expect(await dial('exposure')).toBe('Exposure, 50');
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  const dragged = await dial('exposure');
+  await control('adjustment-contrast').click();
+  await dragSlider(-45);
+  await page.mouse.up();
+  expect(await dial('contrast')).toBe('Contrast, -25');
+
+  await control('undo').click();
+  expect(await dial('contrast')).toBe('Contrast, 0');
+  expect(await dial('exposure')).toBe(dragged);
+  await control('undo').click();
+  expect(await dial('exposure')).toBe('Exposure, 0');
+});
+
+test('a drag that is undone while it lasts goes on as a step of its own', async () => {
+  await dragSlider(90);
+  await page.keyboard.press('Control+z');
+  expect(await dial('exposure')).toBe('Exposure, 0');
+  await page.mouse.move(0, 400, { steps: 5 });
+  expect(await dial('exposure')).toBe('Exposure, -100');
+  await page.mouse.up();
+  await control('undo').click();
+  expect(await dial('exposure')).toBe('Exposure, 0');
+});
+
+test('everything can be set by keys, and a held key is one step', async () => {
+  await control('adjustment-exposure').focus();
+  for (const _ of 'contrast') await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  expect(await control('effect-name').innerText()).toBe('Saturation');
+  for (const _ of ['reset', 'compare', 'slider']) await page.keyboard.press('Tab');
+  for (const _ of 'held') await page.keyboard.down('ArrowRight');
+  await page.keyboard.up('ArrowRight');
+  expect(await dial('saturation')).toBe('Saturation, 20');
+  await page.keyboard.press('Home');
+  expect(await slider().getAttribute('aria-valuetext')).toBe('-100');
+  await page.keyboard.press('Control+z');
+  expect(await dial('saturation')).toBe('Saturation, 20');
+  await page.keyboard.press('Control+z');
+  expect(await dial('saturation')).toBe('Saturation, 0');
+});
+
+test('the picture is compared as long as the control is held, by hand or by key', async () => {
+  await slider().fill('100');
+  const isAdjusted = () => expect.poll(middleOfPicture).not.toEqual([192, 128, 64]);
+  const isAsBefore = () => expect.poll(middleOfPicture).toEqual([192, 128, 64]);
+  await isAdjusted();
+  await control('effect-preview').hover();
+  await page.mouse.down();
+  await isAsBefore();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  await isAdjusted();
+
+  await page.keyboard.down('Space');
+  await isAsBefore();
+  // The tool is left while the key is down.
+  await control('tool-crop').dispatchEvent('click');
+  await isAdjusted();
+  await page.keyboard.up('Space');
+});
+
+test('each look keeps how strong it is, and is taken off at once', async () => {
+  await control('effect-mode').click();
+  await control('filter-mono').click();
+  await slider().fill('40');
+  await control('filter-noir').click();
+  expect(await slider().inputValue()).toBe('100');
+  await control('filter-mono').click();
+  expect(await labelOf('filter-mono')).toBe('Mono filter, 40%');
+  await control('effect-reset').click();
+  expect(await labelOf('filter-mono')).toBe('Mono filter, 100%');
+
+  await control('effect-trash').click();
+  await expect.poll(middleOfPicture).toEqual([192, 128, 64]);
+  expect(await control('adjustment-controls').getAttribute('data-mode')).toBe('adjust');
+  await control('effect-mode').click();
+  expect(await control('filter-original').getAttribute('aria-pressed')).toBe('true');
+});

@@ -1,0 +1,115 @@
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { startApplication } from './application.ts';
+import { askShell } from './ask-shell.ts';
+import { findBarriers } from './axe.ts';
+import { picturePath } from './fixtures/pictures.ts';
+import { makeNode } from './make-node.ts';
+import { pasteNodes } from './paste-nodes.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true });
+
+const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
+const PATIENCE = { timeout: 20_000 };
+const isOffered = (name: string) => find(name).isEnabled();
+
+const history = async () => {
+  const page = await askShell(running.application.window, 'list-media-history', { type: 'images' });
+  return Array.isArray(page) ? page : page.assets;
+};
+
+const openPicture = (name: string) =>
+  sharp(join(running.profile.libraryDir, 'images', name.split('/').at(-1)!.split('?')[0]!));
+
+async function restart() {
+  await running.application.stop('SIGKILL');
+  running.application = await startApplication(running.profile);
+}
+
+test('a generated picture is enlarged, taken back, cut out and saved for good', async () => {
+  const { window } = running.application;
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await window.getByTestId('context-menu-item-image').click();
+  await window.getByTestId('node-prompt-input').fill('A fox in the snow');
+  await window.getByTestId('node-generate-button').click();
+  const shown = () =>
+    running.application.window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
+  await shown().waitFor();
+  await window.getByTestId('canvas-node').click({ button: 'right' });
+  await window.getByTestId('context-menu-item-edit').click();
+
+  await find('tool-upscale').click();
+  await find('apply-upscale').click();
+  const result = () => find('upscale-upscaled').getAttribute('aria-label');
+  await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
+  expect(await isOffered('apply-upscale')).toBe(false);
+  expect(await findBarriers(window)).toEqual([]);
+  await find('undo').click();
+  await expect.poll(() => isOffered('apply-upscale')).toBe(true);
+  expect(await result()).toMatch(/^Original\./);
+  await find('redo').click();
+  await expect.poll(result).toMatch(/^Crisp upscale\./);
+  await find('undo').click();
+
+  await find('tool-remove-background').click();
+  await find('apply-remove-background').click();
+  await expect.poll(() => isOffered('accept'), PATIENCE).toBe(true);
+  expect(await isOffered('apply-remove-background')).toBe(false);
+  await find('save-options').click();
+  await find('save-overwrite').click();
+  await find('modal').waitFor({ state: 'detached' });
+
+  const [saved] = await history();
+  expect(saved?.prompt).toBe('A fox in the snow');
+  expect((await openPicture(saved!.filename).stats()).isOpaque).toBe(false);
+  const source = () => shown().getAttribute('src');
+  await expect.poll(source).toContain(saved?.id);
+  await window.getByText('Saved', { exact: true }).waitFor();
+  await restart();
+  await expect.poll(source, PATIENCE).toContain(saved?.id);
+}, 120_000);
+
+test('a refused extension costs nothing, and one that came is there after the editor was killed', async () => {
+  const { window } = running.application;
+  const resultUrls = ['lake', 'boat'].map((name) => picturePath(name, 600, 400));
+  const [resultUrl] = resultUrls;
+  await pasteNodes(
+    running,
+    makeNode('pictures', 'Image', { status: 'success', resultUrl, resultUrls, carouselIndex: 0 }),
+  );
+  await window.getByTestId('canvas-node').dblclick();
+  await window.getByTestId('media-viewer-next').click();
+  await window.getByTestId('media-viewer-edit').click();
+  await find('tool-outpaint').click();
+  await find('outpaint-aspect-toggle').click();
+  await find('outpaint-aspect-1-1').click();
+
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/edits', status: 503 }),
+  });
+  await find('apply-outpaint').click();
+  await find('error').getByText('AI image tools are temporarily unavailable.').waitFor();
+  expect(await isOffered('apply-outpaint')).toBe(true);
+
+  await find('polish-outpaint-prompt').click();
+  const prompt = () => find('outpaint-prompt').inputValue();
+  await expect.poll(prompt, PATIENCE).toMatch(/^Extend this image .* depth of field$/);
+  await find('apply-outpaint').click();
+  await expect.poll(async () => (await history()).length, PATIENCE).toBe(1);
+  await restart();
+  const [extended] = await history();
+  expect(extended?.prompt).toMatch(/^Extend this image/);
+  expect(await openPicture(extended!.filename).metadata()).toMatchObject({
+    width: 600,
+    height: 600,
+  });
+
+  const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
+  const requests = (await received.json()) as { route: string }[];
+  const count = (route: string) => requests.filter((one) => one.route === route).length;
+  expect(count('POST /managed/usage/reservations')).toBe(2);
+  expect(count('POST /managed/usage/reservations/:id/release')).toBe(1);
+}, 120_000);

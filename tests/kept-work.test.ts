@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from './application.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true });
+
+const workflows = () => join(running.profile.libraryDir, 'workflows');
+const projectFiles = () => readdirSync(workflows()).filter((name) => name.endsWith('.json'));
+
+async function killAndStart() {
+  await running.application.stop('SIGKILL');
+  running.application = await startApplication(running.profile);
+  await running.application.window.getByTestId('canvas').waitFor();
+}
+
+async function describe(words: string) {
+  const { window } = running.application;
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await window.getByTestId('context-menu-item-image').click();
+  await window.getByTestId('node-prompt-input').fill(words);
+}
+
+async function expectPrompt(words: string) {
+  const { window } = running.application;
+  await window.getByTestId('canvas-node-card').click();
+  expect(await window.getByTestId('node-prompt-input').inputValue()).toBe(words);
+}
+
+test('a killed window comes back with its words, and asks again what it had asked', async () => {
+  await describe('A fox in the snow');
+  await running.application.window.waitForTimeout(1000);
+  await killAndStart();
+  await expectPrompt('A fox in the snow');
+  const state = () => running.application.window.getByTestId('topbar-save-state');
+  await state().getByText('Saved').waitFor();
+
+  const [name = ''] = projectFiles();
+  const project = JSON.parse(readFileSync(join(workflows(), name), 'utf8'));
+  const theirs = { ...project, title: 'Theirs', revision: project.revision + 1 };
+  writeFileSync(join(workflows(), name), JSON.stringify(theirs));
+  await running.application.window.getByTestId('node-prompt-input').fill('A fox at night');
+  const trouble = () => running.application.window.getByTestId('save-trouble');
+  await trouble().getByText('changed elsewhere').waitFor();
+  await killAndStart();
+  await trouble().getByText('changed elsewhere').waitFor();
+  await expectPrompt('A fox at night');
+  await running.application.window.getByTestId('save-trouble-copy').click();
+  await trouble().waitFor({ state: 'detached' });
+  expect(projectFiles()).toHaveLength(2);
+  expect(JSON.parse(readFileSync(join(workflows(), name), 'utf8'))).toEqual(theirs);
+}, 120_000);
+
+test('what was written just before the window closed is there again', async () => {
+  await describe('A fox in the snow');
+  await running.application.stop();
+  running.application = await startApplication(running.profile);
+  await expectPrompt('A fox in the snow');
+}, 120_000);
+
+test('a damaged project says so in the list, which fills up again after deletions', async () => {
+  const { window } = running.application;
+  for (let index = 1; index <= 9; index += 1) {
+    const updatedAt = `2026-01-0${index}T00:00:00.000Z`;
+    const text = JSON.stringify({ title: `Project ${index}`, updatedAt, nodes: [] }, null, 2);
+    writeFileSync(join(workflows(), `${index}.json`), index === 9 ? text.slice(0, -9) : text);
+  }
+  await window.getByTestId('topbar-projects').click();
+  const rows = window.getByTestId('project-row');
+  const damaged = rows.filter({ hasText: 'Damaged' });
+  await damaged.getByText('Project 9').waitFor();
+  for (const index of [8, 7, 6, 5, 4]) {
+    const row = rows.filter({ has: window.getByTitle(`Project ${index}`) });
+    await row.hover();
+    await row.getByTestId('project-delete').click();
+    await window.getByTestId('project-delete-confirm').click();
+    await row.waitFor({ state: 'detached' });
+  }
+  await rows.getByTitle('Project 1').waitFor();
+  await damaged.getByTitle('Project 9').click();
+  await window.getByTestId('alert').getByText('The file of this project is damaged').waitFor();
+  expect(projectFiles()).toContain('9.json');
+}, 120_000);

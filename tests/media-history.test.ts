@@ -1,0 +1,85 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { mediaFoldersOf } from '../server/services/library/library-dir.ts';
+import { saveAssetHistoryFromFile } from '../server/services/library/media-history.ts';
+import { film, record } from '../server/testing/media-samples.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { manyPictures } from './fixtures/canvases.ts';
+import { drawPictures } from './fixtures/draw-pictures.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true });
+const find = (testId: string) => running.application.window.getByTestId(testId);
+
+test('what the library holds is looked through, brought back onto the canvas and deleted', async () => {
+  const folders = mediaFoldersOf(running.profile.libraryDir);
+  const folder = temporaryFolder('media-history');
+  await drawPictures(folder, manyPictures(20));
+  for (const [index, name] of readdirSync(join(folder, 'images')).entries()) {
+    await saveAssetHistoryFromFile({
+      ...{ ...folders, type: 'images', mimeType: 'image/png', prompt: `Lake ${index + 1}` },
+      filePath: join(folder, 'images', name),
+    });
+  }
+  record(...film('teal', 2), join(folder, 'boat.mp4'));
+  await saveAssetHistoryFromFile({
+    ...{ ...folders, type: 'videos', mimeType: 'video/mp4', prompt: 'Boat' },
+    filePath: join(folder, 'boat.mp4'),
+  });
+
+  await find('toolbar-history').click();
+  await find('history-tab-images').getByText('Images (20)').waitFor();
+  const items = find('history-item');
+  await items.last().scrollIntoViewIfNeeded();
+  await expect.poll(() => items.count()).toBe(20);
+  expect(await items.first().getAttribute('aria-label')).toBe('Lake 20');
+
+  await items.last().click();
+  await find('history-panel').waitFor({ state: 'detached' });
+  const card = find('canvas-node');
+  expect(await card.locator('img').first().getAttribute('src')).toContain('/library/images/');
+  // Nobody generated it, so nothing offers to do that again.
+  await card.getByAltText('Uploaded').waitFor();
+
+  const { keyboard } = running.application.window;
+  await card.locator('img').first().dblclick();
+  await find('media-viewer').getByAltText('Fullscreen preview').waitFor();
+  for (const key of ['+', '+', '=', '-']) await keyboard.press(key);
+  await find('media-viewer').getByText('120%').waitFor();
+  await keyboard.press('Escape');
+  await find('media-viewer').waitFor({ state: 'detached' });
+  expect(await card.count()).toBe(1);
+
+  await keyboard.press('Escape');
+  await find('toolbar-history').click();
+  const place = { x: 1150, y: 300 };
+  await items.first().dragTo(find('canvas-background'), { targetPosition: place });
+  await expect.poll(() => card.count()).toBe(2);
+  const { x, y, width, height } = (await card.last().locator('img').first().boundingBox())!;
+  expect(Math.hypot(x + width / 2 - place.x, y + height / 2 - place.y)).toBeLessThan(3);
+  await find('history-tab-videos').click();
+  await find('history-tab-videos').getByText('Videos (1)').waitFor();
+  await items.hover();
+  await find('history-delete').click();
+  await find('history-delete-confirm').click();
+  await find('history-items').getByText('No videos found').waitFor();
+  await running.application.window.locator('[data-testid="history-panel"]:focus').waitFor();
+  expect(readdirSync(folders.videosDir).filter((name) => !name.startsWith('.'))).toEqual([]);
+  const position = { x: 1300, y: 800 };
+  await find('canvas-background').click({ button: 'middle', position });
+  expect(await find('history-panel').getAttribute('data-leaving')).toBeNull();
+  await find('canvas-background').click({ position });
+  await find('history-panel').waitFor({ state: 'detached' });
+}, 120_000);
+
+test('more assets than their panel has room for lie in rows, not over one another', async () => {
+  const assets = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name: `${index}` }));
+  const folder = join(running.profile.libraryDir, 'assets');
+  writeFileSync(join(folder, 'assets.json'), JSON.stringify(assets));
+  await find('toolbar-asset-library').click();
+  const cards = find('asset-library-card');
+  await expect.poll(() => cards.count()).toBe(20);
+  const [first, below] = await Promise.all([0, 4].map((at) => cards.nth(at).boundingBox()));
+  expect(below!.y).toBeGreaterThan(first!.y + first!.height);
+}, 120_000);

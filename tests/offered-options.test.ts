@@ -1,0 +1,176 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Failure } from '../shared/failure.ts';
+import { ALL_MODEL_IDS, IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
+import type { NodePatch, VideoMode, WorkflowNode } from '../shared/workflow-node.ts';
+import {
+  chooseSelectionModel,
+  offerSelectionModels,
+} from '../src/canvas/actions/choose-selection-model.ts';
+import { EMPTY_DOCUMENT } from '../src/document/document.ts';
+import { getNodeFeed } from '../src/document/mend-nodes.ts';
+import { indexNodes } from '../src/document/node-index.ts';
+import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
+import { createNodeChanges } from '../src/generation/node-changes.ts';
+import { createGenerationRunner } from '../src/generation/runner.ts';
+import { getImageChoices, VARIATION_OPTIONS } from '../src/models/image-choices.ts';
+import { getNodeModelId, pickModelSettings } from '../src/models/model-settings.ts';
+import { getVideoChoices } from '../src/models/video-choices.ts';
+import { makeNode } from './make-node.ts';
+import { isServed, MEDIA, tellService } from './told-services.ts';
+
+const active = new Set(ALL_MODEL_IDS);
+
+beforeAll(() => {
+  for (const level of ['error', 'warn', 'log', 'debug'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterAll(() => vi.restoreAllMocks());
+
+type Input = keyof typeof MEDIA;
+
+/** The node on a canvas, made from finished nodes of these types. */
+function place(node: WorkflowNode, inputs: readonly Input[]) {
+  const parents = inputs.map((type, i) =>
+    makeNode(`${i}`, type, { resultUrl: MEDIA[type], resultAspectRatio: '4/3' }),
+  );
+  const canvas = createCanvas();
+  const nodes = [...parents, { ...node, parentIds: parents.map(({ id }) => id) }];
+  canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
+  return canvas;
+}
+
+/** What the window sends when Generate is pressed. */
+async function pressGenerate(canvas: Canvas, id = 'node') {
+  const requests: Record<string, unknown>[] = [];
+  const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {
+    requests.push(request);
+    throw new Failure('Nothing is made here');
+  };
+  const runner = createGenerationRunner({
+    canvas,
+    changeNode: createNodeChanges(canvas),
+    activeModelIds: () => active,
+    ensureWorkflowSaved: async () => 'project',
+    generateImage: refuse,
+    generateVideo: refuse,
+    takeLastFrame: async () => MEDIA.Image,
+    freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
+    trimVideo: async () => ({ url: '' }),
+    trimAudio: async () => ({ url: '' }),
+    onResults() {},
+    cancelGeneration: async () => {},
+  });
+  await runner.start(id);
+  return requests;
+}
+
+const each = <Value>(name: keyof NodePatch, values: readonly Value[]): NodePatch[] =>
+  values.map((value) => ({ [name]: value }));
+const toggle = (name: keyof NodePatch, isThere: unknown) =>
+  isThere ? each(name, [true, false]) : [];
+
+/** The controls of the node's panel, each with all that it can set. */
+function controlsOf(canvas: Canvas): NodePatch[][] {
+  const node = canvas.getNode('node')!;
+  const feed = getNodeFeed(node, indexNodes(canvas.getState().nodes));
+  const modelId = getNodeModelId(node);
+  if (node.type === 'Image') {
+    const choices = getImageChoices(modelId, feed.inputs.length, active);
+    return [
+      each('aspectRatio', choices.aspectRatios),
+      each('resolution', choices.resolutions),
+      each('imageQuality', choices.qualities),
+      each('variationCount', choices.hasVariations ? VARIATION_OPTIONS : []),
+      each('thinkingLevel', choices.extra.thinkingLevels ?? []),
+      toggle('webSearch', choices.extra.webSearch),
+      toggle('transparentBackground', choices.hasTransparency),
+    ];
+  }
+  const choices = getVideoChoices({ modelId, ...pickModelSettings(node) }, feed, active);
+  const { model, fastMode, lockedRatio, lockedDuration } = choices;
+  return [
+    each('aspectRatio', lockedRatio ? [] : choices.aspectRatios),
+    each('resolution', choices.resolutions),
+    each('videoDuration', lockedDuration ? [] : choices.durations),
+    each('videoModel', fastMode && model ? [model.id, fastMode.alias] : []),
+    toggle('generateAudio', choices.hasAudio),
+    toggle('webSearch', choices.hasWebSearch),
+  ];
+}
+
+/** "Auto" may come to the same as an option. */
+const isAutomatic = ({ aspectRatio, resolution }: NodePatch) =>
+  [aspectRatio, resolution].some((value) => value === 'Auto' || value === 'Adaptive');
+
+test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
+  { type: 'Image', inputs: [] },
+  { type: 'Image', inputs: ['Image'] },
+  { type: 'Image', inputs: ['Image', 'Image'] },
+  { type: 'Video', inputs: [] },
+  { type: 'Video', inputs: ['Image'] },
+  { type: 'Video', inputs: ['Image'], videoMode: 'reference' },
+  { type: 'Video', inputs: ['Image', 'Image'] },
+  { type: 'Video', inputs: ['Image', 'Image', 'Image'] },
+  { type: 'Video', inputs: ['Video'] },
+  { type: 'Video', inputs: ['Video'], videoMode: 'video-edit' },
+  { type: 'Video', inputs: ['Image', 'Video'] },
+  { type: 'Video', inputs: ['Image', 'Video', 'Audio'] },
+])(
+  '$type from $inputs $videoMode: what is offered is sent',
+  async (given) => {
+    const { type, inputs, videoMode } = given;
+    let offered = 0;
+    for (const { id, provider } of type === 'Image' ? IMAGE_MODELS : VIDEO_MODELS) {
+      const canvas = place(
+        makeNode('node', type, { prompt: 'A fox', model: id, videoMode }),
+        inputs,
+      );
+      await pressGenerate(canvas);
+      const node: WorkflowNode = { ...canvas.getNode('node')!, status: 'idle' };
+      // Another model has taken its place: it isn't offered here.
+      if (getNodeModelId(node) !== id) continue;
+      offered += 1;
+      const orderWith = async (option: NodePatch) => {
+        const requests = await pressGenerate(place({ ...node, ...option }, inputs));
+        const [request] = requests;
+        expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
+        const order = isServed(provider) ? await tellService(request!) : JSON.stringify(request);
+        expect(order, `${id} with ${JSON.stringify(option)}`).not.toBe('');
+        return `${requests.length} ${order}`;
+      };
+      // Whatever differs below is the option's doing.
+      expect(await orderWith({})).toBe(await orderWith({}));
+      for (const options of controlsOf(canvas)) {
+        const told = new Set<string>();
+        const telling = options.filter((option) => !isAutomatic(option));
+        for (const option of telling) told.add(await orderWith(option));
+        expect(told.size, `${id}: ${JSON.stringify(telling)}`).toBe(telling.length);
+      }
+    }
+    expect(offered).toBeGreaterThan(0);
+  },
+  120_000,
+);
+
+test.each(['Image', 'Video'] as const)(
+  'with several of type %s selected, the model that is offered is sent for each',
+  async (type) => {
+    const parents = ['p', 'q'].map((id) => makeNode(id, 'Image', { resultUrl: MEDIA.Image }));
+    const node = makeNode('node', type, { prompt: 'A fox', parentIds: ['p'] });
+    const fed = { ...node, id: 'fed', parentIds: ['p', 'q'] };
+    const ids = [node.id, fed.id];
+    const nodes = [...parents, node, fed];
+    wholeCanvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
+    const offered = offerSelectionModels(ids, active);
+    expect(offered.length).toBeGreaterThan(0);
+    for (const choice of offered) {
+      wholeCanvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
+      chooseSelectionModel(ids, choice, active);
+      for (const id of ids) {
+        const [request] = await pressGenerate(wholeCanvas, id);
+        expect(request?.imageModel ?? request?.videoModel, id).toBe(choice.model.id);
+      }
+    }
+  },
+);

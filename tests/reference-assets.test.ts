@@ -1,0 +1,153 @@
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import express from 'express';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAppLocals } from '../server/app-locals.ts';
+import { libraryAssetRoutes } from '../server/routes/library-assets.ts';
+import { promptRoutes } from '../server/routes/prompts.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../server/services/library/library-dir.ts';
+import { PNG } from '../server/testing/media-samples.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
+
+const INTERACT = 'POST /gemini/v1beta/interactions';
+const WORDS = 'POST /gemini/v1beta/models/:method';
+const sandbox = await shareProviderSandbox();
+let library: string;
+let server: Server;
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+  library = temporaryFolder('reference-assets');
+  createLibraryFolders(library);
+  vi.stubEnv('LIBRARY_DIR', library);
+  vi.stubEnv('GEMINI_API_KEY', 'sandbox-key-12345');
+  const lake = sharp({ create: { width: 64, height: 36, channels: 3, background: 'teal' } });
+  await lake.png().toFile(join(library, 'images/lake.png'));
+  const appLocals = createAppLocals({ libraryDir: library, configDir: library });
+  server = express()
+    .use(express.json())
+    .use('/library', libraryAssetRoutes(mediaFoldersOf(library), appLocals))
+    .use(promptRoutes())
+    .listen(0, '127.0.0.1');
+  await once(server, 'listening');
+});
+afterEach(() => server.close());
+
+async function ask(
+  method: string,
+  path: string,
+  body?: object,
+  // biome-ignore lint/suspicious/noExplicitAny: the tests say what they expect in it
+): Promise<{ status: number; body: any }> {
+  const response = await fetch(
+    `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+    {
+      method,
+      headers: { 'Content-Type': 'application/json' },
+      body: body && JSON.stringify(body),
+    },
+  );
+  return { status: response.status, body: await response.json() };
+}
+const listed = async () => (await ask('GET', '/library')).body;
+const LAKE = '/library/images/lake.png';
+const fileOf = (url: string) => join(library, url.slice('/library/'.length));
+
+test('a picture becomes a reference, which takes four pictures and keeps what others save', async () => {
+  const order = {
+    ...{ name: 'My Fisher!', category: 'Character', imageUrls: ['', LAKE] },
+    ...{ promptCandidates: ['A fisher on a lake at dusk', ' A fisher on a lake at dusk'] },
+  };
+  const [{ body }, second] = await Promise.all([
+    ask('POST', '/library', { ...order, specifics: 'the old man' }),
+    ask('POST', '/library', { ...order, name: 'Dusk', category: 'Style' }),
+  ]);
+  const { asset } = body;
+  expect(asset).toMatchObject({
+    ...{ name: 'My Fisher!', category: 'Character', faceIndex: 0, specifics: 'the old man' },
+    prompt: 'Sandbox: A fisher on a lake at dusk',
+    url: expect.stringMatching(
+      /^\/library\/assets\/Character\/[\w-]{36}\/my_fisher__\d+_1_\w{1,6}\.png$/,
+    ),
+  });
+  expect(await sharp(fileOf(asset.url)).metadata()).toMatchObject({ format: 'png' });
+  expect(second.body.asset.styleId).toMatch(/^[A-Z\d]{1,6}$/);
+  expect(await listed()).toHaveLength(2);
+  const [sent] = await sandbox.requests(INTERACT);
+  expect(sent?.notes.body.response_format).toMatchObject({ aspect_ratio: '1:1', image_size: '1K' });
+
+  const more = { mode: 'append', assetId: asset.id, selectedImageUrl: LAKE };
+  for (const count of [2, 3, 4]) {
+    const grown = (await ask('POST', '/library', more)).body.asset;
+    expect(grown).toMatchObject({ faceIndex: count - 1, url: grown.imageUrls[count - 1] });
+    expect(grown.url).toContain(`_${count}_`);
+  }
+  const orders = (await sandbox.requests()).length;
+  const refused = { error: 'Asset already has the maximum of 4 images' };
+  expect(await ask('POST', '/library', more)).toMatchObject({ status: 400, body: refused });
+  expect(await sandbox.requests()).toHaveLength(orders);
+});
+
+test('one picture of a reference is replaced by another, as it is', async () => {
+  const create = { name: 'Lake', category: 'Background', sourceUrl: PNG };
+  const { asset } = (await ask('POST', '/library', create)).body;
+  const change = { sourceImageUrl: LAKE, faceIndex: 9, prompt: '', specifics: ' ' };
+  const { body } = await ask('PATCH', `/library/${asset.id}`, change);
+  expect(body.asset).toMatchObject({ faceIndex: 0, prompt: '', imageUrls: [body.asset.url] });
+  expect(await sharp(fileOf(body.asset.url)).metadata()).toMatchObject({ width: 64 });
+  expect(existsSync(fileOf(asset.url))).toBe(false);
+  for (const [sourceImageUrl, error] of [
+    ['/library/images/../app.db', 'Source file not found'],
+    ['/etc/passwd', 'Source file not found'],
+    ['data:image/png,AAAA', 'Invalid data URL format'],
+  ]) {
+    const refused = await ask('PATCH', `/library/${asset.id}`, { sourceImageUrl, faceIndex: 0 });
+    expect(refused).toMatchObject({
+      status: 500,
+      body: { error: expect.stringContaining(error!) },
+    });
+  }
+  expect((await listed())[0]).toEqual(body.asset);
+});
+
+test.each([
+  [{ category: 'Style', sourceUrl: LAKE }, 400, 'Missing required fields'],
+  [{ name: 'Lake' }, 400, 'Missing required fields'],
+  [{ mode: 'append', assetId: 'gone', sourceUrl: LAKE }, 404, 'Asset not found'],
+  [
+    { name: 'Lake', sourceUrl: '/library/images/gone.png' },
+    ...([500, 'Could not resolve source image for asset isolation'] as const),
+  ],
+])('%o is refused', async (request, status, error) => {
+  expect(await ask('POST', '/library', request)).toMatchObject({ status, body: { error } });
+  expect(await listed()).toEqual([]);
+});
+
+test('without words from Gemini the first prompt stands in for its own', async () => {
+  await sandbox.misbehave(WORDS, { status: 500, times: 1 });
+  const order = { name: 'Lake', sourceUrl: LAKE, promptCandidates: ['', 'A lake'] };
+  expect((await ask('POST', '/library', order)).body.asset.prompt).toBe('A lake');
+});
+
+test.each([
+  ['describe-image', { imageUrl: LAKE, prompt: 'What is it?' }, 200, 'Sandbox: What is it?'],
+  ['describe-image', { imageUrl: PNG }, 200, 'Sandbox: Describe this image'],
+  ['describe-image', { imageUrl: 'https://a.example/library/images/lake.png' }, 200, 'Sandbox'],
+  ['describe-image', {}, 400, 'Image URL is required'],
+  ['describe-image', { imageUrl: '/library/videos/v.mp4' }, 400, 'Video description not directly'],
+  ['describe-image', { imageUrl: '/library/images/../../out.png' }, 400, 'Could not process image'],
+  ['describe-image', { imageUrl: `app:/${LAKE}` }, 400, 'Could not process image'],
+  ['optimize-prompt', { prompt: 'a boat "drifts"' }, 200, 'Sandbox: User Prompt: a boat "drifts'],
+  ['optimize-prompt', {}, 400, 'Prompt is required'],
+])('%s of %o', async (route, request, status, text) => {
+  const answer = await ask('POST', `/gemini/${route}`, request);
+  expect(answer.status).toBe(status);
+  expect(Object.values(answer.body)[0]).toContain(text);
+});

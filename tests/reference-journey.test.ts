@@ -1,0 +1,141 @@
+import { hash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { LibraryAsset } from '../shared/library-documents.ts';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { manyPictures } from './fixtures/canvases.ts';
+import { drawPictures } from './fixtures/draw-pictures.ts';
+import { runApplication } from './run-application.ts';
+
+const PATIENCE = { timeout: 30_000 };
+const running = runApplication({ isSignedIn: true, hasProviders: true });
+const find = (testId: string) => running.application.window.getByTestId(testId);
+
+async function upload(picture: WorkflowNode, position: { x: number; y: number }) {
+  const { folder } = running.profile;
+  await drawPictures(folder, [picture]);
+  await find('canvas-background').dblclick({ position });
+  await find('context-menu-item-image').click();
+  const card = find('canvas-node-card').last();
+  const file = join(folder, picture.resultUrl!.replace('/library/', ''));
+  await card.getByTestId('image-file').setInputFiles(file);
+  await card.getByAltText('Uploaded').waitFor(PATIENCE);
+}
+
+async function openForm(card: Locator) {
+  await card.click({ button: 'right' });
+  await find('context-menu-item-create-asset').click();
+}
+
+async function addGoogleKey() {
+  await find('create-asset-add-key').click();
+  await find('api-provider-key-google').fill('google-key');
+  await running.application.window.keyboard.press('Enter');
+  await find('api-provider-connection-google').getByText('Connected').waitFor(PATIENCE);
+  await find('api-provider-close').click();
+}
+
+async function createAsset(name: string) {
+  await find('create-asset-name').fill(name);
+  await submitAsset();
+}
+
+async function submitAsset() {
+  await find('create-asset-submit').click();
+  await find('create-asset').waitFor({ state: 'detached', ...PATIENCE });
+}
+
+test('a picture becomes a character, which takes part in another picture', async () => {
+  const { window } = running.application;
+  const { keyboard } = window;
+  const card = find('canvas-node-card');
+  const [picture] = manyPictures(1);
+  await upload(picture!, { x: 300, y: 250 });
+  await openForm(card.first());
+  await addGoogleKey();
+  await openForm(card.first());
+  await createAsset('Lake spirit');
+
+  await find('toolbar-asset-library').click();
+  await find('asset-tab-character').click();
+  await find('asset-library-card').hover();
+  await find('asset-library-card').getByLabel('Lake spirit').click();
+  await card.getByText('Lake spirit').waitFor();
+  await find('toolbar-asset-library').click();
+  await find('asset-library-card').getByLabel('Lake spirit').click();
+  await expect.poll(() => card.count()).toBe(3);
+  const nodes = await find('canvas-node').all();
+  const places = await Promise.all(nodes.map((node) => node.getAttribute('style')));
+  expect(new Set(places).size).toBe(3);
+  await find('toolbar-asset-library').click();
+  // The question has the keys, on its harmless answer, and keeps Escape for itself.
+  await find('asset-library-card').hover();
+  await find('asset-delete').click();
+  await window.locator('[data-testid="asset-delete-cancel"]:focus').waitFor();
+  await keyboard.press('Escape');
+  await window.locator('[data-testid="asset-delete"]:focus').waitFor();
+  await find('asset-library-card')
+    .getByLabel('Lake spirit')
+    .dragTo(find('canvas-background'), { targetPosition: { x: 1000, y: 600 } });
+  await expect.poll(() => card.count()).toBe(4);
+  const dropped = (await card.last().boundingBox())!;
+  expect([dropped.x, dropped.y].map(Math.round)).toEqual([1000, 600]);
+
+  await find('asset-library-close').click();
+  await find('asset-library-panel').waitFor({ state: 'detached' });
+  // In a window of its own as well.
+  await find('canvas-background').click({ button: 'right', position: { x: 1250, y: 200 } });
+  await find('context-menu-item-add-assets').click();
+  await find('asset-library-card').hover();
+  await find('asset-delete').click();
+  await keyboard.press('Escape');
+  await window.locator('[data-testid="asset-delete"]:focus').waitFor();
+  await keyboard.press('Escape');
+  await find('asset-library-window').waitFor({ state: 'detached' });
+}, 120_000);
+
+test('a person becomes a character, whose pictures go into all that is made with her', async () => {
+  const { libraryDir, gateway } = running.profile;
+  const card = find('canvas-node-card');
+  const [front, side] = manyPictures(2);
+  await upload(front!, { x: 250, y: 200 });
+  await openForm(card.first());
+  await addGoogleKey();
+  await openForm(card.first());
+  await createAsset('Anna');
+  await upload(side!, { x: 250, y: 550 });
+  await openForm(card.last());
+  await find('create-asset-mode-append').click();
+  await find('create-asset-append-choice').click();
+  await submitAsset();
+  const [anna]: LibraryAsset[] = JSON.parse(
+    readFileSync(join(libraryDir, 'assets/assets.json'), 'utf8'),
+  );
+  const pictures = anna!.imageUrls.map((url) =>
+    hash('sha256', readFileSync(join(libraryDir, url.replace('/library/', '')))),
+  );
+  expect(new Set(pictures).size).toBe(2);
+
+  await find('toolbar-asset-library').click();
+  await find('asset-library-card').getByLabel('Anna').click();
+  const character = running.application.window.locator('[data-node-type="Character"]');
+  await character.click({ position: { x: 20, y: 60 } });
+  for (const [place, scene] of ['At a lake', 'In a library', 'On a horse'].entries()) {
+    if (place === 2) {
+      await character.hover({ position: { x: 20, y: 60 } });
+      await character.getByTestId('node-result-next').click();
+    }
+    await character.getByTestId('node-connector-right').click();
+    await find('context-menu-item-image-node').click();
+    await find('node-prompt-input').fill(scene);
+    await find('node-generate-button').click();
+    await find('canvas-node').last().getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
+    await character.click({ position: { x: 20, y: 60 } });
+  }
+  const received = await fetch(`${gateway.url}/sandbox/requests`);
+  const orders = (await received.json()) as { route: string; notes: { pictures?: string[] } }[];
+  const sent = orders.flatMap(({ notes }) => notes.pictures ?? []);
+  expect(sent).toEqual([pictures[1], pictures[1], pictures[0]]);
+}, 120_000);

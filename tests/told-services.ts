@@ -1,0 +1,126 @@
+import sharp from 'sharp';
+import { vi } from 'vitest';
+import { imageGeneration } from '../server/services/generation/image-generation.ts';
+import { GENERATION_PROVIDERS } from '../server/services/generation/provider-table.ts';
+import {
+  type GenerationKind,
+  type SentRequest,
+  startRun,
+} from '../server/services/generation/run.ts';
+import { videoGeneration } from '../server/services/generation/video-generation.ts';
+import { createMorlavexManagedMediaClient } from '../server/services/morlavex-managed-media.ts';
+import type { GenerationSettings } from '../server/services/providers/provider.ts';
+import type {
+  ImageAdapterRequest,
+  VideoAdapterRequest,
+} from '../server/services/providers/provider-adapter.ts';
+import { isMorlavexManagedMediaModel } from '../shared/morlavex-managed-models.ts';
+
+const picture = await sharp({ create: { width: 64, height: 48, channels: 3, background: 'red' } })
+  .png()
+  .toBuffer();
+
+/** What nodes of a test hold: small, and taken by every service. */
+export const MEDIA = {
+  Image: `data:image/png;base64,${picture.toString('base64')}`,
+  Video: `data:video/mp4;base64,${btoa('\0\0\0 ftypisom')}`,
+  Audio: `data:audio/wav;base64,${btoa('RIFF')}`,
+};
+
+/** Reading real media takes a program each time. */
+vi.mock('../server/services/library/media-for-services.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  readForService: async (bytes: Uint8Array, kind = 'image') => ({
+    bytes: Buffer.from(bytes),
+    mediaType: { image: 'image/png', video: 'video/mp4', audio: 'audio/wav' }[kind],
+  }),
+}));
+
+/** So does looking whether a film is too long to be sent whole. */
+vi.mock('../server/services/gemini/reference-video.ts', () => ({
+  shortenReferenceVideo: async (dataUrl: string) => dataUrl,
+}));
+
+/** Thousands of orders want the same few pictures in the same few sizes. */
+vi.mock('../server/services/providers/input-image-sizing.ts', async (importOriginal) => {
+  const sizing =
+    await importOriginal<typeof import('../server/services/providers/input-image-sizing.ts')>();
+  return {
+    ...sizing,
+    normalizeImageForVeo: remembering(sizing.normalizeImageForVeo),
+    normalizeImageDataUrlForVeo: remembering(sizing.normalizeImageDataUrlForVeo),
+  };
+});
+
+function remembering<Given extends unknown[], Made>(make: (...given: Given) => Made) {
+  const made = new Map<string, Made>();
+  return (...given: Given) => {
+    const key = JSON.stringify(given);
+    if (!made.has(key)) made.set(key, make(...given));
+    return made.get(key)!;
+  };
+}
+
+let orders: string[] = [];
+
+/** Every service takes uploads and refuses orders. */
+async function refuseOrders(address: string | URL, { body, headers }: RequestInit = {}) {
+  if (/upload/.test(String(address))) {
+    const place = 'https://service.test/upload';
+    return Response.json(
+      { file_url: place, upload_url: place, file: { uri: place, state: 'ACTIVE' } },
+      { headers: { 'x-goog-upload-url': place } },
+    );
+  }
+  const isForm = body instanceof FormData || body instanceof ArrayBuffer;
+  const form = isForm && (await new Response(body, { headers }).formData());
+  const fields = form ? [...form].filter(([, value]) => !isFile(value)) : body;
+  orders.push(JSON.stringify([address, fields]));
+  return Response.json({ error: { message: 'No credit' } }, { status: 402 });
+}
+
+const isFile = (value: unknown) => value instanceof Blob;
+
+vi.stubGlobal('fetch', refuseOrders);
+vi.mock('undici', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  fetch: (...request: Parameters<typeof refuseOrders>) => refuseOrders(...request),
+  FormData,
+}));
+
+const getCredential = () => ({ baseUrl: 'https://gateway.test', apiKey: 'key', userId: 'me' });
+const managed = createMorlavexManagedMediaClient({
+  getCredential,
+  repairCredential: async () => getCredential(),
+  saveAsset: async () => ({ url: '' }),
+});
+
+/** The providers whose services this version can ask. */
+export const isServed = (provider: string) =>
+  provider === 'morlavex' || GENERATION_PROVIDERS.some(({ id }) => id === provider);
+
+/** What the service of a model is told when the window sends this. */
+export async function tellService(body: Record<string, unknown>) {
+  orders = [];
+  await ask(body).catch(() => {});
+  return orders.join();
+}
+
+async function ask(body: Record<string, unknown>) {
+  const isImage = 'imageModel' in body;
+  if (isMorlavexManagedMediaModel(body.imageModel ?? body.videoModel)) {
+    return isImage ? managed.generateImage(body) : managed.generateVideo(body);
+  }
+  return isImage ? order(imageGeneration, body) : order(videoGeneration, body);
+}
+
+async function order<
+  Sent extends SentRequest,
+  Request extends ImageAdapterRequest | VideoAdapterRequest,
+>(kind: GenerationKind<Sent, Request>, body: Record<string, unknown>) {
+  const run = await startRun(kind, body, {} as GenerationSettings);
+  const { modelId } = run;
+  const branch = GENERATION_PROVIDERS.flatMap(kind.branchesOf).find((one) => one?.serves(modelId));
+  const basics = { modelId, prompt: run.sent.prompt, apiKey: 'key', onStatus() {} };
+  await branch?.generate({ ...basics, ...(await kind.prepare(run)) } as unknown as Request);
+}

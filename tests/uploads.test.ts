@@ -1,0 +1,209 @@
+import { appendFileSync, copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { film, record, tone } from '../server/testing/media-samples.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../shared/media-types.ts';
+import { manyPictures } from './fixtures/canvases.ts';
+import { drawPictures } from './fixtures/draw-pictures.ts';
+import { runApplication } from './run-application.ts';
+
+const PATIENCE = { timeout: 30_000 };
+const running = runApplication({ isShared: true, isSignedIn: true });
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const files: Record<string, string> = {};
+
+beforeAll(async () => {
+  const { folder } = running.profile;
+  await drawPictures(folder, manyPictures(2));
+  for (const [index, { resultUrl }] of manyPictures(2).entries()) {
+    files[`lake${index}`] = join(folder, resultUrl!.replace('/library/', ''));
+  }
+  files.clip = join(folder, 'Final Cut.mov');
+  record(...film('teal', 2), files.clip);
+  files.sound = join(folder, 'river.flac');
+  record(...tone(1), files.sound);
+  files.broken = join(folder, 'broken.png');
+  writeFileSync(files.broken, readFileSync(files.lake0!).subarray(0, 5000));
+  files.letter = join(folder, 'letter.pdf');
+  writeFileSync(files.letter, '%PDF-1.4');
+}, 60_000);
+
+beforeEach(async () => {
+  const { keyboard } = running.application.window;
+  await find('canvas-background').click({ position: { x: 700, y: 120 } });
+  await keyboard.press('Control+A');
+  await keyboard.press('Delete');
+  await expect.poll(() => find('canvas-node').count()).toBe(0);
+});
+
+async function choose(entry: string, chosen: readonly string[]) {
+  const choosing = running.application.window.waitForEvent('filechooser');
+  await find(entry).click();
+  await (await choosing).setFiles(chosen);
+}
+
+/** Answers with what the canvas promises. */
+function drag(type: 'dragover' | 'drop', paths: readonly string[], over = '#canvas-background') {
+  const pictures = paths.map((path) => ({
+    name: basename(path),
+    bytes: readFileSync(path).toString('base64'),
+  }));
+  return running.application.window.evaluate<string | undefined>(`(() => {
+    const data = new DataTransfer();
+    for (const { name, bytes } of ${JSON.stringify(pictures)}) {
+      const content = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
+      data.items.add(new File([content], name, { type: 'image/png' }));
+    }
+    const place = { clientX: 800, clientY: 400, bubbles: true, cancelable: true };
+    const target = document.querySelector(${JSON.stringify(over)});
+    target.dispatchEvent(new DragEvent('${type}', { ...place, dataTransfer: data }));
+    return document.querySelector('#canvas-background').dataset.canvasDropping;
+  })()`);
+}
+
+const copyOf = (path: string, index: number) => {
+  const copy = join(dirname(path), `Shot ${index}${extname(path)}`);
+  copyFileSync(path, copy);
+  return copy;
+};
+
+test('twenty files of all kinds are chosen at once; what can’t be used says why, and the others arrive', async () => {
+  const { window } = running.application;
+  const { lake0, lake1, clip, sound, broken, letter } = files as Record<string, string>;
+  const good = [lake0!, clip!, sound!, lake1!];
+  const copies = Array.from({ length: 14 }, (_, index) => copyOf(good[index % 4]!, index));
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+  await choose('context-menu-item-upload', [broken!, ...good, letter!, ...copies]);
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(18);
+  await find('alert').getByText('letter.pdf is no picture, clip or sound.').waitFor();
+  await find('alert').getByText('Failed to upload 1 file: broken.').waitFor();
+  await window.getByText('Final Cut').first().waitFor();
+  await window.getByText('river').first().waitFor();
+  expect(await find('coming-media').count()).toBe(0);
+  // One step, unless some came much later than others.
+  const undo = async () => {
+    await window.keyboard.press('Control+Z');
+    return find('canvas-node').count();
+  };
+  await expect.poll(undo).toBe(0);
+}, 60_000);
+
+/** What the page has computed longest without a break, in ms: however busy the machine is. */
+async function longestTask(during: () => Promise<void>) {
+  const { window } = running.application;
+  const browser = window.context().browser()!;
+  await browser.startTracing(window, { categories: ['disabled-by-default-devtools.timeline'] });
+  await during();
+  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as {
+    traceEvents: { name: string; tid: number; tdur?: number; args: { name?: string } }[];
+  };
+  const main = traceEvents.find(({ args }) => args.name === 'CrRendererMain')!;
+  const tasks = traceEvents.filter(({ name, tid }) => name === 'RunTask' && tid === main.tid);
+  expect(tasks.length).toBeGreaterThan(0);
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+}
+
+test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the window free', async () => {
+  const { window } = running.application;
+  const path = join(running.profile.folder, 'Long Take.mp4');
+  record(...film('teal', 2), path);
+  // Empty space is a part of films, too.
+  const space = Buffer.alloc(MAX_ASSET_UPLOAD_BYTES - readFileSync(path).length);
+  space.writeUInt32BE(space.length);
+  space.write('free', 4);
+  appendFileSync(path, space);
+
+  await window.evaluate(`(() => {
+    window.sharesSeen = [];
+    const look = () => {
+      const progress = document.querySelector('[data-testid=coming-media] progress');
+      if (progress) sharesSeen.push(progress.value);
+      requestAnimationFrame(look);
+    };
+    look();
+  })()`);
+  const sent = window.waitForRequest(/api\/assets\/videos\/file/);
+  const longest = await longestTask(async () => {
+    await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+    await choose('context-menu-item-upload', [path]);
+    await find('canvas-node').getByText('Long Take').first().waitFor(PATIENCE);
+  });
+  expect(longest).toBeLessThan(100);
+  expect((await sent).headers()['content-type']).toBe('video/mp4');
+  const shares = await window.evaluate<number[]>('sharesSeen');
+  expect(shares.some((share) => share > 0 && share < 1)).toBe(true);
+  const videos = join(running.profile.libraryDir, 'videos');
+  const stored = readdirSync(videos).filter((name) => name.endsWith('.mp4'));
+  const original = readFileSync(path);
+  expect(stored.some((name) => readFileSync(join(videos, name)).equals(original))).toBe(true);
+}, 120_000);
+
+test('pictures are dropped where they are to stand, with a sign beforehand', async () => {
+  const pictures = [files.lake0!, files.lake1!];
+  expect(await drag('dragover', pictures)).toBe('Add 2 files here');
+  expect(await drag('drop', pictures)).toBeUndefined();
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  const boxes = await Promise.all(
+    (await find('canvas-node-card').all()).map(async (card) => (await card.boundingBox())!),
+  );
+  const left = Math.min(...boxes.map(({ x }) => x));
+  const right = Math.max(...boxes.map(({ x, width }) => x + width));
+  expect(Math.abs((left + right) / 2 - 800)).toBeLessThan(3);
+}, 60_000);
+
+test('an empty card takes a picture of this computer', async () => {
+  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
+  await find('context-menu-item-image').click();
+  await choose('image-choose-file', [files.lake0!]);
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+}, 60_000);
+
+test('a picture that is dropped on an empty card fills it', async () => {
+  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
+  await find('context-menu-item-image').click();
+  await find('canvas-background').click({ position: { x: 900, y: 700 } });
+  await find('image-choose-file').waitFor({ state: 'detached' });
+  const card = '[data-testid="canvas-node-card"]';
+  expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the card');
+  await drag('drop', [files.lake0!], card);
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+  expect(await find('canvas-node').count()).toBe(1);
+}, 60_000);
+
+test('a card whose project is left meanwhile has its file when that opens again', async () => {
+  const { window } = running.application;
+  // The file is as slow as the test wants it.
+  await window.evaluate(`(() => {
+    const { send } = XMLHttpRequest.prototype;
+    XMLHttpRequest.prototype.send = function (body) {
+      window.letFileGo = () => send.call(this, body);
+      XMLHttpRequest.prototype.send = send;
+    };
+  })()`);
+  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
+  await find('context-menu-item-image').click();
+  await choose('image-choose-file', [files.lake0!]);
+  await find('image-choose-file').getByText('Bringing it in').waitFor();
+  await window.keyboard.press('Control+S');
+  await find('topbar-save-state').getByText('Saved').waitFor();
+  await find('topbar-projects').click();
+  await find('projects-new').click();
+  await find('empty-hint').waitFor();
+
+  // Whoever comes back before it has arrived sees how far it is.
+  const open = async () => {
+    await find('topbar-projects').click();
+    await find('project-row').getByRole('button').first().click();
+  };
+  await open();
+  await find('canvas-node-card').getByText('Bringing it in').waitFor();
+  await find('topbar-projects').click();
+  await find('projects-new').click();
+  await find('empty-hint').waitFor();
+
+  const arrived = window.waitForResponse(/api\/assets\/images\/file/);
+  await window.evaluate('window.letFileGo()');
+  await arrived;
+  await open();
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+}, 60_000);

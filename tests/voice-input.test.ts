@@ -1,0 +1,139 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({
+  isShared: true,
+  isSignedIn: true,
+  prepare: ({ env }) => {
+    env.MORLAVEX_SANDBOX_MICROPHONE = '1';
+  },
+});
+
+const WORDS = 'This is the sandbox, which records your voice but understands no words.';
+
+/** Keeps what the page opens, to see whether it is still recording, and can let it wait for that. */
+const WATCH_MICROPHONE = `{
+  access = undefined;
+  const { mediaDevices } = navigator;
+  const open = mediaDevices.getUserMedia.bind(mediaDevices);
+  tracks = [];
+  mediaDevices.getUserMedia = async (wanted) => {
+    await access;
+    const stream = await open(wanted);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+}`;
+const isRecording = () =>
+  running.application.window.evaluate('tracks.some(({ readyState }) => readyState === "live")');
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const focused = (testId: string) =>
+  running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
+const prompt = () => find('node-prompt-input').inputValue();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await running.application.window.keyboard.press(key);
+};
+
+async function allowMicrophone(setting: 'granted' | 'denied') {
+  const { window } = running.application;
+  const devTools = await window.context().newCDPSession(window);
+  const permission = { name: 'microphone' };
+  await devTools.send('Browser.setPermission', { permission, setting, origin: 'file://' });
+}
+
+const overlaySays = (text: string) => find('voice-recorder-overlay').getByText(text).waitFor();
+
+async function listen() {
+  await find('node-voice-input-button').click();
+  await overlaySays('Listening');
+  expect(await isRecording()).toBe(true);
+}
+
+const leaveCard = () => find('canvas-background').click({ position: { x: 1200, y: 200 } });
+
+beforeAll(async () => {
+  await running.application.window.evaluate(WATCH_MICROPHONE);
+  await find('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await find('context-menu-item-image').click();
+});
+beforeEach(async () => {
+  await allowMicrophone('granted');
+  await leaveCard();
+  await find('canvas-node').click();
+  await find('node-prompt-input').fill('A fox runs');
+});
+
+test('words are dictated by keys alone, into the middle of a prompt, and taken back in one step', async () => {
+  for (const _ of ' runs') await press('ArrowLeft');
+  await press('Tab');
+  await focused('node-voice-input-button');
+  await press('Enter');
+  await focused('voice-insert');
+  const loudest = `Math.max(...Array.from(
+    document.querySelector('[data-testid="voice-waveform"]').children, (bar) => +bar.style.opacity))`;
+  await expect.poll(() => running.application.window.evaluate(loudest)).toBeGreaterThan(0.7);
+  await press('Enter');
+  await focused('node-prompt-input');
+  await running.application.window.keyboard.type(' Slowly');
+  expect(await prompt()).toBe(`A fox ${WORDS} Slowly runs`);
+  expect(await isRecording()).toBe(false);
+
+  await press('Escape', 'Control+z', 'Control+z');
+  expect(await prompt()).toBe('A fox runs');
+});
+
+test('Escape, its button and leaving the card stop it and let go of the microphone', async () => {
+  const ways = [() => press('Escape'), () => find('voice-cancel').click(), leaveCard];
+  for (const stop of ways) {
+    await listen();
+    await stop();
+    await find('voice-recorder-overlay').waitFor({ state: 'detached' });
+    expect(await isRecording()).toBe(false);
+    if (stop !== ways.at(-1)) await focused('node-prompt-input');
+  }
+  await find('canvas-node').click();
+  expect(await prompt()).toBe('A fox runs');
+});
+
+test('access that is granted after Escape records nothing', async () => {
+  const { window } = running.application;
+  await window.evaluate('access = new Promise((resolve) => { grant = resolve; }), undefined');
+  await find('node-voice-input-button').click();
+  await overlaySays('Waiting for the microphone');
+  await press('Escape');
+  await focused('node-prompt-input');
+  await window.evaluate('tracks = []; grant(); access = undefined');
+  const states = () => window.evaluate('tracks.map(({ readyState }) => readyState)');
+  await expect.poll(states).toEqual(['ended']);
+});
+
+test('words that take a while find their place in a prompt that was left and edited', async () => {
+  const route = 'POST /managed/voice/transcriptions';
+  await fetch(`${running.profile.cloud.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route, delayMs: 3000 }),
+  });
+  await listen();
+  await find('voice-insert').click();
+  await overlaySays('Transcribing voice input');
+  await leaveCard();
+  await find('node-controls').waitFor({ state: 'detached' });
+  await find('canvas-node').click();
+  await find('node-prompt-input').fill('A fox runs away');
+  await expect.poll(prompt).toBe(`A fox runs ${WORDS} away`);
+});
+
+test('a refused microphone says what to do, and the next try works', async () => {
+  const { window } = running.application;
+  await allowMicrophone('denied');
+  await find('node-voice-input-button').click();
+  await window
+    .getByRole('alert')
+    .getByText('Microphone access is required for voice input. Allow it in the settings')
+    .waitFor();
+
+  await allowMicrophone('granted');
+  await listen();
+  expect(await window.getByRole('alert').count()).toBe(0);
+});
