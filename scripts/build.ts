@@ -49,6 +49,7 @@ export async function buildWhenChanged({ electron = false } = {}) {
 
 async function buildAll({ electron }: { electron: boolean }) {
   const built = fingerprint({ electron });
+  const { NODE_ENV } = process.env;
   rmSync(stampFile, { force: true });
   // Only a build pays for loading its tools, not every start.
   const { build } = await import('vite');
@@ -56,6 +57,9 @@ async function buildAll({ electron }: { electron: boolean }) {
   await build({ root, logLevel: 'warn' });
   await build(bridgeScript);
   if (electron) await buildShell();
+  // The tools leave "production" behind, and what is started next would take itself for installed.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = NODE_ENV;
   writeFileSync(stampFile, built);
 }
 
