@@ -3,6 +3,22 @@ import { runApplication } from './run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 
+test('an answer without measure is shown as it was written, and the window stays quick', async () => {
+  const { window } = running.application;
+  await window.getByTestId('ask-morly-button').click();
+  await window.getByTestId('new-agent-prompt-input').fill('sandbox:overgrown');
+  await window.getByTestId('new-agent-send-button').click();
+  await window.getByTestId('new-agent-agree').click();
+  const end = window.getByRole('log').locator('strong', { hasText: 'end' });
+  await end.waitFor();
+  // Drawing any of it as meant would take seconds; so would one more word after it.
+  const begin = Date.now();
+  await window.getByTestId('new-agent-prompt-input').fill('And now?');
+  expect(Date.now() - begin).toBeLessThan(2000);
+  await window.getByTestId('new-agent-new-conversation-button').click();
+  await end.waitFor({ state: 'detached' });
+}, 120_000);
+
 test('an answer loads no address, runs no script and opens no file', async () => {
   const { window } = running.application;
   const pages = () => window.context().pages();

@@ -30,3 +30,27 @@ const ATTEMPTS = [
 export const hostile: Conversation = {
   steps: [{ pauseMs: 2, text: [...ATTEMPTS, 'That was all.'].join('\n\n') }],
 };
+
+const levels = Array.from({ length: 500 }, (_, level) => `${'  '.repeat(level)}- deeper`);
+const doubled = [...'bcdefgh'].map((name, index) => {
+  const before = `\\${'abcdefg'[index]}`;
+  return `\\def\\${name}{${before.repeat(9)}}`;
+});
+
+/** What a model that has lost its way, or was led astray, repeats until it is cut off. */
+export const overgrown: Conversation = {
+  steps: [
+    {
+      pauseMs: (word) => (word % 100 === 0 ? 1 : 0),
+      text: [
+        '>'.repeat(4000),
+        '- '.repeat(1500),
+        levels.join('\n'),
+        '*a '.repeat(3000) + ' a*'.repeat(3000),
+        `${'|a'.repeat(2000)}\n${'|-'.repeat(2000)}\n${'|\n'.repeat(500)}`,
+        `$$\\def\\a{x}${doubled.join('')}\\h$$`,
+        'Here I **end**.',
+      ].join('\n\n'),
+    },
+  ],
+};

@@ -1,7 +1,7 @@
 import type { Fields } from '../../http/loopback-server.ts';
 import { latestTurn, type Message } from '../messages.ts';
 import { everyday } from './everyday.ts';
-import { hostile } from './hostile.ts';
+import { hostile, overgrown } from './hostile.ts';
 import { paperBoat } from './paper-boat.ts';
 import { readScene } from './scene.ts';
 import type { Conversation, Reply } from './script.ts';
@@ -14,6 +14,7 @@ import { troubles } from './troubles.ts';
 export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   'paper-boat': paperBoat,
   hostile,
+  overgrown,
   ...everyday,
   ...troubles,
 };

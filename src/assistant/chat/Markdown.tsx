@@ -3,7 +3,9 @@ import ReactMarkdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { authBackendClient } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
+import { CrashGuard } from '../../ui/crash-guard.tsx';
 import styles from './markdown.module.css';
+import { hasDrawableFormula, isBeyondReading } from './markdown-blocks.ts';
 import { wordByWord } from './word-by-word.ts';
 
 type Plugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
@@ -42,17 +44,24 @@ const components: Components = {
   },
 };
 
-const isFormula = (text: string) => text.includes('$$');
-
-/** One block of an answer. It is drawn anew only when its own text changes. */
-export const Markdown = memo(function Markdown({
-  text,
-  animate,
-}: {
+interface MarkdownProps {
   text: string;
   animate: boolean;
-}) {
-  const math = useMath(isFormula(text));
+}
+
+/** One block of an answer. It is drawn anew only when its own text changes. */
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  const asWritten = <p className={styles.asWritten}>{props.text}</p>;
+  if (isBeyondReading(props.text)) return asWritten;
+  return (
+    <CrashGuard instead={asWritten}>
+      <Drawn {...props} />
+    </CrashGuard>
+  );
+});
+
+function Drawn({ text, animate }: MarkdownProps) {
+  const math = useMath(hasDrawableFormula(text));
   const rehypePlugins = [...(math.rehypePlugins ?? []), ...(animate ? [wordByWord] : [])];
   return (
     <ReactMarkdown
@@ -63,7 +72,7 @@ export const Markdown = memo(function Markdown({
       {text}
     </ReactMarkdown>
   );
-});
+}
 
 let loadedMath: Plugins | undefined;
 

@@ -56,3 +56,31 @@ export function createPageCutter() {
     return [...pages, blocks];
   };
 }
+
+const MOST_NESTED = 40;
+const MOST_MARKS = 400;
+const MOST_COLUMNS = 100;
+
+/**
+ * Whether a block is built so that drawing it would keep the window busy for seconds or end it: no person
+ * reads a list in a list in a list, forty times over, but a model that lost its way may write one.
+ */
+export function isBeyondReading(block: string) {
+  if (FENCE.test(block.trimStart())) return false;
+  if ((block.match(/[*_~]+/g)?.length ?? 0) > MOST_MARKS) return true;
+  return block.split('\n').some((line) => {
+    const [lead = ''] = /^(?:[\s>]|[-+*](?=\s)|\d+[.)](?=\s))*/.exec(line) ?? [];
+    const levels = lead.replace(/\s+/g, ' ').split(/[>\s]/).length;
+    return (
+      levels > MOST_NESTED ||
+      (lead.length > 2 * MOST_NESTED && lead.trim() !== '') ||
+      line.split('|').length > MOST_COLUMNS
+    );
+  });
+}
+
+const DEFINITION = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)\b/;
+
+/** Formulas that define others can grow without end, and very long ones take seconds. */
+export const hasDrawableFormula = (block: string) =>
+  block.includes('$$') && block.length < 2500 && !DEFINITION.test(block);

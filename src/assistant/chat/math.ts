@@ -6,5 +6,5 @@ import remarkMath from 'remark-math';
 export const math: Pick<Options, 'remarkPlugins' | 'rehypePlugins'> = {
   // "$5 and $6" is no formula.
   remarkPlugins: [[remarkMath, { singleDollarTextMath: false }]],
-  rehypePlugins: [rehypeKatex],
+  rehypePlugins: [[rehypeKatex, { maxExpand: 50, maxSize: 20 }]],
 };

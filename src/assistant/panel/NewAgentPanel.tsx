@@ -4,6 +4,7 @@ import { count } from '../../../shared/count.ts';
 import { assistantTools } from '../../agents/index.ts';
 import { closeAssistant, openAssistant, useOpenView } from '../../document/open-view.ts';
 import { useScene } from '../../document/store.ts';
+import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { playClickSound } from '../../ui/sounds/use-sounds.ts';
@@ -90,7 +91,9 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
       </header>
       {isEmpty && <ConversationPlaceholder />}
       <Conversation>
-        <ConversationItems key={conversationId} />
+        <CrashGuard key={conversationId} instead={<CouldNotShow />}>
+          <ConversationItems />
+        </CrashGuard>
       </Conversation>
       <AboveComposer />
       <Composer panelWidth={width} />
@@ -98,6 +101,10 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
     </aside>
   );
 }
+
+const CouldNotShow = () => (
+  <p role="alert">This conversation is kept, but can't be shown. A new one can be begun above.</p>
+);
 
 function ConversationPlaceholder() {
   const asksFirst = useConversation((state) => state.toolPermissionMode === 'request');
