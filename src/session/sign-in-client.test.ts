@@ -36,6 +36,17 @@ test('without settings nobody can sign in, and everybody may ask', async () => {
   await expect(client.ensureSignInReady()).rejects.toThrow('Firebase is not configured');
 });
 
+test.each([
+  { code: 'auth/network-request-failed', words: 'Check your connection' },
+  { code: 'auth/user-token-expired', words: 'Sign in again' },
+])('$code is told in words for the person', async ({ code, words }) => {
+  const hosted = fakeHostedSignIn('mira');
+  const refusal = Object.assign(new Error(`Firebase: Error (${code}).`), { code });
+  vi.spyOn(hosted, 'idToken').mockRejectedValue(refusal);
+  const asked = createSignInClient(hosted, undefined).getSignInIdToken();
+  await expect(asked).rejects.toMatchObject({ code, message: expect.stringContaining(words) });
+});
+
 test('a sign-in that could not be kept is tried again by the next call', async () => {
   const hosted = fakeHostedSignIn();
   const persist = vi.spyOn(hosted, 'persist').mockRejectedValueOnce(new Error('no storage'));

@@ -1,5 +1,6 @@
-import { Failure } from '../../shared/failure.ts';
+import { Failure, type FailureDetails } from '../../shared/failure.ts';
 import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
+import { isAuthSessionError } from './auth-errors.ts';
 import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
 import { rememberLocalAccount } from './local-accounts.ts';
 import { runOnce, shareWhilePending } from './shared-promise.ts';
@@ -84,7 +85,17 @@ export function createSignInClient(
 
     getCurrentSignInUser: () => hosted?.currentUser ?? lastReported ?? null,
 
-    getSignInIdToken: async (forceRefresh = false) => (await hosted?.idToken(forceRefresh)) ?? null,
+    /** Whoever needs it shows why it could not be had; the service's own words are for developers. */
+    async getSignInIdToken(forceRefresh = false) {
+      try {
+        return (await hosted?.idToken(forceRefresh)) ?? null;
+      } catch (cause) {
+        const message = isAuthSessionError(cause)
+          ? 'Your session has expired. Sign in again.'
+          : "Couldn't reach the sign-in service. Check your connection and try again.";
+        throw new Failure(message, { code: (cause as FailureDetails).code, cause });
+      }
+    },
 
     /** A token that stays valid for at least the given time. */
     async getLastingIdToken(milliseconds: number) {
