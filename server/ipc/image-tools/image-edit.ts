@@ -5,6 +5,7 @@ import {
   gatewayMetadataHeader,
 } from '../../../shared/gateway-metadata.ts';
 import type { EditedPicture } from '../../../shared/image-tool-answers.ts';
+import { recogniseMedia } from '../../../shared/media-types.ts';
 import { createReveSourceError, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
 import { readMedia } from '../../services/managed-media/answers.ts';
 import { parseDataUrl, toBlob } from '../../services/managed-media/data-urls.ts';
@@ -12,6 +13,7 @@ import { encode } from '../../services/managed-media/gateway.ts';
 import { inlineImageOf } from '../../services/managed-media/images.ts';
 import { reported } from '../../services/managed-media/reported.ts';
 import type { ManagedCredential } from '../../services/providers/managed-provider-credentials.ts';
+import { readDataUrl } from '../../utils/data-url.ts';
 import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../../utils/http.ts';
 import { askService } from '../managed-media-relay.ts';
 
@@ -69,8 +71,12 @@ export async function callLiteLLMImageEdit(
     const answer = await parseJsonOrText(response);
     if (!response.ok) throw refusalOf(response.status, answer);
     const { data, id } = fieldsOf(answer);
+    const imageDataUrl = await imageResponseToDataUrl(fieldsOf(listOf(data)[0]), baseUrl);
+    if (recogniseMedia(readDataUrl(imageDataUrl) ?? Buffer.of())?.kind !== 'image') {
+      throw createReveSourceError(REVE_ERROR_CODES.INVALID_OUTPUT, 'The edited image is none.');
+    }
     return {
-      imageDataUrl: await imageResponseToDataUrl(fieldsOf(listOf(data)[0]), baseUrl),
+      imageDataUrl,
       operationId: typeof id === 'string' ? id : undefined,
     };
   });

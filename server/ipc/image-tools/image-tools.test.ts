@@ -114,6 +114,11 @@ test('a refused key is replaced once, for the same use', async () => {
 
 test.each<{ name: string; answers: (ServiceAnswer | undefined)[]; code: string }>([
   { name: 'no picture', answers: [{ body: { data: [] } }], code: 'REVE_INVALID_OUTPUT' },
+  {
+    name: 'what is no picture',
+    answers: [{ body: { data: [{ b64_json: btoa('no picture') }] } }],
+    code: 'REVE_INVALID_OUTPUT',
+  },
   { name: 'no answer', answers: [undefined], code: 'REVE_NETWORK_ERROR' },
   {
     name: 'a refused picture',

@@ -10,6 +10,11 @@ import { IMAGE_TOOL_TIMEOUT_MS, runImageTool } from './run-image-tool.ts';
 
 vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
 vi.mock('./image-tools.ts', () => ({ callImageTool: vi.fn() }));
+vi.mock('../model/edit-image.ts', () => ({
+  async loadEditImage(url: string) {
+    if (url.endsWith('broken')) throw new Error('Could not load the image for editing.');
+  },
+}));
 vi.mock('./tool-input.ts', () => ({ renderToolInput: async () => 'data:image/png;base64,in' }));
 
 const answered = (imageDataUrl: string) => ({ imageDataUrl }) as ImageToolResult;
@@ -115,11 +120,13 @@ test('a late picture changes nothing, and the person hears where it is', async (
   expect(getState().error).toContain('in the history');
 });
 
-test('what is no picture is refused', async () => {
-  vi.mocked(callImageTool).mockResolvedValue(answered('https://example.com/a.png'));
-  const { getState, run } = open();
-  await run('upscale');
-  expect(getState()).toMatchObject({
-    ...{ error: 'The image operation returned an invalid image.', undoStack: [] },
-  });
-});
+test.each(['https://example.com/a.png', 'data:image/png;base64,broken'])(
+  '%s is no picture to go on from',
+  async (url) => {
+    vi.mocked(callImageTool).mockResolvedValue(answered(url));
+    const { getState, run } = open();
+    await run('upscale');
+    const error = 'The image operation returned an invalid image.';
+    expect(getState()).toMatchObject({ error, undoStack: [], imageUrl: '/library/images/a.png' });
+  },
+);

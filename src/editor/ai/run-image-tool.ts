@@ -3,6 +3,7 @@ import { getSignInIdToken } from '../../session/index.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import type { Editor } from '../editor-context.tsx';
 import { reducedAspectString } from '../model/crop-rect.ts';
+import { loadEditImage } from '../model/edit-image.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 import { createEditSnapshot, type EditSnapshot } from '../model/snapshot.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
@@ -11,6 +12,7 @@ import { renderToolInput } from './tool-input.ts';
 import { withTimeout } from './with-timeout.ts';
 
 export const IMAGE_TOOL_TIMEOUT_MS = 120_000;
+const NO_IMAGE = 'The image operation returned an invalid image.';
 const CAME_LATE = 'The picture came after all. You find it in the history.';
 
 /** Has a service go on from the edited picture. What comes of it is one step of the edit. */
@@ -73,8 +75,11 @@ async function awaitPicture(
   );
   try {
     const { imageDataUrl } = await withTimeout(pending, IMAGE_TOOL_TIMEOUT_MS, message);
-    if (imageDataUrl?.startsWith('data:image/')) return imageDataUrl;
-    throw new Error('The image operation returned an invalid image.');
+    if (!imageDataUrl?.startsWith('data:image/')) throw new Error(NO_IMAGE);
+    await loadEditImage(imageDataUrl).catch((cause) => {
+      throw new Error(NO_IMAGE, { cause });
+    });
+    return imageDataUrl;
   } finally {
     isAwaited = false;
   }
