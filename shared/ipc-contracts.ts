@@ -7,6 +7,7 @@ import { imageToolContracts } from './contracts/image-tools.ts';
 import { keyContracts } from './contracts/keys.ts';
 import { libraryContracts } from './contracts/library.ts';
 import { linkContracts } from './contracts/links.ts';
+import { mcpContracts } from './contracts/mcp.ts';
 import { mediaToolContracts } from './contracts/media-tools.ts';
 import { projectContracts } from './contracts/projects.ts';
 import { shellContracts } from './contracts/shell.ts';
@@ -31,6 +32,7 @@ import type {
   WorkflowSaveResult,
   WorkflowSummary,
 } from './library-documents.ts';
+import type { McpHostState } from './mcp/types.ts';
 import type { AuthErrorAnswer } from './page-bridge.ts';
 import type {
   KeyCheck,
@@ -52,6 +54,7 @@ export const contracts = {
   ...keyContracts,
   ...imageToolContracts,
   ...accountContracts,
+  ...mcpContracts,
 } satisfies Record<string, z.ZodType>;
 
 export type RequestName = keyof typeof contracts;
@@ -139,6 +142,15 @@ export interface Answers {
   'xai-sign-in-status': XaiSignInStatus;
   'xai-mode': Done & XaiSignInStatus;
   'xai-disconnect': Done;
+  'mcp-state': McpHostState;
+  'mcp-configure': McpHostState;
+  'mcp-set-agent': McpHostState;
+  'mcp-rotate-token': McpHostState;
+  'mcp-install-skill': { path: string };
+  'mcp-ready': { ok: true };
+  /** Whether the host still waits for that request. */
+  'mcp-claim': { ok: boolean };
+  'mcp-reply': { ok: true };
 }
 
 /** Signs in by itself during development. */

@@ -1,5 +1,6 @@
 import type { AnalyticsSettings } from './analytics/settings.ts';
 import type { RequestName } from './ipc-contracts.ts';
+import type { McpCanvasRequest } from './mcp/types.ts';
 
 /**
  * What the page finds on its window as `morlavex`: its only way to the shell. Events carry plain data.
@@ -22,6 +23,7 @@ export interface PageEvents {
   onBrowserAuthTokenEvent: BrowserAuthPayload;
   onMenuAction: MenuActionEvent;
   onClosing: ClosingEvent;
+  onMcpCanvasRequest: McpCanvasRequest;
 }
 
 /** Each subscription returns the function that ends it. */
@@ -34,6 +36,7 @@ export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: tr
   onBrowserAuthTokenEvent: { channel: 'morlavex:browser-auth', isHeld: true },
   onMenuAction: { channel: 'morlavex:menu-action' },
   onClosing: { channel: 'morlavex:closing' },
+  onMcpCanvasRequest: { channel: 'morlavex:mcp-canvas-request' },
 };
 
 /** What entries of the application's menu leave to the page. */

@@ -21,7 +21,7 @@ import { buildApplicationMenu } from './menu.ts';
 import { createMessageProcess } from './message-process.ts';
 import { tellUser } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
-import { pushToPage } from './page-events.ts';
+import { passToPage, pushToPage } from './page-events.ts';
 import { passOnRequests } from './page-requests.ts';
 import { createRunningOrders } from './running-orders.ts';
 import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
@@ -60,6 +60,8 @@ const hasUnkeptChanges = () => !isCanvasKept;
 let isAtWork = () => false;
 /** Ends the processes that were started here, and resolves when nothing is left to write. */
 let endProcesses: (() => Promise<unknown>) | undefined;
+/** Outside agents can't work on a canvas that its window no longer shows. */
+let tellCanvasClosed = () => {};
 
 ipcMain.on(channels.taken, (event, name: keyof PageEvents) => {
   if (page.isSenderOf(event) && name === 'onBrowserAuthTokenEvent') deepLinks.forgetPending();
@@ -167,8 +169,10 @@ function start() {
         }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
+        pushToPage: passToPage,
       },
     });
+    tellCanvasClosed = messages.canvasClosed;
     const orders = createRunningOrders(messages.countWithoutTask, backend.countWithoutTask);
     closing = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
     endProcesses = () => {
@@ -227,6 +231,11 @@ function openMainWindow() {
   };
   window.webContents.on('dom-ready', forgetCanvas);
   window.on('closed', forgetCanvas);
+  window.webContents.on('render-process-gone', () => tellCanvasClosed());
+  window.webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) tellCanvasClosed();
+  });
+  window.on('closed', () => tellCanvasClosed());
   closingWindow =
     process.platform === 'darwin'
       ? createClosingQuestion({ hasUnkeptChanges, tellWaiting })

@@ -86,6 +86,11 @@ export function createMessageProcess({
     countWithoutTask: async () =>
       channel?.isOpen() ? (await channel.other.countWithoutTask()).count : 0,
 
+    /** One that is not running has no canvas to forget. */
+    canvasClosed() {
+      if (channel?.isOpen()) channel.other.canvasClosed().catch(() => {});
+    },
+
     /** What the page sent last is still done. */
     stop: () =>
       supervisor.stop(async (child) => {

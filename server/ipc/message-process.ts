@@ -41,6 +41,7 @@ export async function answerMessages(
     countWithoutTask: async () => ({
       count: managedGenerations.countWithoutTask() + imageTools.countRunning(),
     }),
+    canvasClosed: async () => {},
     giveSignOfLife: async () => {},
     finish,
   };

@@ -5,6 +5,7 @@ import type {
   SaveDialogReturnValue,
 } from 'electron';
 import type { BackendAddress } from '../../shared/ipc-contracts.ts';
+import type { PageEvents } from '../../shared/page-bridge.ts';
 import type { ManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 import type { HeldSession } from './held-session.ts';
 
@@ -23,7 +24,14 @@ export interface ShellServices {
   /** Holds what the next process has to know, should this one end. */
   holdSession(session: HeldSession): Promise<void>;
   traceStartup(mark: { stage: string }): Promise<void>;
+  /** Tells the page in the first open window, and whether there is one. */
+  pushToPage(event: PushedEvent): Promise<{ isDelivered: boolean }>;
 }
+
+/** What this process may push to the page. */
+export type PushedEvent = {
+  [Name in 'onMcpCanvasRequest']: { name: Name; payload: PageEvents[Name] };
+}['onMcpCanvasRequest'];
 
 export interface ClipboardContent {
   text?: string;
@@ -42,6 +50,8 @@ export interface MessageServices {
   findPreview(preview: { path: string; width: number }): Promise<{ path?: string }>;
   /** How many orders with managed models would be lost with this process. */
   countWithoutTask(): Promise<{ count: number }>;
+  /** No page shows a canvas until the next one says so. */
+  canvasClosed(): Promise<void>;
   /** Answers at once, unless the process hangs. */
   giveSignOfLife(): Promise<void>;
   /** Resolves when what was asked before is done. */
