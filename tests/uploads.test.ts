@@ -1,4 +1,11 @@
-import { appendFileSync, copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { film, record, tone } from '../server/testing/media-samples.ts';
@@ -76,7 +83,7 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   await choose('context-menu-item-upload', [broken!, ...good, letter!, ...copies]);
   await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(18);
   await find('alert').getByText('letter.pdf is no picture, clip or sound.').waitFor();
-  await find('alert').getByText('Failed to upload 1 file: broken.').waitFor();
+  await find('alert').getByText('Failed to upload 1 file(s): broken.').waitFor();
   await window.getByText('Final Cut').first().waitFor();
   await window.getByText('river').first().waitFor();
   expect(await find('coming-media').count()).toBe(0);
@@ -149,6 +156,47 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
   const left = Math.min(...boxes.map(({ x }) => x));
   const right = Math.max(...boxes.map(({ x, width }) => x + width));
   expect(Math.abs((left + right) / 2 - 800)).toBeLessThan(3);
+}, 60_000);
+
+test('a folder brings what is in it, all of it selected', async () => {
+  const { window } = running.application;
+  const folder = join(running.profile.folder, 'Holiday');
+  mkdirSync(join(folder, 'Day 2'), { recursive: true });
+  copyFileSync(files.lake0!, join(folder, 'beach.png'));
+  copyFileSync(files.lake1!, join(folder, 'Day 2', 'hill.png'));
+  copyFileSync(files.letter!, join(folder, 'letter.pdf'));
+  const browser = await window.context().newCDPSession(window);
+  const data = { items: [], files: [folder], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await browser.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
+  }
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  expect(await find('alert').count()).toBe(0);
+  await window.keyboard.press('Delete');
+  await expect.poll(() => find('canvas-node').count()).toBe(0);
+}, 60_000);
+
+test('copied files are pasted as they are, not as their names', async () => {
+  const { window } = running.application;
+  const sent = window.waitForRequest(/api\/assets\/videos\/file/);
+  const copied = [files.clip!, files.broken!, files.lake0!].map((path) => ({
+    name: basename(path),
+    type: path.endsWith('.mov') ? 'video/quicktime' : 'image/png',
+    bytes: readFileSync(path).toString('base64'),
+  }));
+  await window.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    for (const { name, type, bytes } of ${JSON.stringify(copied)}) {
+      const content = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
+      clipboardData.items.add(new File([content], name, { type }));
+    }
+    clipboardData.setData('text/plain', 'Final Cut.mov');
+    dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  })()`);
+  await sent;
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  await find('canvas-node').getByText('Final Cut').first().waitFor();
+  await find('alert').getByText('Failed to upload 1 file(s): Pasted Image.').waitFor();
 }, 60_000);
 
 test('an empty card takes a picture of this computer', async () => {

@@ -6,3 +6,6 @@ export const dataUrlOf = (file: Blob) =>
     reader.onerror = () => resolve('');
     reader.readAsDataURL(file);
   });
+
+/** Without the page's own thread, which a large picture would keep busy for seconds. */
+export const blobOf = async (dataUrl: string) => (await fetch(dataUrl)).blob();

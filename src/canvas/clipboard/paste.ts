@@ -1,14 +1,13 @@
-import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
-import { dataUrlOf } from '../../backend/data-url.ts';
+import { blobOf } from '../../backend/data-url.ts';
 import { createTextNode } from '../../document/node-factory.ts';
 import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/pasted-nodes.ts';
 import { placeInRows } from '../../document/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { showNote } from '../../ui/alerts.tsx';
 import { visibleBox } from '../surface/surface-element.ts';
-import { saveImageDataUrlAsNode } from '../uploads/uploaded-nodes.ts';
+import { type Arrangement, bringFiles } from '../uploads/bring-media.ts';
 import { pendingCopy } from './copy.ts';
 import { pastePoint } from './paste-target.ts';
 import { parseCanvasClipboardHtml } from './read-html.ts';
@@ -18,17 +17,15 @@ import { COMMENT_START } from './write-html.ts';
 interface Brought {
   html: string;
   text: string;
-  images: readonly File[];
+  files: readonly File[];
 }
 
-const NOTHING: Brought = { html: '', text: '', images: [] };
+const NOTHING: Brought = { html: '', text: '', files: [] };
 
 const broughtBy = (data: DataTransfer): Brought => ({
   html: data.getData('text/html'),
   text: data.getData('text/plain'),
-  images: [...data.items].flatMap((item) =>
-    item.kind === 'file' && item.type.startsWith('image/') ? (item.getAsFile() ?? []) : [],
-  ),
+  files: [...data.files],
 });
 
 /**
@@ -38,6 +35,7 @@ const broughtBy = (data: DataTransfer): Brought => ({
 export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
   const { openings } = canvas.getState();
   const point = pastePoint();
+  const visible = visibleBox();
   const copy = pendingCopy();
   // What an event brought from before the copy is not what the person means.
   const brought = event?.clipboardData && !copy ? broughtBy(event.clipboardData) : NOTHING;
@@ -52,7 +50,9 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     return reading;
   };
 
-  const html = brought.html.includes(COMMENT_START) ? brought.html : (await read()).html;
+  // Copied files come without words, and may be large: nobody reads them twice.
+  const isWhole = brought.html.includes(COMMENT_START) || (!brought.html && hasFiles(brought));
+  const html = isWhole ? brought.html : (await read()).html;
   const copied = parseCanvasClipboardHtml(html || brought.html)?.nodes ?? [];
   const place = (nodes: readonly WorkflowNode[]) => {
     const current = canvas.getState();
@@ -66,33 +66,33 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     return true;
   }
 
-  const pictures =
-    brought.images.length > 0
-      ? await Promise.all(brought.images.map(dataUrlOf))
-      : [(await read()).imageDataUrl].filter(Boolean);
-  const text = brought.text.trim() ? brought.text : (await read()).text;
-  if (pictures.length === 0 && !text.trim()) {
+  const picture = hasFiles(brought) ? '' : (await read()).imageDataUrl;
+  const files = picture ? [await fileOf(picture)] : brought.files;
+  const text = files.length > 0 || brought.text.trim() ? brought.text : (await read()).text;
+  if (files.length === 0 && !text.trim()) {
     showNote('There is nothing to paste. Copy nodes, a picture or a text first.');
     return false;
   }
-
-  const { nodes, trouble } = await savePictures(pictures);
-  if (pictures.length === 0) nodes.push(createTextNode(text));
-  if (nodes.length > 0) place(placeInRows(nodes, point, visibleBox()));
-  else showAlert(trouble || 'The clipboard image could not be imported.');
+  if (canvas.getState().openings !== openings) return true;
+  const arrange: Arrangement = (nodes) => {
+    const own = new Set(nodes.map(({ id }) => id));
+    const others = canvas.getState().nodes.filter(({ id }) => !own.has(id));
+    return [...stepAside(placeInRows(nodes, point, visible), others)];
+  };
+  if (files.length === 0) place(arrange([createTextNode(text)]));
+  else await bringFiles(files.map(named), { arrange, isSelected: true });
   return true;
 }
 
-async function savePictures(pictures: readonly string[]) {
-  const nodes: WorkflowNode[] = [];
-  let trouble = '';
-  for (const dataUrl of pictures) {
-    try {
-      nodes.push(await saveImageDataUrlAsNode({ dataUrl, prompt: 'Pasted Image', x: 0, y: 0 }));
-    } catch (error) {
-      console.error('Failed to persist pasted image:', error);
-      trouble ||= messageOf(error);
-    }
-  }
-  return { nodes, trouble };
-}
+const hasFiles = ({ files }: Brought) => files.length > 0;
+
+const PICTURE = 'Pasted Image';
+
+const fileOf = async (dataUrl: string) => {
+  const picture = await blobOf(dataUrl);
+  return new File([picture], PICTURE, { type: picture.type });
+};
+
+/** A picture has no name, or one that the browser made up. */
+const named = (file: File) =>
+  file.type.startsWith('image/') ? new File([file], PICTURE, { type: file.type }) : file;

@@ -1,4 +1,3 @@
-import { count } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import {
   formatOfExtension,
@@ -13,7 +12,7 @@ import { moveClear } from '../../document/free-place.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
-import { revealNodes } from '../view/focus.ts';
+import { keepInSight } from '../view/focus.ts';
 import { changeComing, changeHome, expectMedia, stopExpecting } from './coming-media.ts';
 import { createUploadedNode } from './uploaded-nodes.ts';
 
@@ -71,7 +70,7 @@ export async function bringFiles(files: readonly File[], placing: Placing) {
   const [first] = failures;
   if (first) {
     const names = failures.map(({ name }) => name).join(', ');
-    troubles.push(`Failed to upload ${count(failures.length, 'file')}: ${names}. ${first.reason}`);
+    troubles.push(`Failed to upload ${failures.length} file(s): ${names}. ${first.reason}`);
   }
   if (troubles.length > 0) showAlert(troubles.join(' '));
 }
@@ -95,9 +94,14 @@ export async function bringMedia(
       return { id, name, kind, place: { x, y } };
     }),
   );
-  if (awaited.length > 0) revealNodes(awaited);
+  const show = keepInSight();
+  if (awaited.length > 0) show(awaited);
+  // What was selected is left, as by any press on the canvas.
+  if (isSelected) canvas.select([]);
+  let selection = canvas.getState().selectedNodeIds;
 
   const ready = new Set<number>();
+  const failed = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isFirst = true;
   const settle = async () => {
@@ -106,20 +110,25 @@ export async function bringMedia(
     const arrivedIds = arrived.map((index) => ids[index]!);
     if (arrived.length === 0) return;
     ready.clear();
-    const arranged = arrange(nodes);
-    // The others make room for what came.
+    // The others make room for what came, and close up where nothing will come.
+    const arranged = arrange(nodes.filter(({ id }) => !failed.has(id)));
     for (const { id, x, y } of arranged) changeComing(id, { place: { x, y } });
     const isExact = isFirst;
     isFirst = false;
-    const added = arrived.map((index) => arranged[index]!);
+    const comers = new Set(arrived.map((index) => nodes[index]!.id));
+    const added = arranged.filter(({ id }) => comers.has(id));
     await changeHome(arrivedIds[0]!, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
       return add(isExact ? missing : missing.map((node) => moveClear(node, others)), others);
     });
     stopExpecting(arrivedIds);
-    const selected = added.filter(({ id }) => canvas.getNode(id));
-    if (isSelected && selected.length > 0) canvas.select(selected.map(({ id }) => id));
+    const there = arranged.flatMap(({ id }) => canvas.getNode(id) ?? []);
+    if (there.length > 0) show(arranged.map((node) => canvas.getNode(node.id) ?? node));
+    // Whoever has selected something else meanwhile is at work on it.
+    if (!isSelected || canvas.getState().selectedNodeIds !== selection) return;
+    selection = there.map(({ id }) => id);
+    canvas.select(selection);
   };
 
   const failures: { name: string; reason: string }[] = [];
@@ -133,6 +142,7 @@ export async function bringMedia(
     } catch (error) {
       console.error(`Upload failed for ${name}:`, error);
       failures.push({ name, reason: messageOf(error) });
+      failed.add(id);
       stopExpecting([id]);
     }
   });

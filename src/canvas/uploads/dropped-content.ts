@@ -4,6 +4,7 @@ const ADDRESS_TYPES = ['text/uri-list', 'url', 'text/x-moz-url-data', 'text/x-mo
 
 export interface DroppedContent {
   files: readonly File[];
+  folders: readonly FileSystemDirectoryEntry[];
   /** Where the picture that was dragged may be had, the best first. */
   addresses: readonly string[];
   text: string;
@@ -11,13 +12,19 @@ export interface DroppedContent {
 
 /** What a drag brings. It can only be read while the drop is being told. */
 export function readDropped(data: DataTransfer): DroppedContent {
-  const files = [...data.files];
+  const entries = [...data.items]
+    .filter(({ kind }) => kind === 'file')
+    .map((item) => item.webkitGetAsEntry());
+  const folders = entries.filter((entry) => entry?.isDirectory) as FileSystemDirectoryEntry[];
+  // A folder stands among the files too, as one that can't be read.
+  const files = [...data.files].filter((_, index) => !entries[index]?.isDirectory);
   const listed = ADDRESS_TYPES.flatMap((type) => data.getData(type).split('\n'))
     .map((line) => line.trim())
     .filter((line) => !line.startsWith('#'));
   const pictures = extractHtmlImageUrls(data.getData('text/html'));
   const addresses = [...pictures, ...listed].filter(isPictureAddress);
-  return { files, addresses: [...new Set(addresses)], text: data.getData('text/plain').trim() };
+  const text = data.getData('text/plain').trim();
+  return { files, folders, addresses: [...new Set(addresses)], text };
 }
 
 const isPictureAddress = (address: string) =>

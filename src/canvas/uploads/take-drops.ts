@@ -1,4 +1,5 @@
 import { count } from '../../../shared/count.ts';
+import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { createTextNode } from '../../document/node-factory.ts';
@@ -12,6 +13,7 @@ import { BLUEPRINT_TYPE, moveBlueprint, putDownBlueprint } from '../blueprints/p
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, bringFiles, bringMedia } from './bring-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
+import { mediaIn } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
 import { dropReference, REFERENCE_TYPE } from './reference-node.ts';
 import { createUploadedImageNode, saveImageDataUrlAsNode } from './uploaded-nodes.ts';
@@ -94,16 +96,36 @@ function takeDrop(event: DragEvent, data: DataTransfer) {
   if (reference) return dropReference(reference, point);
   if (item) return dropFromHistory(item, point);
   if (data.types.includes(BLUEPRINT_TYPE)) return putDownBlueprint(point);
-  const { files, addresses, text } = readDropped(data);
+  const { files, folders, addresses, text } = readDropped(data);
   const visible = visibleBox();
   const arrange: Arrangement = (nodes) => placeInRows(nodes, point, visible);
-  if (files.length > 0) bringFiles(files, { arrange, isSelected: true });
+  if (files.length + folders.length > 0) bringFound(files, folders, arrange);
   else if (addresses.length > 0) bringPicture(addresses, arrange);
   else if (text) {
     const nodes = arrange([createTextNode(text)]);
     canvas.edit({ kind: 'add', nodes });
     canvas.select(nodes.map(({ id }) => id));
   }
+}
+
+/** Files, and those that lie in folders. */
+async function bringFound(
+  files: readonly File[],
+  folders: readonly FileSystemDirectoryEntry[],
+  arrange: Arrangement,
+) {
+  const troubles: string[] = [];
+  const inside = await Promise.all(
+    folders.map((folder) =>
+      mediaIn(folder).catch((error) => {
+        troubles.push(messageOf(error));
+        return [];
+      }),
+    ),
+  );
+  if (troubles.length > 0) showAlert(troubles.join(' '));
+  const found = [...files, ...inside.flat()];
+  if (found.length > 0) await bringFiles(found, { arrange, isSelected: true });
 }
 
 /** The first address that leads to a picture. */

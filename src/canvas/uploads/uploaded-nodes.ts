@@ -1,6 +1,7 @@
 import type { MediaKind } from '../../../shared/media-types.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { saveMedia } from '../../backend/media.ts';
+import { blobOf } from '../../backend/data-url.ts';
+import { uploadMedia } from '../../backend/media.ts';
 import { createNodeId } from '../../document/node-id.ts';
 import type { CanvasPoint } from '../../document/points.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
@@ -59,6 +60,7 @@ export async function saveImageDataUrlAsNode({
   dataUrl,
   ...place
 }: CanvasPoint & { dataUrl: string; prompt: string }) {
-  const { url } = await saveMedia({ type: 'images', data: dataUrl, prompt: place.prompt });
+  const picture = await blobOf(dataUrl);
+  const { url } = await uploadMedia(picture, { type: 'images', prompt: place.prompt });
   return createUploadedImageNode({ ...place, resultUrl: url });
 }

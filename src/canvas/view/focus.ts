@@ -25,6 +25,21 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
   if (target !== viewport) flyTo(target);
 }
 
+/**
+ * Shows nodes that go on growing, such as pictures on their way: each call gives them the room that
+ * they take by now. A hand on the canvas ends it.
+ */
+export function keepInSight() {
+  const before = canvas.getState().viewport;
+  let now = before;
+  return (nodes: readonly WorkflowNode[]) => {
+    const { viewport } = canvas.getState();
+    if (viewport !== now) return;
+    now = viewThatShows(nodes, before);
+    if (now !== viewport) flyTo(now);
+  };
+}
+
 let showing: { before: Viewport; now: Viewport } | undefined;
 
 /**
