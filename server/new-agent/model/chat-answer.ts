@@ -1,8 +1,8 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, listOf } from '../../../shared/fields.ts';
 import { responseErrorMessage, retryAfterOf } from '../../utils/http.ts';
 import type { ModelPart, ModelRequest } from '../model-parts.ts';
-import { readServerEvents } from './server-events.ts';
+import { endless, LONGEST_ANSWER, readServerEvents } from './server-events.ts';
 import { createToolCallReader } from './tool-call-reader.ts';
 
 /** The parts of a streamed answer. Tool calls come at its end: a step that broke off calls none. */
@@ -13,6 +13,7 @@ export async function* readStream(
   const calls = createToolCallReader(request);
   const thoughts = createThoughts();
   const end: { finishReason?: string; usage?: object; response?: object } = {};
+  let length = 0;
   yield { type: 'start' };
   yield { type: 'start-step' };
   for await (const chunk of readChunks(
@@ -20,15 +21,21 @@ export async function* readStream(
     () => end.finishReason !== undefined,
     request.signal,
   )) {
-    const [choice] = (chunk.choices ?? []) as Fields[];
-    const delta = fieldsOf(choice?.delta);
+    const choice = fieldsOf(listOf(chunk.choices)[0]);
+    const delta = fieldsOf(choice.delta);
     const thought = delta.reasoning_content ?? delta.reasoning;
+    const words = [delta.content, delta.refusal].filter(isFilled);
+    const pieces = listOf(delta.tool_calls).map(fieldsOf);
+    const written = pieces.map((piece) => fieldsOf(piece.function).arguments);
+    for (const text of [thought, ...words, ...written].filter(isFilled)) length += text.length;
+    if (length > LONGEST_ANSWER) throw endless();
+
     if (isFilled(thought)) yield* thoughts.add(thought);
-    for (const text of [delta.content, delta.refusal].filter(isFilled)) {
+    for (const text of words) {
       yield* thoughts.end();
       yield { type: 'text-delta', text };
     }
-    for (const piece of (delta.tool_calls ?? []) as Fields[]) {
+    for (const piece of pieces) {
       yield* thoughts.end();
       calls.add(piece);
       yield { type: 'tool-input-delta' };
@@ -36,7 +43,7 @@ export async function* readStream(
 
     const { id, model, created } = chunk;
     end.response ??= { id, model, created };
-    if (isFilled(choice?.finish_reason)) end.finishReason = choice.finish_reason;
+    if (isFilled(choice.finish_reason)) end.finishReason = choice.finish_reason;
     if (chunk.usage) end.usage = chunk.usage;
   }
   const { finishReason } = end;
@@ -104,8 +111,8 @@ export async function readAnswerText(response: Response, signal?: AbortSignal) {
     signal?.throwIfAborted();
     throw brokenOff(error);
   });
-  const [choice] = (fieldsOf(answer).choices ?? []) as Fields[];
-  const { content } = fieldsOf(choice?.message);
+  const choice = fieldsOf(listOf(fieldsOf(answer).choices)[0]);
+  const { content } = fieldsOf(choice.message);
   const parts = Array.isArray(content) ? content.map((part) => fieldsOf(part).text) : [content];
   return parts.filter(isFilled).join('').trim();
 }

@@ -190,3 +190,28 @@ test('writes the conversation as the gateway reads it', async () => {
     user: 'ada',
   });
 });
+
+test.each([
+  ['words', (text: string) => `data: {"choices":[{"delta":{"content":"${text}"}}]}\n\n`],
+  [
+    'calls',
+    (text: string) => `data: {"choices":[${JSON.stringify(call(0, 'a', 'place', text))}]}\n\n`,
+  ],
+  ['one line', (text: string) => `data: ${text}`],
+  ['one event', (text: string) => `data: ${text}\n`],
+])('ends an answer that goes on for ever in %s', async (_, wordPiece) => {
+  const piece = new TextEncoder().encode(wordPiece('rain '.repeat(10_000)));
+  let sent = 0;
+  const body = new ReadableStream({
+    pull(controller) {
+      sent += piece.length;
+      controller.enqueue(piece);
+    },
+  });
+  const model = createChatModel('model', async () => new Response(body));
+  const read = async () => {
+    for await (const _part of model.stream({ messages: [], tools }));
+  };
+  await expect(read()).rejects.toMatchObject({ code: 'ANSWER_TOO_LARGE' });
+  expect(sent).toBeLessThan(4_000_000);
+});

@@ -5,6 +5,7 @@ import {
   hasSignedOut,
 } from '../../services/providers/managed-provider-credentials.ts';
 import { wasUnreachable } from '../../services/providers/paid-request.ts';
+import { boundedBody } from '../../utils/bounded-body.ts';
 import type { ModelRequest } from '../model-parts.ts';
 import { accessOf, type GatewayCredential, repairCredential } from './gateway-credential.ts';
 import { keyScopeOf, type ManagedModelOptions } from './model-options.ts';
@@ -49,7 +50,7 @@ export function createGatewayRequest(
         return fetch(`${baseURL}/chat/completions`, {
           ...{ method: 'POST', headers: headersOf(given, apiKey), signal },
           ...upload,
-        });
+        }).then((response) => (response.ok && body.stream ? response : boundWhole(response)));
       };
       try {
         return await post();
@@ -72,6 +73,14 @@ export function createGatewayRequest(
     return send(repaired);
   };
 }
+
+const LARGEST_WHOLE_ANSWER = 16 * 1024 ** 2;
+
+/** What doesn't come word by word stands in memory until its end. */
+const boundWhole = (response: Response) =>
+  response.body
+    ? new Response(boundedBody(response.body, LARGEST_WHOLE_ANSWER), response)
+    : response;
 
 /** Half of an emoji, where a text was cut, makes services refuse the whole request. */
 const wholeLetters = (_key: string, value: unknown) =>
