@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { signUp, startApplication, submissions } from './application.ts';
+import { picturePath } from './fixtures/pictures.ts';
+import { makeNode } from './make-node.ts';
+import { pasteNodes } from './paste-nodes.ts';
 import { runApplication } from './run-application.ts';
 
 const running = runApplication();
@@ -74,4 +77,22 @@ test('who closes while a file is on its way can wait for it', async () => {
   await ended;
   running.application = await startApplication(running.profile);
   await running.application.window.getByRole('img', { name: 'Uploaded' }).waitFor();
+}, 120_000);
+
+test('who closes while a picture is edited can accept it first', async () => {
+  const { window, process } = running.application;
+  await signUp(window);
+  const resultUrl = picturePath('lake', 600, 400);
+  await pasteNodes(running, makeNode('lake', 'Image', { status: 'success', resultUrl }));
+  await window.getByTestId('canvas-node').click({ button: 'right' });
+  await window.getByTestId('context-menu-item-edit').click();
+  await window.getByTestId('image-edit-rotate-right').click();
+  await window.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
+
+  const ended = once(process, 'exit');
+  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await window.getByTestId('image-edit-accept').click();
+  await ended;
+  running.application = await startApplication(running.profile);
+  await expect.poll(() => running.application.window.getByTestId('canvas-node').count()).toBe(2);
 }, 120_000);

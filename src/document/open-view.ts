@@ -17,6 +17,8 @@ interface OpenView {
   assetNodeId?: string;
   /** The node whose picture is edited. */
   editedNodeId?: string;
+  /** Something was done to that picture, and is nowhere but in the editor. */
+  isPictureEdited?: boolean;
   isAssistantOpen?: boolean;
   /** What somebody wants to talk about with the assistant; each time anew. */
   forAssistant?: { attachments: readonly AgentRunAttachment[] };
@@ -33,7 +35,8 @@ export const closeAssetLibrary = () => setState({ isAssetLibraryOpen: false });
 export const openCreateAsset = (assetNodeId: string) => setState({ assetNodeId });
 export const closeCreateAsset = () => setState({ assetNodeId: undefined });
 export const openImageEditor = (editedNodeId: string) => setState({ editedNodeId });
-export const closeImageEditor = () => setState({ editedNodeId: undefined });
+export const closeImageEditor = () => setState({ editedNodeId: undefined, isPictureEdited: false });
+export const tellPictureEdited = (isPictureEdited: boolean) => setState({ isPictureEdited });
 export const closeAssistant = () => setState({ isAssistantOpen: false });
 /** Takes the person to where one writes, with what it is about. */
 export const addToChat = (attachments: readonly AgentRunAttachment[]) =>

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useMemo } from 'react';
 import { pictureToEdit, saveEditedImage } from '../canvas/edited-pictures.ts';
-import { closeImageEditor, useOpenView } from '../document/open-view.ts';
+import { closeImageEditor, tellPictureEdited, useOpenView } from '../document/open-view.ts';
 import { useLingering } from '../ui/use-lingering.ts';
 
 const ImageEditModal = lazy(async () => {
@@ -23,6 +23,7 @@ export function EditNodePicture() {
         imageUrl={shown.imageUrl}
         sourceTitle={title || prompt || 'Edit Image'}
         sourcePrompt={prompt}
+        onEdited={tellPictureEdited}
         onClose={closeImageEditor}
         onSave={async (edited) => {
           await saveEditedImage(shown, edited);

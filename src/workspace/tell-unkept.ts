@@ -1,4 +1,5 @@
 import { useComingMedia } from '../canvas/uploads/coming-media.ts';
+import { useOpenView } from '../document/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 let isKept = true;
@@ -6,7 +7,8 @@ let isKept = true;
 /** Closing asks first as long as something is only in this window, also when nobody is signed in. */
 function tell() {
   const isMediaComing = useComingMedia.getState().coming.length > 0;
-  const isKeptNow = project.store.getState().isKept && !isMediaComing;
+  const { isPictureEdited } = useOpenView.getState();
+  const isKeptNow = project.store.getState().isKept && !isMediaComing && !isPictureEdited;
   if (isKeptNow === isKept) return;
   isKept = isKeptNow;
   window.morlavex?.tellWhetherKept(isKept);
@@ -14,3 +16,4 @@ function tell() {
 
 project.store.subscribe(tell);
 useComingMedia.subscribe(tell);
+useOpenView.subscribe(tell);

@@ -1,4 +1,5 @@
-import { useMemo } from 'react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
+import { useStore } from 'zustand';
 import { Window } from '../../ui/window.tsx';
 import { createEditor } from '../editor-context.tsx';
 import { normalizeEditImageUrl } from '../model/edit-image.ts';
@@ -9,6 +10,8 @@ import styles from './image-edit-modal.module.css';
 interface ImageEditModalProps extends Omit<EditorContentsProps, 'editor'> {
   isOpen: boolean;
   imageUrl: string;
+  /** Hears whether there is anything to lose. */
+  onEdited?(isEdited: boolean): void;
 }
 
 /** Edits one picture over the whole window. Another picture or title begins a new edit. */
@@ -29,7 +32,14 @@ export function ImageEditModal({ isOpen, ...rest }: ImageEditModalProps) {
   );
 }
 
-function OpenEditor({ imageUrl, ...rest }: Omit<ImageEditModalProps, 'isOpen'>) {
+function OpenEditor({
+  imageUrl,
+  onEdited = () => {},
+  ...rest
+}: Omit<ImageEditModalProps, 'isOpen'>) {
   const editor = useMemo(() => createEditor(imageUrl, openConfirmation), [imageUrl]);
+  const isEdited = useStore(editor.session.store, ({ undoStack }) => undoStack.length > 0);
+  const tell = useEffectEvent(onEdited);
+  useEffect(() => tell(isEdited), [isEdited]);
   return <EditorContents editor={editor} {...rest} />;
 }

@@ -1,0 +1,137 @@
+import { join } from 'node:path';
+import sharp, { type Sharp } from 'sharp';
+import { expect, test } from 'vitest';
+import { askShell } from './ask-shell.ts';
+import { picturePath } from './fixtures/pictures.ts';
+import { makeNode } from './make-node.ts';
+import { pasteNodes } from './paste-nodes.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true });
+
+const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
+const cards = () => running.application.window.getByTestId('canvas-node');
+const key = (name: string) => running.application.window.keyboard.press(name);
+const PATIENCE = { timeout: 20_000 };
+
+async function openLake() {
+  const resultUrl = picturePath('lake', 1500, 1000);
+  const lake = makeNode('lake', 'Image', { title: 'Lake', status: 'success', resultUrl });
+  await pasteNodes(running, lake);
+  await edit();
+}
+
+async function edit() {
+  await cards().first().click({ button: 'right' });
+  await running.application.window.getByTestId('context-menu-item-edit').click();
+  await find('crop-selection').waitFor();
+}
+
+async function save(way: 'accept' | 'save-overwrite') {
+  if (way === 'save-overwrite') await find('save-options').click();
+  await find(way).click();
+  await find('modal').waitFor({ state: 'detached' });
+}
+
+/** The pictures of the library, the newest first. */
+async function pictures() {
+  const page = await askShell(running.application.window, 'list-media-history', { type: 'images' });
+  const list = Array.isArray(page) ? page : page.assets;
+  return list.map(({ filename }) => sharp(join(running.profile.libraryDir, 'images', filename)));
+}
+
+const isDone = () => find('accept').isEnabled();
+
+test('a picture is straightened, cropped, warmed up and named, over the old one and beside it', async () => {
+  await openLake();
+  await find('straighten').focus();
+  for (let step = 0; step < 20; step++) await key('ArrowRight');
+  await find('crop-chip-0').click();
+  await find('aspect-4-5').click();
+  await find('tool-adjustments').click();
+  await find('adjustment-warmth').click();
+  const slider = running.application.window.getByRole('slider', { name: /intensity$/ });
+  await slider.focus();
+  await key('End');
+  await find('title').fill('Evening');
+  await save('save-overwrite');
+  expect(await cards().count()).toBe(1);
+  await cards().getByText('Evening').waitFor();
+
+  await edit();
+  await save('accept');
+  await expect.poll(() => cards().count()).toBe(2);
+  const [beside, over] = await pictures();
+  for (const picture of [beside, over]) {
+    const { width = 0, height = 1 } = await picture!.metadata();
+    expect(width / height).toBe(4 / 5);
+  }
+  const lake = sharp(join(running.profile.libraryDir, 'images/lake-1500x1000.png'));
+  const warmth = async (picture: Sharp) => {
+    const { channels } = await picture.stats();
+    return channels[0]!.mean - channels[2]!.mean;
+  };
+  expect(await warmth(over!)).toBeGreaterThan((await warmth(lake)) + 10);
+}, 120_000);
+
+test('an extended picture is edited on, and each step can be taken back', async () => {
+  await openLake();
+  await find('tool-outpaint').click();
+  await find('apply-outpaint').click();
+  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(1);
+  await expect.poll(isDone).toBe(true);
+  await find('tool-crop').click();
+  await find('rotate-right').click();
+  const shape = async () => {
+    const box = await find('crop-overlay').boundingBox();
+    return box && Number((box.width / box.height).toFixed(2));
+  };
+  await expect.poll(shape).toBe(0.56);
+  await find('undo').click();
+  await expect.poll(shape).toBe(1.78);
+  await find('undo').click();
+  await expect.poll(shape).toBe(1.5);
+  await find('redo').click();
+  await find('redo').click();
+  await expect.poll(shape).toBe(0.56);
+  await save('accept');
+  const [{ width = 0, height = 1 } = {}] = await Promise.all(
+    (await pictures()).map((picture) => picture.metadata()),
+  );
+  expect(width / height).toBeCloseTo(9 / 16, 2);
+}, 120_000);
+
+test('what is left around a cut-out person is erased as finely as it is seen', async () => {
+  const { window } = running.application;
+  await openLake();
+  const { width: shownWidth = 1 } = (await find('crop-overlay').boundingBox()) ?? {};
+  await find('tool-remove-background').click();
+  await find('apply-remove-background').click();
+  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(1);
+  await expect.poll(isDone).toBe(true);
+  await find('pixel-eraser-toggle').click();
+  await find('pixel-eraser-size').focus();
+  await key('End');
+  await find('canvas').focus();
+  for (let step = 0; step < 20; step++) await key('+');
+  await find('zoom-readout').getByText('3.0x').waitFor();
+  const box = await find('canvas').boundingBox();
+  const middle = [box!.x + box!.width / 2, box!.y + box!.height / 2] as const;
+  await window.mouse.move(middle[0] - 150, middle[1]);
+  await window.mouse.down();
+  await window.mouse.move(middle[0] + 150, middle[1], { steps: 10 });
+  await window.mouse.up();
+  await save('accept');
+
+  const [picture] = await pictures();
+  const { data, info } = await picture!.raw().toBuffer({ resolveWithObject: true });
+  const alpha = Array.from(
+    { length: info.height },
+    (_, row) => data[(row * info.width + info.width / 2) * info.channels + 3]!,
+  );
+  const inside = alpha.slice(info.height / 4, (info.height * 3) / 4);
+  const erased = inside.filter((value) => value < 128).length;
+  // Twenty pixels of the window, where three show what one showed at first.
+  const expected = (20 / 3) * (info.width / shownWidth);
+  expect(Math.abs(erased - expected)).toBeLessThanOrEqual(1.5);
+}, 120_000);
