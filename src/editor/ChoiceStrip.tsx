@@ -19,7 +19,10 @@ export function ChoiceStrip({ label, className = '', children, ...rest }: Choice
     const observer = new ResizeObserver(measure);
     for (const box of [element, element.firstElementChild as Element]) observer.observe(box);
     element.addEventListener('scroll', measure);
-    element.querySelector('[aria-pressed="true"]')?.scrollIntoView(IN_THE_MIDDLE);
+    element.querySelector('[aria-pressed="true"]')?.scrollIntoView({
+      inline: 'center',
+      block: 'nearest',
+    });
     measure();
     return () => {
       observer.disconnect();
@@ -44,8 +47,6 @@ export function ChoiceStrip({ label, className = '', children, ...rest }: Choice
     </div>
   );
 }
-
-export const IN_THE_MIDDLE: ScrollIntoViewOptions = { inline: 'center', block: 'nearest' };
 
 function walk(event: KeyboardEvent<HTMLElement>) {
   const choices = [...event.currentTarget.querySelectorAll('button')];

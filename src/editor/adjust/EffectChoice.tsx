@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
-import { IN_THE_MIDDLE } from '../ChoiceStrip.tsx';
 import styles from './effect-choice.module.css';
 
 interface EffectChoiceProps {
@@ -34,8 +33,10 @@ export const EffectChoice = ({
       tabIndex={isSelected ? 0 : -1}
       disabled={disabled}
       onClick={({ currentTarget }) => {
+        // No further than it takes to see the next one: what was pressed stays under the pointer.
         currentTarget.scrollIntoView({
-          ...IN_THE_MIDDLE,
+          inline: 'nearest',
+          block: 'nearest',
           behavior: wantsLessMotion() ? 'instant' : 'smooth',
         });
         onSelect();

@@ -33,11 +33,15 @@ const ICON = 20;
 /** Turns, straightens and mirrors the picture, and says which parts of it are kept. */
 export function CropControls() {
   const editor = useEditor();
-  const aspect = useEdit(({ snapshot, activeCropId }) => findCrop(snapshot, activeCropId).aspect);
-  const [isMenuOpen, setMenuOpen] = useState(false);
+  const { id, aspect } = useEdit(({ snapshot, activeCropId }) => findCrop(snapshot, activeCropId));
+  /** The crop whose shape is being chosen. */
+  const [openFor, setOpenFor] = useState<string>();
+  const isMenuOpen = openFor === id;
+  // An undo has taken it away.
+  if (openFor && !isMenuOpen) setOpenFor(undefined);
   const selectedChip = useRef<HTMLButtonElement>(null);
   const closeMenu = () => {
-    flushSync(() => setMenuOpen(false));
+    flushSync(() => setOpenFor(undefined));
     selectedChip.current?.focus({ preventScroll: true });
   };
   useEscape(isMenuOpen, closeMenu);
@@ -84,7 +88,7 @@ export function CropControls() {
               <FlipHorizontal2 size={ICON} aria-hidden />
             </PanelIconButton>
           </div>
-          <CropList selectedChip={selectedChip} onChooseAspect={() => setMenuOpen(true)} />
+          <CropList selectedChip={selectedChip} onChooseAspect={() => setOpenFor(id)} />
         </>
       )}
     </ToolPanel>
@@ -105,6 +109,7 @@ function CropList({ selectedChip, onChooseAspect }: CropListProps) {
     <fieldset
       className={`${styles.row} ${styles.list}`}
       aria-label="Crop regions"
+      data-crowded={crops.length > 4 || undefined}
       data-testid="image-edit-crop-list"
     >
       <PanelIconButton
