@@ -6,7 +6,7 @@ import { DoodleTextField } from './DoodleTextField.tsx';
 import styles from './doodle-grips.module.css';
 import { isText, useDoodles } from './doodle-state.ts';
 import { SelectionToolbar } from './SelectionToolbar.tsx';
-import { doodleSelectionBounds } from './selection.ts';
+import { selectionFrameOf } from './selection.ts';
 import { TextStop } from './TextStop.tsx';
 
 /** What the hand and the keys take hold of on the picture. */
@@ -17,7 +17,7 @@ export function DoodleGrips() {
   const { selectedIds, textEdit } = useDoodles(
     useShallow(({ selectedIds, textEdit }) => ({ selectedIds, textEdit })),
   );
-  const bounds = textEdit ? undefined : doodleSelectionBounds(objects, selectedIds, displaySize);
+  const frame = textEdit ? undefined : selectionFrameOf(objects, selectedIds, displaySize);
   return (
     <>
       <PictureSpace isOpen>
@@ -25,7 +25,7 @@ export function DoodleGrips() {
           {objects.filter(isText).map((text) => (
             <TextStop key={text.id} text={text} />
           ))}
-          {bounds && <DoodleSelectionBox bounds={bounds} />}
+          {frame && <DoodleSelectionBox frame={frame} />}
           {textEdit && (
             <DoodleTextField
               key={`${textEdit.id} ${textEdit.corner.x} ${textEdit.corner.y}`}
@@ -34,7 +34,7 @@ export function DoodleGrips() {
           )}
         </div>
       </PictureSpace>
-      {bounds && <SelectionToolbar editor={editor} bounds={bounds} />}
+      {frame && <SelectionToolbar editor={editor} frame={frame} />}
     </>
   );
 }

@@ -3,24 +3,24 @@ import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } f
 import unseen from '../../ui/unseen.module.css';
 import { createArrowGesture } from '../arrow-gesture.ts';
 import { useEditor, useView } from '../editor-context.tsx';
-import type { NormalizedRect } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
+import type { EditorView } from '../view-state.ts';
 import styles from './doodle-grips.module.css';
 import { selectedText } from './doodle-state.ts';
 import { createSelectionChanges } from './handle-drags.ts';
 import { hold } from './hold.ts';
 import { moveSelection } from './move-selection.ts';
 import { pictureAt, toScreen } from './picture-space.ts';
+import { placesIn, type SelectionFrame } from './selection.ts';
 
 type Changes = NonNullable<ReturnType<typeof createSelectionChanges>>;
 
-const MIN_SIZE_PX = 8;
 const DEGREES = 1;
 const GROWTH = 0.02;
 const SHIFT_FACTOR = 15;
 
 /** Around what is selected, which it moves, turns and resizes. */
-export function DoodleSelectionBox({ bounds }: { bounds: NormalizedRect }) {
+export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
   const editor = useEditor();
   const view = useView((view) => view);
   const { displaySize, viewScale } = view;
@@ -34,22 +34,22 @@ export function DoodleSelectionBox({ bounds }: { bounds: NormalizedRect }) {
     );
   }
 
-  const corner = toScreen(view, { x: bounds.x + bounds.width, y: bounds.y + bounds.height });
-  const middle = toScreen(view, {
-    x: bounds.x + bounds.width / 2,
-    y: bounds.y + bounds.height / 2,
-  });
+  const { middle: center, onPicture } = placesIn(frame, displaySize);
+  const corner = toScreen(view, onPicture({ x: 1, y: 1 }));
+  const middle = toScreen(view, center);
+  const { width, height, handlesOut } = boxOf(frame, view);
   const isFalling = (corner.x - middle.x) * (corner.y - middle.y) > 0;
   return (
     <div
       className={styles.selection}
       style={
         {
-          left: bounds.x * displaySize.width,
-          top: bounds.y * displaySize.height,
-          width: Math.max(MIN_SIZE_PX, bounds.width * displaySize.width),
-          height: Math.max(MIN_SIZE_PX, bounds.height * displaySize.height),
+          left: frame.x * displaySize.width,
+          top: frame.y * displaySize.height,
+          ...{ width, height },
+          rotate: `${frame.rotation}deg`,
           '--pixel': 1 / viewScale,
+          '--out': handlesOut,
         } as CSSProperties
       }
       data-testid="image-edit-doodle-selection-box"
@@ -86,6 +86,18 @@ export function DoodleSelectionBox({ bounds }: { bounds: NormalizedRect }) {
       </Handle>
     </div>
   );
+}
+
+const MIN_SIZE_PX = 8;
+/** Between the handles, so that there is something to move it by. */
+const MIN_REACH_PX = 44;
+
+/** In pixels of the picture at 100 %, and how far the handles stand off its corners. */
+export function boxOf(frame: SelectionFrame, { displaySize, viewScale }: EditorView) {
+  const width = Math.max(MIN_SIZE_PX, frame.width * displaySize.width);
+  const height = Math.max(MIN_SIZE_PX, frame.height * displaySize.height);
+  const handlesOut = Math.max(0, (MIN_REACH_PX / viewScale - Math.max(width, height)) / 2);
+  return { width, height, handlesOut };
 }
 
 interface HandleProps {

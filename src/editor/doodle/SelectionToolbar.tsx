@@ -13,7 +13,9 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { type Editor, useView } from '../editor-context.tsx';
-import type { NormalizedRect } from '../model/geometry.ts';
+import { type Point, placeRail, RAIL_WIDTH } from '../view-layout.ts';
+import type { EditorView } from '../view-state.ts';
+import { boxOf } from './DoodleSelectionBox.tsx';
 import {
   changeDoodleLayerOrder,
   deleteDoodleSelection,
@@ -21,6 +23,7 @@ import {
 } from './doodle-edits.ts';
 import styles from './doodle-grips.module.css';
 import { toScreen } from './picture-space.ts';
+import { placesIn, type SelectionFrame } from './selection.ts';
 
 const LAYER_MOVES = [
   { move: 'send-to-back', label: 'Send to back', Icon: ArrowDownToLine },
@@ -30,34 +33,50 @@ const LAYER_MOVES = [
 ] as const;
 
 const ICON = 16;
-const SIZE = { width: 116, height: 40 };
+const SIZE = { width: 116, height: 42 };
 const RAISED_PX = 8;
+/** Half a handle, and some air. */
+const HANDLE_REACH_PX = 17;
+/** What lies above and below the picture. */
+const TOP_BAR_PX = 92;
+const PANEL_PX = 135;
 
 interface SelectionToolbarProps {
   editor: Editor;
-  bounds: NormalizedRect;
+  frame: SelectionFrame;
+}
+
+/** Its lower right corner, from the middle of the window. Neither the handles nor the rails lie under it. */
+function placeToolbar(view: EditorView, frame: SelectionFrame) {
+  const { displaySize, stage, zoomLayout } = view;
+  const { onPicture } = placesIn(frame, displaySize);
+  const [start, end, ...others] = [
+    ...[onPicture({ x: 0, y: 0 }), onPicture({ x: 1, y: 1 })],
+    ...[onPicture({ x: 0, y: 1 }), onPicture({ x: 1, y: 0 })],
+  ].map((corner) => toScreen(view, corner)) as [Point, Point, Point, Point];
+  const corners = [start, end, ...others];
+  const edge = stage.width / 2 - placeRail('left', stage, zoomLayout).left - RAIL_WIDTH;
+  const right = clamp(Math.max(...corners.map(({ x }) => x)), SIZE.width - edge, edge);
+  const tops = corners.map(({ y }) => y - RAISED_PX);
+  const reach = HANDLE_REACH_PX + boxOf(frame, view).handlesOut * view.viewScale;
+  for (const { x, y } of [start, end]) {
+    if (x + reach > right - SIZE.width && x - reach < right) tops.push(y - reach);
+  }
+  const [highest, lowest] = [TOP_BAR_PX + SIZE.height, stage.height - PANEL_PX];
+  const bottom = clamp(Math.min(...tops), highest - stage.height / 2, lowest - stage.height / 2);
+  return { right, bottom };
 }
 
 /** Above what is selected, upright however the picture is turned. */
-export function SelectionToolbar({ editor, bounds }: SelectionToolbarProps) {
+export function SelectionToolbar({ editor, frame }: SelectionToolbarProps) {
   const view = useView((view) => view);
   const menuId = useId();
   const menu = useRef<HTMLDivElement>(null);
-  const { x, y, width, height } = bounds;
-  const corners = [
-    ...[toScreen(view, { x, y }), toScreen(view, { x: x + width, y })],
-    ...[toScreen(view, { x, y: y + height }), toScreen(view, { x: x + width, y: y + height })],
-  ];
-  const { stage } = view;
-  const right = Math.max(...corners.map((corner) => corner.x));
-  const top = Math.min(...corners.map((corner) => corner.y)) - RAISED_PX;
+  const { right, bottom } = placeToolbar(view, frame);
   return (
     <div
       className={styles.toolbarAnchor}
-      style={{
-        left: `calc(50% + ${clamp(right, SIZE.width - stage.width / 2, stage.width / 2)}px)`,
-        top: `calc(50% + ${clamp(top, SIZE.height - stage.height / 2, stage.height / 2)}px)`,
-      }}
+      style={{ left: `calc(50% + ${right}px)`, top: `calc(50% + ${bottom}px)` }}
       data-testid="image-edit-doodle-selection-toolbar-anchor"
     >
       <div

@@ -1,5 +1,6 @@
 import type { Editor } from '../editor-context.tsx';
 import type { DoodleText } from '../model/doodles.ts';
+import type { Size } from '../model/geometry.ts';
 import type { EditSnapshot } from '../model/snapshot.ts';
 import {
   commitObjects,
@@ -11,7 +12,7 @@ import {
 } from './doodle-state.ts';
 import type { DoodleSettings, DoodleTool } from './doodle-tools.ts';
 import { copyDoodleSelection, type LayerMove, reorderDoodleObjects } from './selection.ts';
-import { commitOpenTextEditor } from './text-edits.ts';
+import { commitOpenTextEditor, measureAutoTextWidth } from './text-edits.ts';
 import { TEXT_SIZE_PX } from './text-style.ts';
 
 const MAX_RESTYLED_BOX = 0.9;
@@ -48,7 +49,8 @@ export function applyDoodleSettings(editor: Editor, changed: Partial<DoodleSetti
   doodles.setState(({ settings }) => ({ settings: { ...settings, ...changed } }));
   const text = selectedText(editor);
   if (text && Object.keys(changed).some((name) => name.startsWith('text'))) {
-    commitObjects(editor, replaceObject(objectsOf(editor), restyle(text, changed)));
+    const { displaySize } = editor.view.getState();
+    commitObjects(editor, replaceObject(objectsOf(editor), restyle(text, changed, displaySize)));
   }
 }
 
@@ -60,14 +62,18 @@ function restyle(
     textAlign: align = text.align,
     textAutoSize: autoSize = text.autoSize,
   }: Partial<DoodleSettings>,
+  picture: Size,
 ): DoodleText {
   const growth = TEXT_SIZE_PX[size] / TEXT_SIZE_PX[text.size];
+  const fontSize = text.fontSize * growth;
+  const restyled = { ...text, fontSize, size, family, align, autoSize };
+  // Other letters are wider or narrower.
+  const isRemeasured = autoSize && (family !== text.family || !text.autoSize);
+  const width = isRemeasured ? measureAutoTextWidth(restyled, picture) : text.width * growth;
   return {
-    ...text,
-    width: Math.min(MAX_RESTYLED_BOX, text.width * growth),
+    ...restyled,
+    width: Math.min(MAX_RESTYLED_BOX, width),
     height: Math.min(MAX_RESTYLED_BOX, text.height * growth),
-    fontSize: text.fontSize * growth,
-    ...{ size, family, align, autoSize },
   };
 }
 

@@ -9,7 +9,10 @@ import {
   hitTestTextObject,
   type LayerMove,
   moveDoodleSelection,
+  placesIn,
   reorderDoodleObjects,
+  type SelectionFrame,
+  selectionFrameOf,
   transformDoodleSelection,
 } from './selection.ts';
 import { splitStrokesAtPoint } from './split-strokes.ts';
@@ -134,6 +137,22 @@ test('what is selected turns without losing its shape, on a wide picture too', (
   // The text lies upright now.
   expect(hitTestTextObject(word, { x: 0.5, y: 0.85 }, WIDE)).toBe(true);
   expect(hitTestTextObject(word, { x: 0.57, y: 0.7 }, WIDE)).toBe(false);
+});
+
+test('a turned text grows along its own lines', () => {
+  const words = text('words', { rotation: 90 });
+  const frame = selectionFrameOf([words], ['words'], WIDE) as SelectionFrame;
+  const { onPicture, inFrame } = placesIn(frame, WIDE);
+  const origin = onPicture({ x: 0, y: 0 });
+  const scale = { origin, scaleX: 2, scaleY: 1, lie: 90 };
+  const [longer] = transformDoodleSelection([words], ['words'], scale, WIDE) as [DoodleText];
+  expect(longer).toMatchObject({ width: 0.4, height: 0.1, fontSize: 0.05, rotation: 90 });
+  // Its first corner stays where it was, and the last one goes down.
+  const grown = selectionFrameOf([longer], ['words'], WIDE) as SelectionFrame;
+  const first = placesIn(grown, WIDE).onPicture({ x: 0, y: 0 });
+  expect([first.x, first.y]).toEqual([expect.closeTo(origin.x), expect.closeTo(origin.y)]);
+  const last = inFrame(placesIn(grown, WIDE).onPicture({ x: 1, y: 1 }));
+  expect([last.x, last.y]).toEqual([expect.closeTo(2), expect.closeTo(1)]);
 });
 
 test('nothing that is moved, copied or enlarged leaves the picture', () => {

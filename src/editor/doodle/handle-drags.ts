@@ -1,40 +1,43 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Editor } from '../editor-context.tsx';
-import type { NormalizedRect } from '../model/geometry.ts';
 import type { EditSnapshot } from '../model/snapshot.ts';
 import type { Point } from '../view-layout.ts';
 import { doodlesOf } from './doodle-state.ts';
-import { doodleSelectionBounds, transformDoodleSelection } from './selection.ts';
+import { placesIn, roomFor, selectionFrameOf, transformDoodleSelection } from './selection.ts';
 
 const MIN_SELECTION_SCALE = 0.15;
-
-const middleOf = ({ x, y, width, height }: NormalizedRect) => ({
-  x: x + width / 2,
-  y: y + height / 2,
-});
 
 /** Resizes and turns what was selected, as it was at first. */
 export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
   const { displaySize } = editor.view.getState();
   const { selectedIds } = doodlesOf(editor).getState();
   const { doodleObjects } = before;
-  const bounds = doodleSelectionBounds(doodleObjects, selectedIds, displaySize);
-  if (!bounds) return undefined;
-  const middle = middleOf(bounds);
+  const frame = selectionFrameOf(doodleObjects, selectedIds, displaySize);
+  if (!frame) return undefined;
+  const { rotation: lie } = frame;
+  const { middle, onPicture, inFrame } = placesIn(frame, displaySize);
 
   const change = (transform: Parameters<typeof transformDoodleSelection>[2]): EditSnapshot => ({
     ...before,
     doodleObjects: transformDoodleSelection(doodleObjects, selectedIds, transform, displaySize),
   });
 
+  const origin = onPicture({ x: 0, y: 0 });
+  /** How far a corner can go from the one that stays before it leaves the picture. */
+  function mostTo(corner: Point) {
+    const { x, y } = onPicture(corner);
+    const room = Math.min(roomFor(x - origin.x, origin.x), roomFor(y - origin.y, origin.y));
+    // One that is outside already is not pulled in.
+    return Math.max(1, room);
+  }
+
   /** Around its upper left corner, and no further than the picture reaches. */
   function scale(across: number, down: number, isFree = false) {
-    const { x, y, width, height } = bounds as NormalizedRect;
-    const most = { across: (1 - x) / width, down: (1 - y) / height };
+    const most = { across: mostTo({ x: 1, y: 0 }), down: mostTo({ x: 0, y: 1 }) };
     const within = (wanted: number, most: number) => clamp(wanted, MIN_SELECTION_SCALE, most);
-    const even = within(Math.max(across, down), Math.min(most.across, most.down));
+    const even = within(Math.max(across, down), mostTo({ x: 1, y: 1 }));
     return change({
-      origin: { x, y },
+      ...{ origin, lie },
       scaleX: isFree ? within(across, most.across) : even,
       scaleY: isFree ? within(down, most.down) : even,
     });
@@ -50,8 +53,10 @@ export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
     scale,
     turn,
     /** So that the lower right corner comes to the point. */
-    resizeTo: (to: Point, isFree: boolean) =>
-      scale((to.x - bounds.x) / bounds.width, (to.y - bounds.y) / bounds.height, isFree),
+    resizeTo(to: Point, isFree: boolean) {
+      const { x, y } = inFrame(to);
+      return scale(x, y, isFree);
+    },
     turnTo: (from: Point, to: Point) => turn(angleOf(to) - angleOf(from)),
   };
 }

@@ -28,6 +28,10 @@ export function turnPoint({ x, y }: Point, degrees: number): Point {
 export const fromScreenPixels = (pixels: number, { displaySize, viewScale }: EditorView) =>
   pixels / Math.max(displaySize.width, displaySize.height, 1) / viewScale;
 
+/** The same with a picture that isn't enlarged, though a part of it may fill the window. */
+export const fromFullViewPixels = (pixels: number, view: EditorView) =>
+  (fromScreenPixels(pixels, view) * view.zoomPercent) / 100;
+
 /** A way on the screen as parts of the picture's own width and height. */
 export function wayOnPicture({ displaySize, viewScale, angle, mirror }: EditorView, way: Point) {
   const { x, y } = turnPoint(way, -angle);

@@ -70,6 +70,47 @@ export function doodleSelectionBounds(
   return { x, y, width: right - x, height: bottom - y };
 }
 
+/** A part of the picture that is turned about its middle. */
+export interface SelectionFrame extends NormalizedRect {
+  rotation: number;
+}
+
+/** What is taken hold of: a single text as it lies, and otherwise the room that all of it takes. */
+export function selectionFrameOf(
+  objects: readonly DoodleObject[],
+  ids: Ids,
+  picture: Size,
+): SelectionFrame | undefined {
+  const [object, ...others] = objects.filter(({ id }) => ids.includes(id));
+  if (object?.kind === 'text' && others.length === 0) {
+    const { x, y, width, height, rotation } = object;
+    return { x: x - width / 2, y: y - height / 2, width, height, rotation };
+  }
+  const bounds = doodleSelectionBounds(objects, ids, picture);
+  return bounds && { ...bounds, rotation: 0 };
+}
+
+/** Places in a frame, from 0 to 1 along its own sides, and on the picture. */
+export function placesIn({ x, y, width, height, rotation }: SelectionFrame, picture: Size) {
+  const middle = { x: x + width / 2, y: y + height / 2 };
+  const turned = (from: Point, degrees: number): Point => {
+    const away = turnPoint({ x: from.x * picture.width, y: from.y * picture.height }, degrees);
+    return { x: away.x / picture.width, y: away.y / picture.height };
+  };
+  return {
+    middle,
+    onPicture(place: Point): Point {
+      const away = { x: (place.x - 0.5) * width, y: (place.y - 0.5) * height };
+      const { x, y } = turned(away, rotation);
+      return { x: middle.x + x, y: middle.y + y };
+    },
+    inFrame(point: Point): Point {
+      const { x, y } = turned({ x: point.x - middle.x, y: point.y - middle.y }, -rotation);
+      return { x: x / width + 0.5, y: y / height + 0.5 };
+    },
+  };
+}
+
 /** As far as the picture reaches. */
 function keepInside({ x, y }: Point, bounds: NormalizedRect): Point {
   const within = (delta: number, start: number, length: number) =>
@@ -121,7 +162,8 @@ interface Transform {
   origin: Point;
   scaleX?: number;
   scaleY?: number;
-  /** In degrees. */
+  /** Of what is scaled; its sides grow, not those of the picture. In degrees, as is the other. */
+  lie?: number;
   rotation?: number;
 }
 
@@ -129,18 +171,14 @@ interface Transform {
 export function transformDoodleSelection(
   objects: readonly DoodleObject[],
   ids: Ids,
-  { origin, scaleX = 1, scaleY = 1, rotation = 0 }: Transform,
+  { origin, scaleX = 1, scaleY = 1, lie = 0, rotation = 0 }: Transform,
   picture: Size,
 ) {
   const selected = objects.filter(({ id }) => ids.includes(id));
   const away = ({ x, y }: Point): Point => {
-    const at = turnPoint(
-      {
-        x: (x - origin.x) * scaleX * picture.width,
-        y: (y - origin.y) * scaleY * picture.height,
-      },
-      rotation,
-    );
+    const from = { x: (x - origin.x) * picture.width, y: (y - origin.y) * picture.height };
+    const along = turnPoint(from, -lie);
+    const at = turnPoint({ x: along.x * scaleX, y: along.y * scaleY }, lie + rotation);
     return { x: at.x / picture.width, y: at.y / picture.height };
   };
   const points = selected.flatMap((object) => (object.kind === 'stroke' ? object.points : []));
@@ -175,8 +213,8 @@ export function transformDoodleSelection(
 }
 
 /** How much of a way there is room for, from `start` to the edge of the picture. */
-function roomFor(way: number, start: number) {
-  if (way === 0) return 1;
+export function roomFor(way: number, start: number) {
+  if (way === 0) return Number.POSITIVE_INFINITY;
   return way > 0 ? (1 - start) / way : start / -way;
 }
 

@@ -1,7 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Editor } from '../editor-context.tsx';
 import type { DoodleText } from '../model/doodles.ts';
-import { normalizeAngle, type Size } from '../model/geometry.ts';
+import { normalizeAngle, rotatedBounds, type Size } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
 import type { EditorView } from '../view-state.ts';
 import {
@@ -13,13 +13,11 @@ import {
   replaceObject,
 } from './doodle-state.ts';
 import { measureText } from './draw-doodles.ts';
-import { turnPoint } from './picture-space.ts';
-import { textObjectBounds } from './selection.ts';
+import { fromFullViewPixels, toScreen, turnPoint, wayOnPicture } from './picture-space.ts';
 import { paddingOf, TEXT_SIZE_PX } from './text-style.ts';
 
 const DEFAULT_TEXT_BOX_WIDTH = 0.28;
 const LINE_HEIGHT = 1.35;
-const MIN_TEXT_HEIGHT_PX = 24;
 
 /** Opens a text for writing, or a new one that begins at the point. */
 export function openTextEditor(editor: Editor, point: Point, text?: DoodleText) {
@@ -77,7 +75,8 @@ export function textBeingWritten(
   editor: Editor,
   { id, corner, value }: DoodleTextEdit,
 ): DoodleText {
-  const { displaySize } = editor.view.getState();
+  const view = editor.view.getState();
+  const { displaySize } = view;
   const known = objectsOf(editor).find((object) => object.id === id);
   if (isText(known) && known.text === value) return known;
   const text = isText(known) ? { ...known, text: value } : newText(editor, value);
@@ -86,15 +85,14 @@ export function textBeingWritten(
   const lines = value.split('\n').length;
   const box = {
     width: text.autoSize ? measureAutoTextWidth(text, displaySize) : text.width,
-    height: Math.max(font * LINE_HEIGHT * lines, MIN_TEXT_HEIGHT_PX) / height,
+    height: (font * LINE_HEIGHT * lines) / height,
   };
-  return placeAt(corner, { ...text, ...box }, displaySize);
+  return placeAt(corner, { ...text, ...box }, view, !isText(known));
 }
 
 function newText(editor: Editor, value: string): DoodleText {
   const { settings, color } = doodlesOf(editor).getState();
   const view = editor.view.getState();
-  const { width, height } = view.displaySize;
   return {
     id: crypto.randomUUID(),
     kind: 'text',
@@ -102,7 +100,7 @@ function newText(editor: Editor, value: string): DoodleText {
     ...{ x: 0, y: 0, width: DEFAULT_TEXT_BOX_WIDTH, height: 0 },
     rotation: uprightRotation(view),
     color,
-    fontSize: TEXT_SIZE_PX[settings.textSize] / Math.max(width, height),
+    fontSize: fromFullViewPixels(TEXT_SIZE_PX[settings.textSize], view),
     size: settings.textSize,
     family: settings.textFamily,
     align: settings.textAlign,
@@ -120,7 +118,7 @@ const uprightRotation = (view: Lie) =>
   normalizeAngle((isMirrored(view) ? view.angle : -view.angle) + (view.mirror.y < 0 ? 180 : 0));
 
 /** As parts of the picture's width, and never wider than that. */
-function measureAutoTextWidth(text: DoodleText, picture: Size) {
+export function measureAutoTextWidth(text: DoodleText, picture: Size) {
   const font = text.fontSize * Math.max(picture.width, picture.height);
   const widest = measureText(text.text, text.family) + 2 * paddingOf(text);
   return Math.min(1, (widest * font) / picture.width);
@@ -137,13 +135,34 @@ export function cornerOf(text: DoodleText, picture: Size): Point {
   return { x: text.x + away.x / picture.width, y: text.y + away.y / picture.height };
 }
 
-/** As near to the corner as the box has room on the picture. */
-function placeAt(corner: Point, text: DoodleText, picture: Size): DoodleText {
-  const away = toCorner(text, picture);
-  const { width, height } = textObjectBounds(text, picture);
-  return {
-    ...text,
-    x: clamp(corner.x - away.x / picture.width, width / 2, 1 - width / 2),
-    y: clamp(corner.y - away.y / picture.height, height / 2, 1 - height / 2),
-  };
+/**
+ * As near to the corner as the box has room on the picture; a new text is to be seen whole, though all but
+ * a part of the picture may be cut off.
+ */
+function placeAt(corner: Point, text: DoodleText, view: EditorView, isNew: boolean): DoodleText {
+  const { displaySize, viewScale, angle, mirror, frame, frameScale, frameOffset } = view;
+  const { imageWidth, imageHeight } = view.zoomLayout;
+  const away = toCorner(text, displaySize);
+  const middle = toScreen(view, {
+    x: corner.x - away.x / displaySize.width,
+    y: corner.y - away.y / displaySize.height,
+  });
+  const room = isNew
+    ? { ...view.pan, width: imageWidth, height: imageHeight }
+    : { ...frameOffset, width: frame.width * frameScale, height: frame.height * frameScale };
+  const box = rotatedBounds(
+    {
+      width: text.width * displaySize.width * viewScale,
+      height: text.height * displaySize.height * viewScale,
+    },
+    angle + text.rotation * mirror.x * mirror.y,
+  );
+  // Where there is too little of it, the beginning is seen.
+  const within = (wanted: number, middle: number, spare: number) =>
+    clamp(wanted, middle - spare / 2, Math.max(middle - spare / 2, middle + spare / 2));
+  const way = wayOnPicture(view, {
+    x: within(middle.x, room.x, room.width - box.width) - frameOffset.x,
+    y: within(middle.y, room.y, room.height - box.height) - frameOffset.y,
+  });
+  return { ...text, x: way.x + 0.5, y: way.y + 0.5 };
 }

@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { DoodleText } from '../src/editor/model/doodles.ts';
+import { openEditorPage } from './editor-page.ts';
+
+let opened: Awaited<ReturnType<typeof openEditorPage>>;
+const find = (name: string) => opened.page.getByTestId(`image-edit-${name}`);
+const press = async (...names: string[]) => {
+  for (const name of names) await find(name).click();
+};
+
+beforeAll(async () => {
+  opened = await openEditorPage({ reducedMotion: 'reduce' });
+}, 90_000);
+afterAll(() => opened?.close());
+
+beforeEach(async () => {
+  await opened.page.evaluate(`{
+    const canvas = Object.assign(document.createElement('canvas'), { width: 900, height: 600 });
+    window.editor = openEditor(canvas.toDataURL());
+  }`);
+  await opened.page.waitForFunction('editor.view.getState().renderCount > 0');
+});
+
+/** Its edges: left, top, right, bottom. */
+async function edgesOf(name: string) {
+  const box = await find(name).boundingBox();
+  if (!box) throw new Error(`${name} can't be seen`);
+  return [box.x, box.y, box.x + box.width, box.y + box.height] as const;
+}
+
+/** From place to place, in parts of what is seen of the picture. */
+async function drag(...places: [x: number, y: number][]) {
+  const { mouse } = opened.page;
+  const [left, top, right, bottom] = await edgesOf('canvas');
+  for (const [index, [x, y]] of places.entries()) {
+    await mouse.move(left + x * (right - left), top + y * (bottom - top));
+    if (index === 0) await mouse.down();
+  }
+  await mouse.up();
+}
+
+test('as many crops as there can be have room in their panel', async () => {
+  for (let count = 2; count <= 6; count++) await press('add-crop');
+  const [left, , right] = await edgesOf('crop-controls');
+  expect((await edgesOf('delete-crop'))[0]).toBeGreaterThan(left);
+  expect((await edgesOf('add-crop'))[2]).toBeLessThan(right);
+});
+
+test('on a part of a picture a title is as large as on all of it, and is seen whole', async () => {
+  await press('crop-chip-0', 'aspect-4-5', 'tool-doodle', 'doodle-accessory-text');
+  await press('doodle-text-size-large');
+  await drag([0.95, 0.1]);
+  await opened.page.keyboard.type('Lantern');
+  await opened.page.keyboard.press('Enter');
+  const size = await opened.page.evaluate<number>(`(() => {
+    const { displaySize, viewScale } = editor.view.getState();
+    const [{ fontSize }] = editor.session.store.getState().snapshot.doodleObjects;
+    return fontSize * displaySize.width * viewScale;
+  })()`);
+  expect(size).toBeCloseTo(40);
+  const isInside = async () => {
+    const [left, , right] = await edgesOf('canvas');
+    const [start, , end] = await edgesOf('doodle-selection-box');
+    return start >= left - 1 && end <= right + 1;
+  };
+  expect(await isInside()).toBe(true);
+
+  // Wider letters need a wider box.
+  const widthOfBox = async () => {
+    const [start, , end] = await edgesOf('doodle-selection-box');
+    return end - start;
+  };
+  const before = await widthOfBox();
+  await press('doodle-text-family-mono');
+  await expect.poll(widthOfBox).not.toBeCloseTo(before, 0);
+  const [text] = await opened.page.evaluate<DoodleText[]>(
+    'editor.session.store.getState().snapshot.doodleObjects',
+  );
+  expect(text).toMatchObject({ family: 'mono', size: 'large' });
+});
+
+test('what is done to a selection can be pressed, however small it is and wherever it lies', async () => {
+  await press('tool-doodle');
+  for (const x of [0.04, 0.5, 0.96]) {
+    await press('doodle-accessory-ink');
+    await drag([x, 0.5]);
+    await press('doodle-accessory-select');
+    await drag([x - 0.03, 0.45], [x + 0.03, 0.45], [x + 0.03, 0.55], [x - 0.03, 0.55]);
+    for (const part of ['rotate-top-left', 'resize-bottom-right', 'duplicate', 'delete', 'move']) {
+      await find(`doodle-selection-${part}`).click({ trial: true });
+    }
+    await find('doodle-selection-move-surface').click({ trial: true });
+  }
+}, 60_000);
