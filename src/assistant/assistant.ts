@@ -28,7 +28,9 @@ const hands: CanvasHands = {
   describe: buildAgentCanvasContextPayload,
   async executeToolCall(call, origin) {
     const result = await assistantTools.executeToolCall(call, origin);
-    if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes();
+    // A change may leave a clip as it is and place a copy; a connection moves what is new.
+    const isPlaced = Object.keys(result.createdNodeIds ?? {}).length > 0;
+    if (result.ok && (isPlaced || call.toolName === 'connectNodes')) showNewNodes();
     return result;
   },
   restoreClientRefs: assistantTools.restoreClientRefs,
@@ -38,8 +40,6 @@ const hands: CanvasHands = {
     }
   },
 };
-
-const PLACING_TOOLS = ['createNodes', 'connectNodes'];
 
 /** They stay selected until the person turns to something else, whose view is left in peace. */
 function showNewNodes() {

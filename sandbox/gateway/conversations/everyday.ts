@@ -1,4 +1,5 @@
-import type { Conversation } from './script.ts';
+import type { Scene } from './scene.ts';
+import type { Conversation, Reply } from './script.ts';
 
 const FORMATTED = `## A paper boat
 
@@ -32,6 +33,12 @@ const image = (clientRef: string, x = 0) => ({
   settings: { imageModel: 'morlavex-nano-banana-2' },
 });
 const create = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
+
+function callsIn({ asked }: Scene, step: number): Reply | undefined {
+  const message = asked.findLast((text) => text.includes('sandbox:calls')) ?? '';
+  const toolCalls = JSON.parse(message.slice(message.indexOf('[')))[step];
+  return toolCalls && { toolCalls };
+}
 
 /** What goes as it should. */
 export const everyday: Record<string, Conversation> = {
@@ -109,6 +116,20 @@ export const everyday: Record<string, Conversation> = {
           ? { toolCalls: [{ name: 'deleteNodes', input: { targets: [{ nodeId }] } }] }
           : undefined,
       { text: 'There is nothing left to delete.' },
+    ],
+  },
+
+  /**
+   * Makes the calls that the message lists, one step a list:
+   * sandbox:calls [[{ "name": "deleteNodes", "input": { "targets": [{ "nodeId": "boat" }] } }]]
+   */
+  calls: {
+    steps: [
+      (scene) => callsIn(scene, 0),
+      (scene) => callsIn(scene, 1),
+      (scene) => callsIn(scene, 2),
+      ({ refusal }) => ({ text: refusal ? `The canvas refused: ${refusal}` : 'That is done.' }),
+      { text: 'There is no more to it.' },
     ],
   },
 

@@ -8,7 +8,7 @@ import { ProgressList } from '../chat/ProgressList.tsx';
 import { Reasoning } from '../chat/Reasoning.tsx';
 import { ToolCallCard } from '../chat/ToolCallCard.tsx';
 import type { AgentChatMessage } from '../trace/messages.ts';
-import { isGenerationApprovalCard, type ToolCard } from '../trace/tool-cards.ts';
+import { isGenerationApprovalCard, keyOfCard, type ToolCard } from '../trace/tool-cards.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
 import { UserMessage } from './UserMessage.tsx';
 import { useConversation } from './use-conversation.ts';
@@ -33,7 +33,7 @@ export function ConversationItems() {
         .slice(useEarlier(items.length))
         .map((item) =>
           'toolCall' in item ? (
-            <ToolItem key={item.toolCall.toolCallId} card={item} />
+            <ToolItem key={keyOfCard(item)} card={item} />
           ) : (
             <MessageItem key={item.id} message={item} isLastOwn={item === lastOwn} />
           ),
@@ -64,7 +64,7 @@ const MessageItem = memo(function MessageItem({
 
 const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
   return (
-    <ConversationEntry messageId={`tool:${card.toolCall.toolCallId}`}>
+    <ConversationEntry messageId={`tool:${keyOfCard(card)}`}>
       <ToolCallCard
         card={card}
         onApprove={assistant.runCanvasToolCall}

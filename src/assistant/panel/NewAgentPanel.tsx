@@ -12,7 +12,7 @@ import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
 import { Conversation } from '../chat/Conversation.tsx';
 import { GenerationApprovalCard } from '../chat/GenerationApprovalCard.tsx';
-import { isGenerationApprovalCard, mergeCardNodeLabels } from '../trace/tool-cards.ts';
+import { isGenerationApprovalCard, keyOfCard, mergeCardNodeLabels } from '../trace/tool-cards.ts';
 import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
 import { ConversationItems, focusActions } from './ConversationItems.tsx';
@@ -132,7 +132,7 @@ function AboveComposer() {
     <div className={styles.questions}>
       {waiting.map((card) => (
         <GenerationApprovalCard
-          key={card.toolCall.toolCallId}
+          key={keyOfCard(card)}
           card={card}
           sharedNodeLabels={labels}
           nodesToMake={assistantTools.findNodesToMake(card.toolCall)}

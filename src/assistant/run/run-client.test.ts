@@ -108,6 +108,37 @@ test('a turn that is stopped before it began never begins', async () => {
   expect(opened.posted('/run-1/cancel').length).toBe(opened.posted('/runs').length);
 });
 
+test('a model may number its calls anew in each run', async () => {
+  await say('A boat');
+  opened.refusals.push(...[1, 2, 3].map(() => ({ path: /tool-results/, status: 409 })));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  opened.tell(toolCall('call_0', 'createNodes'));
+  await settle();
+  opened.tell({ type: 'run_completed', status: 'completed' });
+  await say('Delete it');
+  opened.tell(toolCall('call_0', 'deleteNodes'));
+  await settle();
+  // It is asked for, and neither answered with what the first one did nor shown in its place.
+  expect(opened.executed).toHaveLength(1);
+  expect(state().toolCards).toMatchObject([
+    { toolCall: { toolName: 'createNodes' }, status: 'completed' },
+    { toolCall: { toolName: 'deleteNodes' }, status: 'approval' },
+  ]);
+});
+
+test('what ends after its conversation was left is not shown in the next one', async () => {
+  await say('A film');
+  const { promise: saved, resolve } = Promise.withResolvers<void>();
+  opened.hands.keepChange.mockReturnValueOnce(saved);
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  opened.assistant.startNewConversation();
+  resolve();
+  await settle();
+  expect(opened.executed).toEqual(['c1']);
+  expect(state()).toMatchObject({ toolCards: [], tasks: [], error: undefined });
+});
+
 test('no call of a project changes another one', async () => {
   await say('A film');
   opened.project.openings += 1;

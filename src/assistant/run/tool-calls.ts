@@ -40,7 +40,7 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
   const { getState, setState } = store;
   /** Of the run that is followed; empty for the next one. */
   let dispatched = new Set<string>();
-  /** What was done is done: a call that comes again is only answered again. */
+  /** What was done is done: a call that comes again is only answered again. By run and call. */
   const results = new Map<string, AgentToolResult>();
   let lastExecution: Promise<unknown> = Promise.resolve();
 
@@ -54,12 +54,15 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
       return hands.keepChange();
     });
 
-  function showCard(toolCall: AgentToolCall, change: Partial<ToolCard>) {
-    const existing = findCard(getState().toolCards, toolCall.toolCallId);
+  /** What ends after its run was left has no place in the conversation that is open by then. */
+  function showCard(toolCall: AgentToolCall, run: FollowedRun, change: Partial<ToolCard>) {
+    const { runId } = run;
+    const existing = findCard(getState().toolCards, toolCall.toolCallId, runId);
+    if (!existing && !isFollowed(run)) return;
     const order = existing?.order ?? store.takeOrder();
     setState(({ toolCards }) => {
       const nodeLabels = labelsForToolCall(context.current(), toolCards, toolCall, change.result);
-      const card = { toolCall, status: 'pending' as const, order, nodeLabels, ...change };
+      const card = { toolCall, runId, status: 'pending' as const, order, nodeLabels, ...change };
       const changed = upsertToolCard(toolCards, card);
       return {
         toolCards: changesNodes(toolCall)
@@ -69,13 +72,20 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     });
   }
 
-  function showLine(toolCall: AgentToolCall, status: ProgressTask['status'], text?: string) {
-    if (isHiddenAgentToolCall(toolCall)) return;
-    const labels = findCard(getState().toolCards, toolCall.toolCallId)?.nodeLabels;
+  function showLine(
+    toolCall: AgentToolCall,
+    run: FollowedRun,
+    status: ProgressTask['status'],
+    text?: string,
+  ) {
+    const card = findCard(getState().toolCards, toolCall.toolCallId, run.runId);
+    const id = `tool:${toolCall.toolCallId}`;
+    const isOfTurn = isFollowed(run) || getState().tasks.some((task) => task.id === id);
+    if (!card || !isOfTurn || isHiddenAgentToolCall(toolCall)) return;
     const shownStatus = status === 'pending' ? 'approval' : status;
     const task = {
-      id: `tool:${toolCall.toolCallId}`,
-      text: text ?? friendlyToolProgress(toolCall, shownStatus, labels),
+      id,
+      text: text ?? friendlyToolProgress(toolCall, shownStatus, card.nodeLabels),
       status,
     };
     setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));
@@ -86,14 +96,13 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     const { run, toolPermissionMode } = getState();
     if (!run || dispatched.has(toolCall.toolCallId)) return;
     dispatched.add(toolCall.toolCallId);
-    const { runId } = run;
-    if (!toolCall.frontendExecuted) return showCard(toolCall, { status: 'running', runId });
+    if (!toolCall.frontendExecuted) return showCard(toolCall, run, { status: 'running' });
     const approvalReason = getToolApprovalReason(toolCall, toolPermissionMode);
-    if (approvalReason && !results.has(toolCall.toolCallId)) {
-      showCard(toolCall, { status: 'approval', approvalReason, runId });
-      showLine(toolCall, 'pending');
+    if (approvalReason && !results.has(keyOf(toolCall, run))) {
+      showCard(toolCall, run, { status: 'approval', approvalReason });
+      showLine(toolCall, run, 'pending');
     } else {
-      showCard(toolCall, { status: 'pending', runId });
+      showCard(toolCall, run, { status: 'pending' });
       void runCanvasToolCall(toolCall);
     }
   }
@@ -102,8 +111,8 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
   async function runCanvasToolCall(toolCall: AgentToolCall) {
     const run = getState().run;
     if (!run || !belongsTo(run, toolCall)) return;
-    showCard(toolCall, { status: 'running', approvalReason: undefined });
-    showLine(toolCall, 'running');
+    showCard(toolCall, run, { status: 'running', approvalReason: undefined });
+    showLine(toolCall, run, 'running');
     const execution = lastExecution.then(() => execute(toolCall, run));
     lastExecution = execution.catch(() => {});
     await execution;
@@ -111,11 +120,12 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
 
   /** An old question must not act in a newer run. */
   const belongsTo = ({ runId }: FollowedRun, { toolCallId }: AgentToolCall) =>
-    findCard(getState().toolCards, toolCallId)?.runId === runId;
+    findCard(getState().toolCards, toolCallId, runId) !== undefined;
 
   async function execute(toolCall: AgentToolCall, run: FollowedRun) {
     const { toolCallId, toolName } = toolCall;
-    const known = results.get(toolCallId);
+    const key = keyOf(toolCall, run);
+    const known = results.get(key);
     // Stopped, or another project has taken the place of the one that was meant.
     if (!known && !(isFollowed(run) && isOpen(run))) return;
     const result: AgentToolResult =
@@ -126,7 +136,7 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
         toolName,
         error: messageOf(error) || 'Tool execution failed',
       })));
-    results.set(toolCallId, result);
+    results.set(key, result);
 
     if (result.ok && result.nodes) {
       try {
@@ -134,19 +144,20 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
       } catch (failure) {
         console.error('[Agent Tool] Failed to save canvas change:', failure);
         const error = messageOf(failure) || 'Canvas tool completed locally but could not be saved.';
-        showCard(toolCall, { status: 'error', result, error });
-        showLine(toolCall, 'error', 'Canvas change could not be saved');
+        showCard(toolCall, run, { status: 'error', result, error });
+        showLine(toolCall, run, 'error', 'Canvas change could not be saved');
+        if (!isFollowed(run)) return;
         setState({ error: NOT_SAVED });
         return answerLater(toolCall, run, NOT_SAVED);
       }
     }
     if (result.ok && changesNodes(toolCall)) await context.refresh();
     const status = result.ok ? 'completed' : 'error';
-    showCard(toolCall, { status, result, error: result.error });
-    showLine(toolCall, status);
+    showCard(toolCall, run, { status, result, error: result.error });
+    showLine(toolCall, run, status);
     if (!isFollowed(run)) return;
     await routes.postToolResult(run.runId, toolCallId, withoutMedia(result)).then(
-      () => results.delete(toolCallId),
+      () => results.delete(key),
       (failure) => {
         console.error('[Agent Tool] Failed to continue after canvas change:', failure);
         if (!isFollowed(run)) return;
@@ -172,13 +183,13 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     if (!run || !belongsTo(run, toolCall)) return;
     const { toolCallId, toolName } = toolCall;
     const result = { ok: false, toolCallId, toolName, error: 'User rejected this tool call' };
-    showCard(toolCall, {
+    showCard(toolCall, run, {
       status: 'completed',
       result,
       error: undefined,
       approvalReason: undefined,
     });
-    showLine(toolCall, 'completed', 'Canvas change skipped');
+    showLine(toolCall, run, 'completed', 'Canvas change skipped');
     await routes.postToolResult(run.runId, toolCallId, result).catch((failure) => {
       console.error('[Agent Tool] Failed to record skipped canvas change:', failure);
       setState({ error: "Morly couldn't continue after skipping the change. Try again." });
@@ -195,6 +206,8 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     },
   };
 }
+
+const keyOf = ({ toolCallId }: AgentToolCall, { runId }: FollowedRun) => `${runId} ${toolCallId}`;
 
 /** Of the whole canvas, which may be large, the backend needs only how it is connected. */
 const withoutMedia = ({ nodes, ...result }: AgentToolResult) => ({

@@ -51,11 +51,12 @@ export function replayRunEvents(
       labels = extendAgentToolNodeLabels(labels, toolCall);
       const open = pending.has(toolCall.toolCallId) ? 'pending' : 'running';
       const status = event.invalid ? 'error' : open;
-      const card = { toolCall, status, order, nodeLabels: labels, error: event.error } as const;
+      const { runId, error } = event;
+      const card = { toolCall, runId, status, order, nodeLabels: labels, error } as const;
       toolCards = upsertToolCard(toolCards, card);
     } else if (event.type === 'tool_result') {
       const { toolCallId, result } = event;
-      const card = findCard(toolCards, toolCallId);
+      const card = findCard(toolCards, toolCallId, event.runId);
       const toolCall = card?.toolCall ?? normalizeToolCall(event);
       if (hidden.has(toolCallId) || isHiddenAgentToolCall(toolCall, result)) continue;
       if (card) labels = extendAgentToolNodeLabels(labels, toolCall, result);

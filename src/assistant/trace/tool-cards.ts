@@ -29,8 +29,11 @@ export interface ToolCard {
 type Cards = readonly ToolCard[];
 export type ToolResultEvent = Extract<AgentRunEvent, { type: 'tool_result' }>;
 
-export const findCard = (cards: Cards, toolCallId: string) =>
-  cards.find(({ toolCall }) => toolCall.toolCallId === toolCallId);
+/** Many models number their calls anew in each run. */
+export const findCard = (cards: Cards, toolCallId: string, runId: string | undefined) =>
+  cards.find((card) => card.toolCall.toolCallId === toolCallId && card.runId === runId);
+
+export const keyOfCard = ({ runId, toolCall }: ToolCard) => `${runId}:${toolCall.toolCallId}`;
 
 export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall =>
   withoutAbsent({
@@ -46,7 +49,7 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
 /** How the assistant finds its way is no news: such calls have no card. */
 export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
   if (isHiddenAgentToolCall(card.toolCall, card.result)) return cards;
-  const existing = findCard(cards, card.toolCall.toolCallId);
+  const existing = findCard(cards, card.toolCall.toolCallId, card.runId);
   return existing
     ? cards.map((other) => (other === existing ? { ...existing, ...card } : other))
     : [...cards, card];
@@ -97,7 +100,8 @@ export function applyToolResultToCards(
 ): Cards {
   const toolCallId = event.toolCallId || result?.toolCallId;
   if (!toolCallId) return cards;
-  const existing = findCard(cards, toolCallId);
+  const { runId } = event;
+  const existing = findCard(cards, toolCallId, runId);
   const toolName = event.toolName || result.toolName;
   const toolCall = existing?.toolCall ?? normalizeToolCall({ toolCallId, toolName });
   const isRejected = isUserRejectedResult(result);
@@ -107,7 +111,7 @@ export function applyToolResultToCards(
     result,
   );
   const changed = upsertToolCard(cards, {
-    toolCall,
+    ...{ toolCall, runId },
     status: result.ok === false && !isRejected ? 'error' : 'completed',
     order: existing?.order ?? order,
     nodeLabels,
