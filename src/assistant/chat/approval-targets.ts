@@ -32,7 +32,8 @@ export function approvalTargets(
     return {
       nodeId: entry?.nodeId ?? (CANVAS_NODE_ID.test(key) ? key : undefined),
       label: entry?.label ?? 'Untitled node',
-      modelLabel: entry?.modelLabel,
+      // Of a new node it is known under its id alone.
+      modelLabel: entry?.modelLabel ?? labels.get(entry?.nodeId ?? '')?.modelLabel,
     };
   });
   const namedIds = new Set(named.map(({ nodeId }) => nodeId));

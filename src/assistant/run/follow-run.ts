@@ -6,7 +6,7 @@ import { timeZone } from '../../backend/time-zone.ts';
 import { appendAssistantDelta, beginParagraph, finishMessages } from '../trace/messages.ts';
 import { followProgress, type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
 import { appendReasoning } from '../trace/replay.ts';
-import { applyToolResultToCards } from '../trace/tool-cards.ts';
+import { applyToolResultToCards, endToolCards } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
 import type { Surroundings } from './surroundings.ts';
@@ -141,7 +141,10 @@ export function createRunFollower(parts: Parts) {
     setState(({ messages, toolCards, run }) => ({
       isRunning: false,
       messages: finishMessages(messages),
-      toolCards: toolCards.filter((card) => card.status !== 'approval' || card.runId !== runId),
+      toolCards: endToolCards(
+        toolCards.filter((card) => card.status !== 'approval' || card.runId !== runId),
+        runId,
+      ),
       ...(run?.runId === runId && { run: undefined }),
     }));
     leave();

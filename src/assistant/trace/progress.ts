@@ -1,4 +1,5 @@
 import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
+import { lookUp } from '../../../shared/fields.ts';
 import { agentModelDisplayName } from '../agent-models.ts';
 
 /** One line of what the assistant has done so far. */
@@ -90,23 +91,21 @@ function linesOf(
         task('response', 'Done', 'completed'),
       ];
     case 'run_cancelled':
-      return [...stoppedWait(tasks), task('model', 'Run cancelled', 'error')];
+      return [...stoppedLines(tasks, STOPPED_WAIT), task('model', 'Run cancelled', 'error')];
     case 'run_error': {
       const text = event.error || 'Run failed';
-      const stopped = isReplay ? stoppedWait(tasks) : stoppedLines(tasks, text);
-      return [...stopped, task('model', text, 'error')];
+      const texts = isReplay ? STOPPED_WAIT : { response: text };
+      return [...stoppedLines(tasks, texts), task('model', text, 'error')];
     }
     default:
       return [];
   }
 }
 
-const stoppedWait = (tasks: Tasks) =>
-  tasks
-    .filter(({ id, status }) => id === 'generation' && status === 'running')
-    .map(({ id }) => task(id, 'Agent generation wait stopped', 'error'));
+const STOPPED_WAIT = { generation: 'Agent generation wait stopped' };
 
-const stoppedLines = (tasks: Tasks, error: string) =>
+/** Nothing goes on, or is waited for, in a run that has ended; some lines then say something else. */
+const stoppedLines = (tasks: Tasks, texts: Readonly<Record<string, string>>) =>
   tasks
-    .filter(({ status }) => status === 'running')
-    .map(({ id, text }) => task(id, id === 'response' ? error : text, 'error'));
+    .filter(({ status }) => status === 'running' || status === 'pending')
+    .map(({ id, text }) => task(id, lookUp(texts, id) ?? text, 'error'));

@@ -3,10 +3,11 @@ import {
   extendAgentToolNodeLabels,
 } from '../../../shared/agent/agent-node-labels.ts';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
-import type { AgentRun, AgentRunEvent } from '../../../shared/agent/run.ts';
+import type { AgentRun, AgentRunEvent, AgentRunEventType } from '../../../shared/agent/run.ts';
 import { type ProgressTask, replayProgress } from './progress.ts';
 import {
   applyToolResultToCards,
+  endToolCards,
   findCard,
   normalizeToolCall,
   type ToolCard,
@@ -23,6 +24,8 @@ export interface RunTrace {
 export interface Replay extends RunTrace {
   assistantText: string;
 }
+
+const ENDINGS: readonly AgentRunEventType[] = ['run_completed', 'run_cancelled', 'run_error'];
 
 /** Each step of the model thinks anew, in a paragraph of its own. */
 export function appendReasoning(text: string, event: AgentRunEvent) {
@@ -62,6 +65,7 @@ export function replayRunEvents(
       if (card) labels = extendAgentToolNodeLabels(labels, toolCall, result);
       toolCards = applyToolResultToCards(toolCards, event, order, labels);
     }
+    if (ENDINGS.includes(event.type)) toolCards = endToolCards(toolCards, event.runId);
     tasks = replayProgress(tasks, event);
   }
 

@@ -55,6 +55,14 @@ export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
     : [...cards, card];
 }
 
+/** Whatever a run still asked for when it ended was not done, unless its result is on the way. */
+export const endToolCards = (cards: Cards, runId: string | undefined): Cards =>
+  cards.map((card) =>
+    card.runId === runId && (card.status === 'pending' || card.status === 'running')
+      ? { ...card, status: 'error' }
+      : card,
+  );
+
 /** How this call names its nodes, by all that is known of them. */
 export function labelsForToolCall(
   context: AgentCanvasContext | undefined,

@@ -118,6 +118,22 @@ test('a failure ends whatever was under way', () => {
   ]);
 });
 
+test('nothing goes on in a run that was stopped', () => {
+  const told = events(
+    started,
+    call('queue', 'queueNodes', { targets: [{ clientRef: 'boat' }] }),
+    { type: 'awaiting_tool_results', pendingToolCallIds: ['queue'] },
+    { type: 'run_cancelled' },
+  );
+  const { tasks, toolCards } = replayRunEvents(run({ events: told }));
+  expect(tasks.map(({ text, status }) => [text, status])).toEqual([
+    ['Run started with Free', 'completed'],
+    ['Run cancelled', 'error'],
+    ['Applying canvas changes', 'error'],
+  ]);
+  expect(toolCards).toMatchObject([{ status: 'error' }]);
+});
+
 test('a conversation of several turns comes back in its order, each answer with its trace', () => {
   const said = (role: 'user' | 'assistant', content: string) => ({ role, content, timestamp: '' });
   const first = run({
