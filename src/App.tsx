@@ -8,6 +8,7 @@ import { CanvasContextMenu } from './canvas/menus/CanvasContextMenu.tsx';
 import { CanvasSurface } from './canvas/surface/CanvasSurface.tsx';
 import { AwayNotice } from './canvas/view/AwayNotice.tsx';
 import { EmptyHint } from './canvas/view/EmptyHint.tsx';
+import { closeViews } from './document/open-view.ts';
 import { useCanvas } from './document/store.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
@@ -45,6 +46,7 @@ export default function App({ session }: { session: DesktopAuth }) {
     startProviderKeys();
   }, []);
   useEffect(() => {
+    if (accountId !== project.store.getState().accountId) closeViews();
     project.switchAccount(accountId);
   }, [accountId]);
   const opened = useCanvas(({ openings }) => openings);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import sharp, { type Sharp } from 'sharp';
 import { expect, test } from 'vitest';
+import { signUp } from './application.ts';
 import { askShell } from './ask-shell.ts';
 import { picturePath } from './fixtures/pictures.ts';
 import { makeNode } from './make-node.ts';
@@ -134,4 +135,36 @@ test('what is left around a cut-out person is erased as finely as it is seen', a
   // Twenty pixels of the window, where three show what one showed at first.
   const expected = (20 / 3) * (info.width / shownWidth);
   expect(Math.abs(erased - expected)).toBeLessThanOrEqual(1.5);
+}, 120_000);
+
+test('an edit outlasts a session that ends meanwhile, for the person who began it', async () => {
+  const { window } = running.application;
+  await openLake();
+  const turned = async () => {
+    const box = await find('crop-overlay').boundingBox();
+    return box && box.height > box.width;
+  };
+  await find('rotate-right').click();
+  await expect.poll(turned).toBe(true);
+  const endSession = async () => {
+    await fetch(`${running.profile.cloud.url}/sandbox/account`, {
+      method: 'POST',
+      body: JSON.stringify({ email: 'ada@example.com', endSessions: true }),
+    });
+    await find('tool-upscale').click();
+    await find('apply-upscale').click();
+    await window.getByRole('button', { name: 'Sign out' }).click();
+  };
+  await endSession();
+  await window.getByLabel('Email').fill('ada@example.com');
+  await window.getByLabel('Password').fill('lovelace');
+  await window.getByRole('button', { name: 'Log in' }).click();
+  await find('error').getByText('Your session has expired.').waitFor();
+  await find('tool-crop').click();
+  await expect.poll(turned).toBe(true);
+
+  await endSession();
+  await signUp(window, 'bob@example.com');
+  await find('modal').waitFor({ state: 'detached' });
+  expect(await cards().count()).toBe(0);
 }, 120_000);

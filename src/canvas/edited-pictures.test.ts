@@ -3,9 +3,10 @@ import type { NodePatch } from '../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createBlankNode } from '../document/node-factory.ts';
 import { getNodeWidth } from '../document/node-size.ts';
+import type { EditedPicture } from '../document/open-view.ts';
 import { canvas } from '../document/store.ts';
 import { showNote } from '../ui/alerts.tsx';
-import { type EditedPicture, pictureToEdit, saveEditedImage } from './edited-pictures.ts';
+import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
 import { saveImageDataUrlAsNode } from './uploads/uploaded-nodes.ts';
 
 vi.mock('../ui/alerts.tsx', () => ({ showNote: vi.fn() }));

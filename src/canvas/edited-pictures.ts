@@ -3,20 +3,13 @@ import { moveAllClear } from '../document/free-place.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findPicture } from '../document/node-media.ts';
 import { getNodeBox, getNodeWidth } from '../document/node-size.ts';
+import type { EditedPicture } from '../document/open-view.ts';
 import { overwritePicture } from '../document/overwrite-picture.ts';
 import { shownPicture } from '../document/shown-picture.ts';
 import { canvas } from '../document/store.ts';
 import { showNote } from '../ui/alerts.tsx';
 import { saveImageDataUrlAsNode } from './uploads/uploaded-nodes.ts';
 import { revealNodes } from './view/focus.ts';
-
-/** The picture of a node as it was when somebody began to edit it. */
-export interface EditedPicture {
-  node: WorkflowNode;
-  imageUrl: string;
-  /** Of the canvas, which may be another one by now. */
-  openings: number;
-}
 
 export function pictureToEdit(nodeId: string): EditedPicture | undefined {
   const node = canvas.getNode(nodeId);

@@ -1,5 +1,5 @@
-import { lazy, Suspense, useMemo } from 'react';
-import { pictureToEdit, saveEditedImage } from '../canvas/edited-pictures.ts';
+import { lazy, Suspense } from 'react';
+import { saveEditedImage } from '../canvas/edited-pictures.ts';
 import { closeImageEditor, tellPictureEdited, useOpenView } from '../document/open-view.ts';
 import { useLingering } from '../ui/use-lingering.ts';
 
@@ -8,11 +8,9 @@ const ImageEditModal = lazy(async () => {
   return { default: ImageEditModal };
 });
 
-/** The editor, open on the picture that a node shows. */
+/** The editor, open on the picture that a node has shown. Whatever becomes of the node, the edit goes on. */
 export function EditNodePicture() {
-  const nodeId = useOpenView(({ editedNodeId }) => editedNodeId);
-  // Whatever becomes of the node meanwhile, the edit goes on.
-  const source = useMemo(() => (nodeId ? pictureToEdit(nodeId) : undefined), [nodeId]);
+  const source = useOpenView(({ editedPicture }) => editedPicture);
   const { shown, isLeaving } = useLingering(source);
   if (!shown) return null;
   const { title, prompt } = shown.node;
@@ -20,6 +18,7 @@ export function EditNodePicture() {
     <Suspense>
       <ImageEditModal
         isOpen={!isLeaving}
+        subject={shown}
         imageUrl={shown.imageUrl}
         sourceTitle={title || prompt || 'Edit Image'}
         sourcePrompt={prompt}

@@ -3,6 +3,7 @@ import { findPicture } from '../../document/node-media.ts';
 import { openImageEditor } from '../../document/open-view.ts';
 import { shownPicture } from '../../document/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
+import { pictureToEdit } from '../edited-pictures.ts';
 import type { CanvasAction } from './action.ts';
 import { showResult } from './show-result.ts';
 
@@ -23,7 +24,7 @@ export const editPicture: CanvasAction = {
   isAvailable: ({ nodeIds }) => findEditable(nodeIds) !== undefined,
   run({ nodeIds }) {
     const node = findEditable(nodeIds);
-    if (node) openImageEditor(node.id);
+    if (node) openImageEditor(pictureToEdit(node.id));
   },
 };
 
@@ -40,5 +41,5 @@ export function editPictureOf(nodeId: string, imageUrl: string) {
   const picture = node && findPicture(node, imageUrl);
   if (!picture) return;
   if (picture.url !== shownPicture(node)?.url) showResult(nodeId, picture.index);
-  openImageEditor(nodeId);
+  openImageEditor(pictureToEdit(nodeId));
 }
