@@ -52,12 +52,6 @@ export interface ViewLayout {
   zoomLayout: ZoomLayout;
 }
 
-/** The picture before and after lie side by side, and each has its own middle. */
-export const fromMiddleOfHalf = ({ x, y }: Point, width: number): Point => ({
-  x: x - (x < 0 ? -width : width) / 4,
-  y,
-});
-
 export const RAIL_WIDTH = 53.76;
 const RAIL_GAP = 10;
 const STAGE_INSET = 16;

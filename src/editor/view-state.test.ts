@@ -58,6 +58,30 @@ test('outside the crop tool the only crop fills the view, with its middle in the
   expect(view.getState().cropPreview).toBeUndefined();
 });
 
+test('what is compared stays under the pointer or the fingers, and in the middle without them', () => {
+  const { session, view } = openView();
+  session.store.setState({ activeTool: 'upscale' });
+  view.setStage({ width: 1400, height: 1000 });
+  view.change({ zoomPercent: 120 });
+  /** Each half shows the whole picture around a middle of its own. */
+  const seenIn = (side: -1 | 1, x: number) => {
+    const { zoomLayout, pan, zoomPercent } = view.getState();
+    return (x - (side * zoomLayout.contentWidth) / 4 - pan.x) / zoomPercent;
+  };
+  view.stepZoom(1);
+  expect(view.getState().pan).toEqual({ x: 0, y: 0 });
+  for (const side of [-1, 1] as const) {
+    const x = side * 200;
+    const before = seenIn(side, x);
+    view.setZoom(view.getState().zoomPercent + 60, { x, y: 0 });
+    expect(seenIn(side, x)).toBeCloseTo(before);
+  }
+  // Two fingers that cross the border between both.
+  const before = seenIn(-1, -20);
+  view.enlarge(view.getState(), view.getState().zoomPercent, { x: -20, y: 0 }, { x: 20, y: 0 });
+  expect(seenIn(-1, 20)).toBeCloseTo(before);
+});
+
 test('a picture that is being extended is always seen as a whole', () => {
   const { session, view } = openView();
   session.store.setState({ activeTool: 'outpaint' });

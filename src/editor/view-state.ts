@@ -3,13 +3,7 @@ import { clamp } from '../../shared/clamp.ts';
 import type { ShownEffects } from '../../shared/image-edit-effects.ts';
 import type { EditSession } from './model/edit-session.ts';
 import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT, type Size } from './model/geometry.ts';
-import {
-  fromMiddleOfHalf,
-  layOut,
-  type Point,
-  type ViewChoices,
-  type ViewLayout,
-} from './view-layout.ts';
+import { layOut, type Point, type ViewChoices, type ViewLayout } from './view-layout.ts';
 
 /** How the picture lies in the window. */
 export interface EditorView extends ViewChoices, ViewLayout {
@@ -77,24 +71,32 @@ export function createEditorView(session: EditSession) {
     if (forMs) rest = setTimeout(() => setState({ motion: 'still' }), forMs);
   }
 
-  /** What is seen at `anchor`, measured from the middle of the window, stays there. */
-  function setZoom(target: number, anchor: Point = { x: 0, y: 0 }) {
-    const { zoomPercent, pan, zoomLayout } = getState();
+  /**
+   * What lay at one point when the view was as it was then comes to lie at another; both are measured
+   * from the middle of the window.
+   */
+  function enlarge(then: EditorView, target: number, from: Point, to: Point) {
     const { activeTool } = session.store.getState();
     if (activeTool === 'outpaint') return;
     const zoom = Math.round(clamp(target, MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT) * 10) / 10;
-    if (zoom === zoomPercent) return;
-    const offset =
-      activeTool === 'upscale' ? fromMiddleOfHalf(anchor, zoomLayout.contentWidth) : anchor;
-    const growth = zoom / zoomPercent;
+    const growth = zoom / then.zoomPercent;
+    const { imageWidth, contentWidth } = then.zoomLayout;
+    // Before and after lie side by side, and each has a middle of its own, which moves as they grow.
+    const half = activeTool === 'upscale' ? Math.sign(from.x) / 4 : 0;
+    const before = half * contentWidth;
+    const after = half * Math.min(then.stage.width, imageWidth * growth);
     change({
       zoomPercent: zoom,
       pan: {
-        x: offset.x - (offset.x - pan.x) * growth,
-        y: offset.y - (offset.y - pan.y) * growth,
+        x: to.x - after - (from.x - before - then.pan.x) * growth,
+        y: to.y - (from.y - then.pan.y) * growth,
       },
     });
   }
+
+  /** What is seen at `anchor`, measured from the middle of the window, stays there. */
+  const setZoom = (target: number, anchor: Point = { x: 0, y: 0 }) =>
+    enlarge(getState(), target, anchor, anchor);
 
   /** The next changes glide into place, unless a hand is leading them. */
   function markViewTransition() {
@@ -104,6 +106,7 @@ export function createEditorView(session: EditSession) {
   return Object.assign(store, {
     change,
     move,
+    enlarge,
     setZoom,
     markViewTransition,
     setStage: (stage: Size) => change({ stage }),

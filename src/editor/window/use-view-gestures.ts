@@ -9,8 +9,8 @@ import {
 import { clamp } from '../../../shared/clamp.ts';
 import { ARROWS } from '../../ui/arrow-keys.ts';
 import { useEditor } from '../editor-context.tsx';
-import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT } from '../model/geometry.ts';
-import { fromMiddleOfHalf, type Point } from '../view-layout.ts';
+import type { Point } from '../view-layout.ts';
+import type { EditorView } from '../view-state.ts';
 
 const WHEEL_ZOOM_RATE = 0.01;
 const WHEEL_DELTA_LIMIT = 12;
@@ -49,7 +49,7 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
   return useMemo(() => {
     const isLocked = () => session.store.getState().activeTool === 'outpaint';
     const fingers = new Map<number, Point>();
-    let pinch: { from: [Point, Point]; zoomPercent: number; pan: Point } | undefined;
+    let pinch: { from: Span; view: EditorView } | undefined;
     /** Until the last finger is lifted, none of them means anything to the tools. */
     let isPinching = false;
     let drag: { pointerId: number; from: Point; pan: Point } | undefined;
@@ -62,22 +62,10 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
 
     function pinchTo([a, b]: readonly Point[]) {
       if (!pinch || !a || !b) return;
-      const { from, pan, zoomPercent } = pinch;
-      const [before, after] = [spanOf(from), spanOf([a, b])];
-      const wanted = (zoomPercent * after.distance) / before.distance;
-      const zoom = Math.round(clamp(wanted, MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT) * 10) / 10;
-      const { contentWidth } = view.getState().zoomLayout;
-      const isComparing = session.store.getState().activeTool === 'upscale';
-      const own = (point: Point) => (isComparing ? fromMiddleOfHalf(point, contentWidth) : point);
-      const [start, end] = [own(before.middle), own(after.middle)];
-      const growth = zoom / zoomPercent;
-      view.change({
-        zoomPercent: zoom,
-        pan: {
-          x: end.x - (start.x - pan.x) * growth,
-          y: end.y - (start.y - pan.y) * growth,
-        },
-      });
+      const { from } = pinch;
+      const to = spanOf([a, b]);
+      const zoom = (pinch.view.zoomPercent * to.distance) / from.distance;
+      view.enlarge(pinch.view, zoom, from.middle, to.middle);
     }
 
     function liftFinger(event: PointerEvent) {
@@ -107,8 +95,8 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
         isPinching = true;
         session.cancelActiveGestures();
         for (const id of fingers.keys()) event.currentTarget.setPointerCapture(id);
-        const { zoomPercent, pan } = view.getState();
-        pinch = { from: [...fingers.values()] as [Point, Point], zoomPercent, pan };
+        const from = spanOf([...fingers.values()] as [Point, Point]);
+        pinch = { from, view: view.getState() };
         view.move('direct');
       },
 
@@ -156,6 +144,8 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
     };
   }, [session, view, placeOf]);
 }
+
+type Span = ReturnType<typeof spanOf>;
 
 function spanOf([a, b]: readonly [Point, Point]) {
   return {
