@@ -5,6 +5,7 @@ import {
   type EditSnapshot,
   editSnapshotsEqual,
   nextSelectedCropId,
+  patchSnapshotGeometry,
   refitCropsToFrame,
 } from './snapshot.ts';
 
@@ -16,7 +17,7 @@ interface EditHistoryEntry {
   imageUrl: string;
   snapshot: EditSnapshot;
   usedAiTransforms: readonly AiToolId[];
-  /** One by one until the picture has loaded. */
+  /** `NOT_LOADED` until it is known. */
   naturalSize: Size;
 }
 
@@ -67,8 +68,6 @@ export function createEditSession(imageUrl: string) {
     activeCropId: snapshot.crops[0]?.id ?? '',
   }));
   const { getState, setState } = store;
-  /** Crops that were made before the size of their picture was known. */
-  let areCropsUnfitted = true;
   let running: { gesture: EditGesture; options: GestureOptions } | undefined;
 
   const entryOf = (state: EditState): EditHistoryEntry => {
@@ -135,12 +134,25 @@ export function createEditSession(imageUrl: string) {
   }
 
   function restore(entry: EditHistoryEntry) {
-    const { snapshot, activeCropId } = getState();
-    areCropsUnfitted = false;
+    const { snapshot, activeCropId, imageUrl, naturalSize } = getState();
     setState({
       ...entry,
       activeCropId: nextSelectedCropId(snapshot, entry.snapshot, activeCropId),
     });
+    // The same picture doesn't load a second time: it may have done so since that step.
+    if (entry.imageUrl === imageUrl) learnSize(naturalSize);
+  }
+
+  /** Crops that were made before it was known are measured anew by the picture's real frame. */
+  function learnSize(naturalSize: Size) {
+    const { snapshot, naturalSize: before } = getState();
+    setState({ naturalSize });
+    if (before !== NOT_LOADED || naturalSize === NOT_LOADED) return;
+    setSnapshotLive(
+      snapshot.crops.length > 1
+        ? patchSnapshotGeometry(snapshot, {}, naturalSize)
+        : refitCropsToFrame(snapshot, naturalSize),
+    );
   }
 
   return {
@@ -182,7 +194,6 @@ export function createEditSession(imageUrl: string) {
     replaceImage(imageUrl: string, snapshot: EditSnapshot, tool: AiToolId, before: EditSnapshot) {
       settleGesture();
       recordUndoEntry(before);
-      areCropsUnfitted = snapshot.crops.length === 1;
       setState(({ usedAiTransforms }) => ({
         imageUrl,
         naturalSize: NOT_LOADED,
@@ -192,12 +203,6 @@ export function createEditSession(imageUrl: string) {
       setSnapshotLive(snapshot);
     },
 
-    /** The picture has loaded: what was measured by its frame is measured anew. */
-    handleSourceImageLoad(naturalSize: Size) {
-      const { snapshot } = getState();
-      setState({ naturalSize });
-      if (areCropsUnfitted) setSnapshotLive(refitCropsToFrame(snapshot, naturalSize));
-      areCropsUnfitted = false;
-    },
+    handleSourceImageLoad: learnSize,
   };
 }

@@ -117,6 +117,34 @@ test('undo walks back through everything, other pictures included', () => {
   expect(editSnapshotsEqual(state().snapshot, cropped)).toBe(true);
 });
 
+test('a step that was taken before the picture had loaded is taken back on the real picture', () => {
+  const session = createEditSession('a.png');
+  const { store } = session;
+  session.commitSnapshot({ ...store.getState().snapshot, rotation: 90 });
+  session.handleSourceImageLoad(size(400, 300));
+  session.undoEdit();
+  expect(store.getState()).toMatchObject({
+    naturalSize: size(400, 300),
+    snapshot: { rotation: 0, crops: [{ rect: FULL_CROP_RECT }] },
+  });
+});
+
+test('several crops keep their shapes when the picture was extended', () => {
+  const session = createEditSession('a.png');
+  session.handleSourceImageLoad(size(800, 600));
+  const { snapshot } = session.store.getState();
+  const square = createCropRegion({ aspect: '1:1', rect: rect(0.2, 0.2, 0.3, 0.4) });
+  const whole = createCropRegion({ aspect: '4:3' });
+  const cropped = { ...snapshot, crops: [square, whole] };
+  session.replaceImage('b.png', cropped, 'outpaint', snapshot);
+  session.handleSourceImageLoad(size(1600, 900));
+  const shapes = session.store
+    .getState()
+    .snapshot.crops.map(({ rect: { width, height } }) => (width * 1600) / (height * 900));
+  expect(shapes[0]).toBeCloseTo(1);
+  expect(shapes[1]).toBeCloseTo(4 / 3);
+});
+
 test('while the editor waits for something, no step is taken', () => {
   const session = createEditSession('a.png');
   session.commitSnapshot({ ...session.store.getState().snapshot, rotation: 90 });
