@@ -2,7 +2,7 @@ import { type BrowserContextOptions, chromium } from 'playwright-core';
 import { findBrowser } from '../sandbox/desktop/find-browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
 
-export const launchBrowser = () =>
+export const launchBrowser = (...args: string[]) =>
   chromium.launch({
     executablePath: findBrowser(),
     args: [
@@ -10,6 +10,7 @@ export const launchBrowser = () =>
       '--autoplay-policy=no-user-gesture-required',
       ...['--use-angle=swiftshader', '--enable-unsafe-swiftshader'],
       '--disable-gpu-process-crash-limit',
+      ...args,
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ],
   });

@@ -16,9 +16,15 @@ export function startDoodleOverlay(
 ) {
   const { session, view } = editor;
   const doodles = doodlesOf(editor);
-  const paintHoles = createGrowingDrawing<DoodleStroke>(holes);
-  const paintDrawing = createGrowingDrawing<DoodleObject>(drawing);
+  const paintHoles = createGrowingDrawing<DoodleStroke>(holes, update);
+  const paintDrawing = createGrowingDrawing<DoodleObject>(drawing, update);
   let fineness = 1;
+
+  let frame = 0;
+  function update() {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(drawDoodleOverlay);
+  }
 
   function drawDoodleOverlay() {
     const { displaySize, viewScale, motion, previewCanvas, renderCount } = view.getState();
@@ -62,11 +68,6 @@ export function startDoodleOverlay(
     });
   }
 
-  let frame = 0;
-  const update = () => {
-    cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(drawDoodleOverlay);
-  };
   const subscriptions = [session.store, view, doodles].map((store) => store.subscribe(update));
   update();
   return () => {

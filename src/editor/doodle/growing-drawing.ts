@@ -14,12 +14,21 @@ interface Painting<Item> {
   drawOver?(context: CanvasRenderingContext2D): void;
 }
 
-/** While the last item grows, those below it are drawn only once, however many there are. */
-export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement) {
+/**
+ * While the last item grows, those below it are drawn only once, however many there are. A crash of the
+ * graphics empties what was drawn: it is then asked for anew.
+ */
+export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: () => void) {
   const context = canvas.getContext('2d');
   const below = document.createElement('canvas').getContext('2d');
   let drawnBelow: readonly Item[] = [];
   let drawnUnder: readonly unknown[] = [];
+  for (const emptied of [canvas, below?.canvas]) {
+    emptied?.addEventListener('contextrestored', () => {
+      drawnUnder = [];
+      askAnew();
+    });
+  }
 
   return ({ size, fineness, items, circumstances, ...draw }: Painting<Item>) => {
     if (!context || !below) return;
