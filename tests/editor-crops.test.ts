@@ -1,7 +1,8 @@
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { createDefaultImageEffectsState, IMAGE_FILTERS } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
+import { launchBrowser } from './canvas-browser.ts';
 import { openEditorPage, pixelAt, readPng, savedCrop } from './editor-page.ts';
 
 let editor: Awaited<ReturnType<typeof openEditorPage>>;
@@ -24,6 +25,11 @@ async function halves(width: number, height: number) {
 }
 const SMALL = { width: 60, height: 40 };
 const small = await halves(60, 40);
+
+const line = (id: string, y: number, color: string) => ({
+  ...{ id, kind: 'stroke', brush: 'ink', color, size: 0.1, smoothing: 0, velocityResponse: 0 },
+  points: [0.1, 0.4].map((x) => ({ x, y, time: 0, pressure: 0.5, width: 0.1 })),
+});
 
 const cropped = (aspect: string, rect = {}, cornerRadius = 0): Partial<EditSnapshot> => ({
   crops: [{ id: 'one', aspect, cornerRadius, rect: { x: 0, y: 0, width: 1, height: 1, ...rect } }],
@@ -48,10 +54,6 @@ test.each([
 });
 
 test('rounded corners and erased places let through what lies behind, and drawings stay on them', async () => {
-  const line = (id: string, y: number, color: string) => ({
-    ...{ id, kind: 'stroke', brush: 'ink', color, size: 0.1, smoothing: 0, velocityResponse: 0 },
-    points: [0.1, 0.4].map((x) => ({ x, y, time: 0, pressure: 0.5, width: 0.1 })),
-  });
   const saved = await savedCrop(
     editor.page,
     small,
@@ -96,20 +98,56 @@ test('each look is offered on a small square', async () => {
   expect([green, blue]).toEqual([red, red]);
 });
 
+test('what the window shows can be saved, be it a drawing or half a photograph', async () => {
+  const drawing =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"><rect width="60" height="40" fill="rgb(220,40,40)"/></svg>';
+  const photo = await sharp({
+    create: { width: 600, height: 400, channels: 3, background: '#dc2828' },
+  })
+    .jpeg()
+    .toBuffer();
+  for (const [type, file] of [
+    ['svg+xml', Buffer.from(drawing)],
+    ['jpeg', photo.subarray(0, photo.length * 0.7)],
+  ] as const) {
+    const url = `data:image/${type};base64,${file.toString('base64')}`;
+    const saved = await savedCrop(editor.page, url, {}, SMALL);
+    const [red = 0, green = 0] = pixelAt(saved, 0.1, 0.1);
+    expect([red > 200, green < 60]).toEqual([true, true]);
+  }
+});
+
 test('a picture that can not be read says so', async () => {
   const broken = savedCrop(editor.page, 'data:image/png;base64,AAAA', {}, SMALL);
   await expect(broken).rejects.toThrow('Could not load the image for editing.');
 });
 
 test('a crash of the graphics costs no edit', async () => {
-  const { page, browser } = editor;
+  // There, drawings live in the memory of the graphics as well, as on most machines.
+  const browser = await launchBrowser('--enable-gpu-rasterization', '--ignore-gpu-blocklist');
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  await page.goto(editor.page.url());
   await page.evaluate(`
     edited = openEditor(${JSON.stringify(small)});
     edited.session.commitSnapshot({
       ...createEditSnapshot(),
       effects: ${JSON.stringify({ ...createDefaultImageEffectsState(), activeFilter: 'noir' })},
+      doodleObjects: ${JSON.stringify([line('a', 0.2, '#f00'), line('b', 0.8, '#00f')])},
     });
   `);
+  const drawn = () =>
+    page.evaluate<boolean[][]>(`(() => {
+      const { surface } = doodlesOf(edited).getState();
+      const context = new OffscreenCanvas(10, 10).getContext('2d', { willReadFrequently: true });
+      context.drawImage(surface, 0, 0, 10, 10);
+      return [2, 8].map((y) => [...context.getImageData(2, y, 1, 1).data].map((v) => v > 100));
+    })()`);
+  const LINES = [
+    [true, false, false, true],
+    [false, false, true, true],
+  ];
+  await expect.poll(drawn).toEqual(LINES);
   const isGrey = () =>
     page.evaluate<boolean>(`(() => {
       const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
@@ -123,5 +161,6 @@ test('a crash of the graphics costs no edit', async () => {
   process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL');
   await expect.poll(isGrey).toBe(false);
   await expect.poll(isGrey, { timeout: 40_000 }).toBe(true);
+  await expect.poll(drawn, { timeout: 10_000 }).toEqual(LINES);
   expect(await page.evaluate('edited.session.store.getState().error')).toBe('');
 });

@@ -13,15 +13,22 @@ export interface EffectsRequest extends EffectsFrame {
   /** Of what comes out, in pixels. */
   size: Size;
   values: ImageEffectsUniforms;
+  /** To be given up when drawing it takes longer. */
+  maxMs?: number;
   /** Asks for a PNG that is made of it. */
   composition?: Composition;
 }
 
-export type EffectsMessage = { id: number; request: EffectsRequest } | { unwantedId: number };
+/** A picture alone is only read, for what is to come. */
+export type EffectsWish = { request: EffectsRequest } | { picture: EffectsPicture };
+export type EffectsMessage = ({ id: number } & EffectsWish) | { unwantedId: number };
 
-/** "lost": the graphics crashed, and whatever the window shows of them is gone. */
+/**
+ * Without a result it was given up. "lost": the graphics crashed, and whatever the window shows of them
+ * is gone.
+ */
 export type EffectsAnswer =
-  { id: number; result: ImageBitmap | string } | { id: number; error: string } | 'lost';
+  { id: number; result?: ImageBitmap | string } | { id: number; error: string } | 'lost';
 
 let decoded: { id: number; image: ImageBitmap } | undefined;
 /** The newest last. */
@@ -111,24 +118,36 @@ const nextTask = () =>
 
 let last: Promise<unknown> = Promise.resolve();
 let unwantedId: number | undefined;
+const GIVEN_UP = new Error('This picture is no longer wanted.');
+
+async function fulfil(id: number, request: EffectsRequest) {
+  const { maxMs = Number.POSITIVE_INFINITY, composition } = request;
+  let start: number | undefined;
+  const image = await draw(request, async () => {
+    start ??= performance.now();
+    await nextTask();
+    if (id === unwantedId || performance.now() - start > maxMs) throw GIVEN_UP;
+  });
+  if (!composition) return answer({ id, result: image }, [image]);
+  answer({ id, result: await composePng(image, composition) });
+}
 
 self.onmessage = ({ data }: MessageEvent<EffectsMessage>) => {
   if ('unwantedId' in data) {
     unwantedId = data.unwantedId;
     return;
   }
-  const { id, request } = data;
-  async function pause() {
-    await nextTask();
-    if (id === unwantedId) throw new Error('This picture is no longer wanted.');
-  }
+  const { id } = data;
   last = last.then(async () => {
     try {
-      const image = await draw(request, pause);
-      if (!request.composition) return answer({ id, result: image }, [image]);
-      answer({ id, result: await composePng(image, request.composition) });
+      if ('request' in data) await fulfil(id, data.request);
+      else {
+        await decode(data.picture);
+        answer({ id });
+      }
     } catch (error) {
-      answer({ id, error: error instanceof Error ? error.message : '' });
+      if (error === GIVEN_UP) answer({ id });
+      else answer({ id, error: error instanceof Error ? error.message : '' });
     }
   });
 };

@@ -1,10 +1,11 @@
-import { normalizeEditImageUrl } from '../model/edit-image.ts';
+import { loadEditImage, normalizeEditImageUrl } from '../model/edit-image.ts';
 import type { Composition } from './compose.ts';
 import type {
   EffectsAnswer,
   EffectsMessage,
   EffectsPicture,
   EffectsRequest,
+  EffectsWish,
 } from './effects-worker.ts';
 import EffectsWorker from './effects-worker.ts?worker&inline';
 
@@ -14,7 +15,7 @@ import EffectsWorker from './effects-worker.ts?worker&inline';
  */
 
 interface Waiting {
-  resolve(result: ImageBitmap | string): void;
+  resolve(result?: ImageBitmap | string): void;
   reject(error: Error): void;
 }
 
@@ -29,12 +30,32 @@ let lastId = 0;
 export function openPicture(imageUrl: string) {
   const url = normalizeEditImageUrl(imageUrl);
   if (latest?.url === url) return latest.picture;
-  const picture = readFile(url).then((file) => ({ id: ++lastId, file }));
+  const picture = readPicture(url);
   latest = { url, picture };
   picture.catch(() => {
     if (latest?.picture === picture) latest = undefined;
   });
   return picture;
+}
+
+/** Drawings and half a photograph can only be read where they can be shown: here in the window. */
+async function readPicture(url: string): Promise<EffectsPicture> {
+  const picture = { id: ++lastId, file: await readFile(url) };
+  try {
+    await ask({ picture });
+    return picture;
+  } catch {
+    return { id: ++lastId, file: await redraw(url) };
+  }
+}
+
+async function redraw(url: string) {
+  const image = await loadEditImage(url);
+  // Without it, half a photograph is drawn as nothing the first time.
+  await image.decode();
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+  canvas.getContext('2d')?.drawImage(image, 0, 0);
+  return canvas.convertToBlob();
 }
 
 async function readFile(url: string) {
@@ -43,18 +64,22 @@ async function readFile(url: string) {
   return response.blob();
 }
 
+/** Nothing when it was given up. */
 export const renderEffects = (request: Omit<EffectsRequest, 'composition'>, signal?: AbortSignal) =>
-  ask<ImageBitmap>(request, signal);
+  ask<ImageBitmap | undefined>({ request }, signal);
 
 /** As the address of a PNG. */
 export const renderPng = (request: EffectsRequest & { composition: Composition }) =>
-  ask<string>(request);
+  ask<string>({ request });
 
-function ask<Result extends ImageBitmap | string>(request: EffectsRequest, signal?: AbortSignal) {
+function ask<Result extends ImageBitmap | string | undefined>(
+  wish: EffectsWish,
+  signal?: AbortSignal,
+) {
   worker ??= startWorker();
   const id = ++lastId;
   const tell = (message: EffectsMessage) => worker?.postMessage(message);
-  tell({ id, request });
+  tell({ id, ...wish });
   signal?.addEventListener('abort', () => tell({ unwantedId: id }));
   return new Promise<Result>((resolve, reject) => {
     waiting.set(id, { resolve: resolve as Waiting['resolve'], reject });
@@ -70,8 +95,8 @@ function startWorker() {
     }
     const asked = waiting.get(data.id);
     waiting.delete(data.id);
-    if ('result' in data) asked?.resolve(data.result);
-    else asked?.reject(new Error(data.error));
+    if ('error' in data) asked?.reject(new Error(data.error));
+    else asked?.resolve(data.result);
   };
   started.onerror = closeEffects;
   return started;

@@ -129,7 +129,7 @@ export class ImageEffectsRenderer {
       const took = performance.now() - start;
       this.#bandPixels = clamp((rows * width * BAND_MS) / took, SMALLEST_BAND, LARGEST_BAND);
       top += rows;
-      await pause();
+      if (top < height) await pause();
     }
   }
 

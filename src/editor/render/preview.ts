@@ -9,7 +9,7 @@ import type { Editor } from '../editor-context.tsx';
 import { FULL_CROP_RECT } from '../model/crop-rect.ts';
 import { isValidSize, type Size } from '../model/geometry.ts';
 import { closeEffects, lossListeners, openPicture, renderEffects } from './effects.ts';
-import { createFineness, QUICK_MS } from './preview-fineness.ts';
+import { createFineness } from './preview-fineness.ts';
 
 interface Wish {
   imageUrl: string;
@@ -32,8 +32,7 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
   /** What is seen, or about to be. */
   let answered: Wish | undefined;
   let drawnSize: Size | undefined;
-  let running: { since: number; aborting: AbortController } | undefined;
-  let wasAborted = false;
+  let running: { isQuick: boolean; aborting: AbortController } | undefined;
   let isOver = false;
   let ownError = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -51,35 +50,39 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
     if (!wish) return;
     const isNew = !shallow(wish, answered);
     if (running) {
-      const { since, aborting } = running;
-      // One that keeps a newer wish waiting makes way; the next then comes to its end.
-      if (isNew && !wasAborted) {
-        timer = setTimeout(() => aborting.abort(), since + QUICK_MS - performance.now());
-      }
+      if (isNew && !running.isQuick) running.aborting.abort();
       return;
     }
+    const { viewScale } = view.getState();
     const { naturalSize } = session.store.getState();
-    const size = fineness.sizeFor(wish, view.getState().viewScale, naturalSize, !isNew);
-    if (isNew) void draw(wish, size);
-    else if (!shallow(size, drawnSize)) timer = setTimeout(draw, SETTLED_MS, wish, size);
+    if (isNew) {
+      const { size, maxMs } = fineness.quickest(wish, viewScale, naturalSize);
+      void draw(wish, size, true, maxMs);
+      return;
+    }
+    const size = fineness.finest(wish, viewScale, naturalSize);
+    if (!shallow(size, drawnSize)) timer = setTimeout(draw, SETTLED_MS, wish, size, false);
   }
 
-  async function draw(wish: Wish, size: Size) {
+  async function draw(wish: Wish, size: Size, isQuick: boolean, maxMs?: number) {
     const since = performance.now();
     const aborting = new AbortController();
-    running = { since, aborting };
+    running = { isQuick, aborting };
     answered = wish;
     const isWanted = () => !isOver && session.store.getState().imageUrl === wish.imageUrl;
-    const image = await render(wish, size, aborting.signal).catch((error) => {
-      const isFailure = isWanted() && !aborting.signal.aborted;
-      if (isFailure) tell(messageOf(error) || 'GPU image preview failed.');
-    });
-    if (image && isWanted()) show(image);
-    wasAborted = !image && aborting.signal.aborted;
-    if (wasAborted) answered = undefined;
-    // A size that is new takes longer once.
-    if (wasAborted || shallow(size, drawnSize)) fineness.learn(size, performance.now() - since);
-    if (!wasAborted) drawnSize = size;
+    try {
+      const image = await render(wish, { size, maxMs }, aborting.signal);
+      if (image && isWanted()) show(image);
+      // A size that is new takes longer once.
+      if (image ? shallow(size, drawnSize) : isQuick) {
+        fineness.learn(size, performance.now() - since);
+      }
+      if (image) drawnSize = size;
+      else answered = undefined;
+    } catch (error) {
+      drawnSize = size;
+      if (isWanted()) tell(messageOf(error) || 'GPU image preview failed.');
+    }
     running = undefined;
     update();
   }
@@ -119,11 +122,11 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
 
 async function render(
   { imageUrl, width, height, effects, shownEffects }: Wish,
-  size: Size,
+  limits: { size: Size; maxMs?: number },
   signal: AbortSignal,
 ) {
   const picture = await openPicture(imageUrl);
   const values = getImageEffectsUniforms(effects, shownEffects);
   const shownSize = { width, height };
-  return renderEffects({ picture, part: FULL_CROP_RECT, size, shownSize, values }, signal);
+  return renderEffects({ picture, part: FULL_CROP_RECT, shownSize, values, ...limits }, signal);
 }
