@@ -2,6 +2,7 @@ import { buildWhenChanged } from '../../scripts/build.ts';
 import { setup as provideDisplay } from '../display.ts';
 import { benchAssistant } from './assistant.ts';
 import { benchCanvas } from './canvas.ts';
+import { benchEditor } from './editor.ts';
 import { benchHistory } from './history.ts';
 import { benchLibrary } from './library.ts';
 import { benchQueue } from './queue.ts';
@@ -11,6 +12,7 @@ const benchmarks = {
   start: benchStart,
   library: benchLibrary,
   canvas: benchCanvas,
+  editor: benchEditor,
   queue: benchQueue,
   history: benchHistory,
   assistant: benchAssistant,
