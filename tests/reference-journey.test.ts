@@ -55,7 +55,6 @@ test('a picture becomes a character, which takes part in another picture', async
   await upload(picture!, { x: 300, y: 250 });
   await openForm(card.first());
   await addGoogleKey();
-  await openForm(card.first());
   await createAsset('Lake spirit');
 
   await find('toolbar-asset-library').click();
@@ -103,7 +102,6 @@ test('a person becomes a character, whose pictures go into all that is made with
   await upload(front!, { x: 250, y: 200 });
   await openForm(card.first());
   await addGoogleKey();
-  await openForm(card.first());
   await createAsset('Anna');
   await upload(side!, { x: 250, y: 550 });
   await openForm(card.last());

@@ -1,5 +1,5 @@
 import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { count } from '../../../shared/count.ts';
 import { assistantTools } from '../../agents/index.ts';
 import { closeAssistant, openAssistant, useOpenView } from '../../document/open-view.ts';
@@ -46,6 +46,12 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
     const words = panel.current.querySelector<HTMLElement>('[role="textbox"]') ?? undefined;
     return holdKeys(panel.current, words);
   }, [isLeaving]);
+  useLayoutEffect(() => {
+    if (isLeaving) return;
+    const { style } = document.documentElement;
+    style.setProperty('--beside-canvas', `${width}px`);
+    return () => void style.removeProperty('--beside-canvas');
+  }, [isLeaving, width]);
   useOpenNewestConversation();
   const conversationId = useConversation((state) => state.conversationId);
   const isEmpty = useConversation(

@@ -1,12 +1,13 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { moveClear } from '../../document/free-place.ts';
+import { moveAllClear, moveClear } from '../../document/free-place.ts';
 import { besideSource } from '../../document/node-factory.ts';
-import { toCanvas } from '../../document/points.ts';
+import { placeInRows } from '../../document/place-in-rows.ts';
+import { type CanvasPoint, toCanvas } from '../../document/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
-import { middleOfView } from '../surface/surface-element.ts';
+import { middleOfView, visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, bringFiles, type Placing } from '../uploads/bring-media.ts';
 import { inGrid } from '../uploads/upload-grid.ts';
 import type { CanvasAction } from './action.ts';
@@ -18,7 +19,8 @@ export const upload: CanvasAction = {
   run({ nodeIds, side, point }) {
     const place = toCanvas(point ?? middleOfView(), canvas.getState().viewport);
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
-    const arrange = target && !point ? besideTarget(target) : inGrid(place);
+    const besideOthers = () => (target ? besideTarget(target) : inMiddle(place));
+    const arrange = point ? inGrid(place) : besideOthers();
     const add: Placing['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
     chooseFiles((files) => bringFiles(files, { arrange, add }));
@@ -33,6 +35,16 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.onchange = () => take([...(chooser.files ?? [])]);
   chooser.click();
 }
+
+/** Called by a key, they come to lie below whatever stands in the middle of the view. */
+const inMiddle = (place: CanvasPoint): Arrangement => {
+  const visible = visibleBox();
+  return (added) => {
+    const ids = new Set(added.map(({ id }) => id));
+    const others = canvas.getState().nodes.filter(({ id }) => !ids.has(id));
+    return [...moveAllClear(placeInRows(added, place, visible), others)];
+  };
+};
 
 /** One below the other, where inputs stand. */
 const besideTarget =

@@ -6,6 +6,7 @@ import { type CanvasPoint, toCanvas } from '../../document/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { fetchBlueprint } from '../../workflow/blueprints.ts';
+import { goOnWith } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 
@@ -52,5 +53,7 @@ export function putDownBlueprint(point: CanvasPoint, { isAimed = true } = {}) {
   const nodes = isAimed ? placed : moveAllClear(placed, canvas.getState().nodes);
   canvas.edit({ kind: 'add', nodes, groups });
   canvas.select(nodes.map(({ id }) => id));
-  if (!isAimed) revealNodes(nodes);
+  if (isAimed) return;
+  revealNodes(nodes);
+  if (nodes[0]) goOnWith(nodes[0].id);
 }

@@ -56,6 +56,11 @@ export function focusCard(id: string) {
   awaited = card ? undefined : id;
 }
 
+/** Whoever chose something by keys in a panel goes on with what came of it. */
+export function goOnWith(id: string) {
+  if (isLedByKeys()) focusCard(id);
+}
+
 /** Takes the keys to a node, which is selected and comes into sight. */
 export function goToNode(id: string, others: readonly string[] = []) {
   const node = canvas.getNode(id);

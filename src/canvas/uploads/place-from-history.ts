@@ -10,6 +10,7 @@ import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
 import { nearestAspectLabel, parseAspectRatio } from '../../models/aspect-ratio.ts';
+import { goOnWith } from '../keyboard/card-focus.ts';
 import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 import { createUploadedNode } from './uploaded-nodes.ts';
@@ -56,6 +57,7 @@ async function place(
   canvas.edit({ kind: 'add', nodes: [placed] });
   canvas.select([placed.id]);
   revealNodes([placed]);
+  goOnWith(placed.id);
 }
 
 function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {

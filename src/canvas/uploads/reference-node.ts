@@ -4,6 +4,7 @@ import { moveClear } from '../../document/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/points.ts';
 import { describeReference, referenceNode } from '../../document/reference-node.ts';
 import { canvas } from '../../document/store.ts';
+import { goOnWith } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 
@@ -30,4 +31,5 @@ export function placeReference(asset: LibraryAsset) {
   const node = moveClear(made, nodes);
   canvas.edit({ kind: 'add', nodes: [node] });
   revealNodes([node]);
+  goOnWith(node.id);
 }

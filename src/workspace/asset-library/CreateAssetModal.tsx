@@ -206,10 +206,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
                 type="button"
                 className={styles.link}
                 data-testid="create-asset-add-key"
-                onClick={() => {
-                  closeCreateAsset();
-                  openApiProviders();
-                }}
+                onClick={openApiProviders}
               >
                 Add a key
               </button>
