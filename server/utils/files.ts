@@ -32,10 +32,15 @@ export function writeFileAtomic(
     moveFile(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
-    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
-    throw new Failure('The disk is full.', { code: 'ENOSPC', statusCode: 507, cause: error });
+    throw inWords(error);
   }
 }
+
+/** The same failure; a full disk is told in words, since people can do something about it. */
+export const inWords = (error: unknown) =>
+  (error as NodeJS.ErrnoException).code === 'ENOSPC'
+    ? new Failure('The disk is full.', { code: 'ENOSPC', statusCode: 507, cause: error })
+    : error;
 
 /** Gives a finished file the name under which it is looked for, safe from a power cut. */
 export function moveFile(from: string, to: string) {

@@ -8,6 +8,7 @@ import { createBlueprint, deleteBlueprintById } from './blueprint-store.ts';
 import { createDraftStore } from './draft-store.ts';
 import { deleteLibraryAssetById, sanitizeAssetEntry, saveLibraryAssets } from './library-assets.ts';
 import { createLibraryFolders, mediaFoldersOf } from './library-dir.ts';
+import { saveAssetHistoryItem } from './media-history.ts';
 import { listWorkflows } from './workflow-list.ts';
 import { deleteWorkflowById, getWorkflowById, saveWorkflow } from './workflow-store.ts';
 
@@ -58,6 +59,9 @@ test.skipIf(!disk)('on a full disk one can sign in, open, and delete to make roo
   const save = () =>
     saveWorkflow(workflowsDir, { id: 'a', nodes, expectedRevision: 0 }, same, anna);
   expect(save).toThrow('The disk is full.');
+  const data = `data:image/png;base64,${btoa('a'.repeat(9000))}`;
+  const edited = saveAssetHistoryItem({ ...mediaFoldersOf(folder), type: 'images', data });
+  await expect(edited).rejects.toThrow('The disk is full.');
   expect(() => {
     for (let version = 2; ; version += 1) drafts.append(draftOfA, change(version));
   }).toThrow('ENOSPC');

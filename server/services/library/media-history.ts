@@ -17,7 +17,7 @@ import {
   MAX_ASSET_UPLOAD_BYTES,
 } from '../../../shared/media-types.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { moveFile, withFolderLock } from '../../utils/files.ts';
+import { inWords, moveFile, withFolderLock } from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
 import { mediaIdOfTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
@@ -152,6 +152,8 @@ async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>)
       ? { path: received, extension: await extensionOfPaid(received, media) }
       : await makeUsable(KINDS[media.type], received, folder);
     return enterHistory(media, path, extension);
+  } catch (error) {
+    throw inWords(error);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
