@@ -29,7 +29,8 @@ interface Range {
 
 /** Invisible: it stands on both sides of the short form. */
 const MARK = '\u2063';
-const TAG = new RegExp(`@model\\[([^\\]]+)\\]|${MARK}([^${MARK}]+)${MARK}`, 'g');
+/** No longer than any tag is: looking for its end through a whole answer, again and again, takes minutes. */
+const TAG = new RegExp(`@model\\[([^\\]]{1,1000})\\]|${MARK}([^${MARK}]+)${MARK}`, 'g');
 
 const dashed = (name: string) => name.trim().replace(/\s+/g, '-');
 const labelOf = ({ provider, name }: ModelTagEntry) => `${provider}/${dashed(name)}`;

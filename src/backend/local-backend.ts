@@ -41,10 +41,13 @@ export function openLocalBackendEventSource(path: string, listener: StreamListen
     if (!answer.ok || !answer.body) return answer.status < 500;
     pause = FIRST_PAUSE_MS;
     listener.onOpen?.();
-    for await (const event of readEvents(answer.body)) {
-      if (signal.aborted) return true;
-      lastId = event.id || lastId;
-      listener.onEvent(event);
+    for await (const events of readEvents(answer.body)) {
+      // Without a pause between them, so that the window draws what arrived together only once.
+      for (const event of events) {
+        if (signal.aborted) return true;
+        lastId = event.id || lastId;
+        listener.onEvent(event);
+      }
     }
     return false;
   }
@@ -73,7 +76,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>) {
     if (done) return;
     const frames = (rest + letters.decode(value, { stream: true })).split('\n\n');
     rest = frames.pop() ?? '';
-    for (const frame of frames) yield { id: fieldOf(frame, 'id'), data: fieldOf(frame, 'data') };
+    yield frames.map((frame) => ({ id: fieldOf(frame, 'id'), data: fieldOf(frame, 'data') }));
   }
 }
 

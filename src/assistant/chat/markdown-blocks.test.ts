@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { createPageCutter, splitMarkdownBlocks } from './markdown-blocks.ts';
+import { createPageCutter, isBeyondReading, splitMarkdownBlocks } from './markdown-blocks.ts';
 
 const texts = {
   'two paragraphs': ['One\nline', 'Two'],
   'code with empty lines': ['Before', '```js\na\n\nb\n```', 'After'],
   'code that has not ended yet': ['Before', '```\na\n\nb'],
   'a formula': ['$$\na\n\nb\n$$', 'After'],
+  'a formula in one line': ['$$a$$', 'After'],
   'a list with room between its items': ['1. One\n\n2. Two\n\n   More of it', 'After'],
 };
 
@@ -27,4 +28,25 @@ test('while a text grows, what was cut from it stays, and nothing of it is lost'
   }
   expect(before.length).toBeGreaterThan(3);
   expect(cut('Another').flat()).toEqual(['Another']);
+});
+
+const rows = (columns: number, count: number) =>
+  ['|a'.repeat(columns), '|-'.repeat(columns), ...Array(count).fill('|a'.repeat(columns))].join(
+    '\n',
+  );
+const quotes = '>'.repeat(4000);
+
+test.each([
+  ['a long table', rows(8, 600), false],
+  ['a long list', '- **One** and `two` words\n'.repeat(400), false],
+  ['code, whatever it holds', `\`\`\`\n${quotes}\n${'|a'.repeat(900)}\n\`\`\``, false],
+  ['what follows code', `\`\`\`\na\n\`\`\`\n${quotes}`, true],
+  ['what only looks like code', `\`\`\` a\`\n${quotes}`, true],
+  ['what follows a formula', `$$a$$\n${quotes}`, true],
+  ['a wide table of empty rows', `${rows(99, 1)}\n${'|\n'.repeat(5000)}`, true],
+  ['thousands of headings', 'a\n=\n'.repeat(5000), true],
+  ['links in links', `${'['.repeat(4000)}a${'](b)'.repeat(4000)}`, true],
+  ['a word that never ends', 'rain '.repeat(100_000), true],
+])('%s', (_name, block, isBeyond) => {
+  expect(isBeyondReading(block)).toBe(isBeyond);
 });

@@ -1,4 +1,4 @@
-const FENCE = /^ {0,3}(`{3,}|~{3,}|\$\$)/;
+const FENCE = /^ {0,3}(`{3,}|~{3,}|\$\$(?!.*\$\$))/;
 const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])\s/;
 const INDENTED = /^(?: {2,}|\t)\S/;
 
@@ -58,29 +58,55 @@ export function createPageCutter() {
 }
 
 const MOST_NESTED = 40;
-const MOST_MARKS = 400;
+const MOST_MARKS = 1000;
 const MOST_COLUMNS = 100;
+const LONGEST_LINE = 20_000;
+/** Of lines, levels and cells together: 800 rows of eight columns, or 2,500 items of a list. */
+const MOST_PARTS = 8000;
 
 /**
  * Whether a block is built so that drawing it would keep the window busy for seconds or end it: no person
  * reads a list in a list in a list, forty times over, but a model that lost its way may write one.
  */
 export function isBeyondReading(block: string) {
-  if (FENCE.test(block.trimStart())) return false;
-  if ((block.match(/[*_~]+/g)?.length ?? 0) > MOST_MARKS) return true;
-  return block.split('\n').some((line) => {
+  const text = afterCode(block);
+  if ((text.match(/[*_~]+|\[/g)?.length ?? 0) > MOST_MARKS) return true;
+  let parts = 0;
+  let widest = 0;
+  return text.split('\n').some((line) => {
     const [lead = ''] = /^(?:[\s>]|[-+*](?=\s)|\d+[.)](?=\s))*/.exec(line) ?? [];
     const levels = lead.replace(/\s+/g, ' ').split(/[>\s]/).length;
+    const columns = line.split('|').length;
+    // The rows of a table are all as wide as its widest.
+    widest = Math.max(widest, columns);
+    parts += Math.max(levels, lead.length / 2) + widest;
     return (
       levels > MOST_NESTED ||
       (lead.length > 2 * MOST_NESTED && lead.trim() !== '') ||
-      line.split('|').length > MOST_COLUMNS
+      columns > MOST_COLUMNS ||
+      line.length > LONGEST_LINE ||
+      parts > MOST_PARTS
     );
   });
 }
 
+const CODE = /^(?:\s*\n)? {0,3}(?:(`{3,})[^`\n]*|(~{3,}).*)(?:\n|$)/;
+
+/** Code costs little, however it looks. What follows it in the same block is read like any other text. */
+function afterCode(block: string) {
+  const [opening, ticks, tildes] = CODE.exec(block) ?? [];
+  if (opening === undefined) return block;
+  const code = block.slice(opening.length);
+  const end = new RegExp(`^ {0,3}${ticks ?? tildes}[\`~]*\\s*$`, 'm').exec(code);
+  return end ? code.slice(end.index + end[0].length) : '';
+}
+
 const DEFINITION = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)\b/;
+const MOST_CELLS = 400;
 
 /** Formulas that define others can grow without end, and very long ones take seconds. */
 export const hasDrawableFormula = (block: string) =>
-  block.includes('$$') && block.length < 2500 && !DEFINITION.test(block);
+  block.includes('$$') &&
+  block.length < 2500 &&
+  !DEFINITION.test(block) &&
+  block.split(/&|\\\\/).length <= MOST_CELLS;
