@@ -121,6 +121,13 @@ test('after a crash the status comes from the backend that takes its place', asy
   expect(paths(restarted)).toEqual(['GET /api/generation-status/n?jobId=job']);
 });
 
+test('what a crash has interrupted is not asked for twice, and says so', async () => {
+  await using backend = await startLocalService(() => undefined);
+  const answer = callsTo(backend.url).callBackend('/tool', { method: 'POST' });
+  await expect(answer).rejects.toThrow('stopped before it had answered');
+  expect(backend.requests).toHaveLength(1);
+});
+
 test('a backend that cannot be reached has not taken the generation', async () => {
   const gone = await startLocalService(() => undefined);
   await gone[Symbol.asyncDispose]();

@@ -75,7 +75,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
         return { response, answer: await parseJsonOrText(response) };
       } catch (error) {
         const mayRepeat = refused(error) || (request.method === 'GET' && lostConnection(error));
-        if (!mayRepeat) throw error;
+        if (!mayRepeat) throw lostConnection(error) ? interrupted(error) : error;
         if (attempt === ATTEMPTS) throw unreachable(error);
         await pause(PAUSE_MS);
       }
@@ -146,6 +146,11 @@ const notTaken = (cause: unknown) =>
       ...{ code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
     },
   );
+
+const interrupted = (cause: unknown) =>
+  new Failure('The local backend stopped before it had answered. Try again.', {
+    ...{ code: 'BACKEND_INTERRUPTED', statusCode: 503, cause },
+  });
 
 const unreachable = (cause: unknown) =>
   new Failure("Couldn't reach the local backend. Restart Morlavex and try again.", {

@@ -40,6 +40,9 @@ test('a picture is described; a token is needed only for a new key', async () =>
       ...{ authorization: 'Bearer given', 'x-morlavex-timezone': 'Europe/Rome' },
     });
     expect(services.gateway.requests.at(-1)?.body).toContain('Which boat?');
+    await services.gateway[Symbol.asyncDispose]();
+    const unreachable = "Couldn't reach the model. Check your connection and try again.";
+    expect(await ask({ imageUrl: PNG })).toEqual([500, { error: unreachable }]);
   } finally {
     server.closeAllConnections();
     server.close();

@@ -19,7 +19,9 @@ export function managedPromptRoutes() {
       const question = filledTextOf(prompt);
       const { analyzeImageWithAgentModel } = await import('../new-agent/perception.ts');
       response.json(
-        await analyzeImageWithAgentModel(textOf(imageUrl), question, options).catch(safely),
+        await analyzeImageWithAgentModel(textOf(imageUrl), question, options)
+          .catch(unlessUnreachable)
+          .catch(safely),
       );
     }),
   );
@@ -35,7 +37,7 @@ export function managedPromptRoutes() {
           });
         }
         const { improvePromptWithAgent } = await import('../new-agent/improve-prompt.ts');
-        response.json(await improvePromptWithAgent(request.body, signIn));
+        response.json(await improvePromptWithAgent(request.body, signIn).catch(unlessUnreachable));
       },
       { ownStatus: true },
     ),
@@ -51,6 +53,12 @@ function signInOf(request: Request<unknown>) {
     idToken: textOf(idToken) || bearer.trim(),
     timezone: textOf(timezone) || textOf(request.get('x-morlavex-timezone')),
   };
+}
+
+/** `fetch` has no words for people. */
+function unlessUnreachable(cause: Failure): never {
+  if (messageOf(cause) !== 'fetch failed') throw cause;
+  throw new Failure("Couldn't reach the model. Check your connection and try again.", { cause });
 }
 
 /** The gateway's own words may quote a key. */
