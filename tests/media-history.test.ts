@@ -35,6 +35,14 @@ test('what the library holds is looked through, brought back onto the canvas and
   await expect.poll(() => items.count()).toBe(20);
   expect(await items.first().getAttribute('aria-label')).toBe('Lake 20');
 
+  // By keys one row down and one picture on, past the buttons between them.
+  const { keyboard } = running.application.window;
+  await items.first().focus();
+  await keyboard.press('ArrowDown');
+  await keyboard.press('ArrowRight');
+  const focused = running.application.window.locator('[data-testid="history-item"]:focus');
+  expect(await focused.getAttribute('aria-label')).toBe('Lake 16');
+
   await items.last().click();
   await find('history-panel').waitFor({ state: 'detached' });
   const card = find('canvas-node');
@@ -42,7 +50,6 @@ test('what the library holds is looked through, brought back onto the canvas and
   // Nobody generated it, so nothing offers to do that again.
   await card.getByAltText('Uploaded').waitFor();
 
-  const { keyboard } = running.application.window;
   await card.locator('img').first().dblclick();
   await find('media-viewer').getByAltText('Fullscreen preview').waitFor();
   for (const key of ['+', '+', '=', '-']) await keyboard.press(key);

@@ -53,9 +53,13 @@ export interface Placing {
   isSelected?: boolean;
 }
 
-/** Puts files of this computer onto the canvas. */
-export async function bringFiles(files: readonly File[], placing: Placing) {
-  const troubles: string[] = [];
+/** Puts files of this computer onto the canvas, and tells all troubles at once. */
+export async function bringFiles(
+  files: readonly File[],
+  placing: Placing,
+  earlierTroubles: readonly string[] = [],
+) {
+  const troubles = [...earlierTroubles];
   const tooLarge = files.filter(({ size }) => size > MAX_ASSET_UPLOAD_BYTES);
   if (tooLarge.length > 0) {
     troubles.push(`${tooLarge.length} file(s) are too large. Maximum size is 100MB per file.`);
@@ -97,7 +101,7 @@ export async function bringMedia(
   const show = keepInSight();
   if (awaited.length > 0) show(awaited);
   // What was selected is left, as by any press on the canvas.
-  if (isSelected) canvas.select([]);
+  if (isSelected && brought.length > 0) canvas.select([]);
   let selection = canvas.getState().selectedNodeIds;
 
   const ready = new Set<number>();

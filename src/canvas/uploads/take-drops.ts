@@ -1,5 +1,6 @@
 import { count } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { createTextNode } from '../../document/node-factory.ts';
@@ -11,7 +12,7 @@ import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { fileKindFor, fillNode } from '../actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, putDownBlueprint } from '../blueprints/placing.ts';
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, bringFiles, bringMedia } from './bring-media.ts';
+import { type Arrangement, bringFiles, bringMedia, kindOfFile } from './bring-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
 import { mediaIn } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
@@ -108,6 +109,8 @@ function takeDrop(event: DragEvent, data: DataTransfer) {
   }
 }
 
+const MOST_PICTURE_BYTES = 70 * 1024 * 1024;
+
 /** Files, and those that lie in folders. */
 async function bringFound(
   files: readonly File[],
@@ -123,9 +126,13 @@ async function bringFound(
       }),
     ),
   );
-  if (troubles.length > 0) showAlert(troubles.join(' '));
-  const found = [...files, ...inside.flat()];
-  if (found.length > 0) await bringFiles(found, { arrange, isSelected: true });
+  const found = [...files, ...inside.flat()].filter((file) => {
+    const isTooLarge = kindOfFile(file) === 'image' && file.size > MOST_PICTURE_BYTES;
+    const name = getUploadedAssetDisplayName(file.name);
+    if (isTooLarge) troubles.push(`${name} is too large. Maximum image size is 70MB.`);
+    return !isTooLarge;
+  });
+  await bringFiles(found, { arrange, isSelected: true }, troubles);
 }
 
 /** The first address that leads to a picture. */

@@ -15,7 +15,7 @@ import {
   loadReferenceAssets,
   useReferenceAssets,
 } from '../../workflow/reference-assets.ts';
-import { PanelTabButton } from '../side-panels/SidePanel.tsx';
+import { arrowsAmongTiles, PanelTabButton } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
 import styles from './asset-library.module.css';
 
@@ -57,7 +57,7 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
     );
   }
   return (
-    <ul className={styles.grid}>
+    <ul className={styles.grid} onKeyDown={arrowsAmongTiles}>
       {shown.map((asset) => (
         <AssetCard
           key={asset.id}

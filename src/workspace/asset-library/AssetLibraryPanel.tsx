@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { closeAssetLibrary, useOpenView } from '../../document/open-view.ts';
+import { arrowsAmong } from '../../ui/arrows-among.ts';
 import { Window, WindowHeader } from '../../ui/window.tsx';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
 import { SidePanel } from '../side-panels/SidePanel.tsx';
@@ -27,7 +28,12 @@ export function AssetLibraryPanel() {
           closeLabel="Close asset library"
           closeTestId="asset-library-window-close"
         />
-        <div className={styles.tabs} role="tablist" aria-label="Categories">
+        <div
+          className={styles.tabs}
+          role="tablist"
+          aria-label="Categories"
+          onKeyDown={arrowsAmong('[role="tab"]')}
+        >
           {tabs}
         </div>
         <AssetLibraryGrid tab={tab} onUse={closeAssetLibrary} />

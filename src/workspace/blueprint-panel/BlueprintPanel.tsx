@@ -1,7 +1,7 @@
 import { Users, Workflow } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { loadBlueprints, useBlueprints } from '../../workflow/blueprints.ts';
-import { PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
+import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
 import { BlueprintCard } from './BlueprintCard.tsx';
 import styles from './blueprint-panel.module.css';
@@ -49,7 +49,7 @@ function OwnBlueprints() {
     );
   }
   return (
-    <ul className={styles.cards}>
+    <ul className={styles.cards} onKeyDown={arrowsAmongTiles}>
       {blueprints.map((blueprint) => (
         <BlueprintCard key={blueprint.id} blueprint={blueprint} />
       ))}

@@ -9,7 +9,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { useIsNear } from '../../ui/use-is-near.ts';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
-import { PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
+import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
 import { HistoryTile, type HistoryTileProps } from './HistoryTile.tsx';
 import {
@@ -59,7 +59,13 @@ function HistoryItems() {
   const days = useMemo(() => groupByDay(items), [items]);
 
   return (
-    <div ref={body} className={styles.body} data-testid="history-items">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the buttons in it
+    <div
+      ref={body}
+      className={styles.body}
+      data-testid="history-items"
+      onKeyDown={arrowsAmongTiles}
+    >
       {loading === 'first' && (
         <div className={tiles.empty} role="status" aria-label="Loading">
           <Spinner size={20} />

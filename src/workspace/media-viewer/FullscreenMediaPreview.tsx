@@ -10,7 +10,8 @@ import styles from './media-viewer.module.css';
 import { useMediaView } from './use-media-view.ts';
 
 const ZOOM_STEP = 0.1;
-const isVideo = (url: string) => /video|\.(mp4|webm|mov)(\?|$)/i.test(url);
+/** Not by the word alone: a picture may be called "video", and the text of one may hold it by chance. */
+const isVideo = (url: string) => /^data:video\/|\/videos\/|\.(mp4|webm|mov)(\?|$)/i.test(url);
 
 /** Pictures and clips of the canvas over the whole window, one at a time. */
 export function FullscreenMediaPreview() {

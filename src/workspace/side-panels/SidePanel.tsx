@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { arrowsAmong } from '../../ui/arrows-among.ts';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
@@ -60,7 +61,12 @@ function OpenPanel({
       }}
     >
       <header className={styles.header}>
-        <div className={styles.tabs} role="tablist" aria-label={label}>
+        <div
+          className={styles.tabs}
+          role="tablist"
+          aria-label={label}
+          onKeyDown={arrowsAmong('[role="tab"]')}
+        >
           {tabs}
         </div>
         <IconButton
@@ -75,6 +81,9 @@ function OpenPanel({
     </section>
   );
 }
+
+/** From picture to picture, past the buttons on them. */
+export const arrowsAmongTiles = arrowsAmong('li > button:first-child:enabled');
 
 interface PanelTabButtonProps {
   label: string;
