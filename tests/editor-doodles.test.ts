@@ -288,6 +288,46 @@ test('a text is written, moved, changed and deleted by keys alone, each a step t
   expect(await objects()).toEqual([]);
 }, 60_000);
 
+test('the tools of the hand are led by keys as well', async () => {
+  await openEditor();
+  const use = async (name: string) => {
+    await find(`doodle-accessory-${name}`).focus();
+    await key('Enter');
+    await find('drawing-canvas').focus();
+  };
+  /** Sets the pen down, goes so many steps in each direction, and lifts it. */
+  const lead = async (path: string) => {
+    await key('Enter');
+    for (const arrow of path.split(' ')) await key(`Shift+Arrow${arrow}`);
+    await key('Enter');
+  };
+  await use('ink');
+  await key('Enter');
+  await lead('Right Right Down');
+  const [drawn] = (await objects()) as [DoodleStroke];
+  const [start, end] = [drawn.points[0], drawn.points.at(-1)];
+  expect([start?.x, start?.y]).toEqual([0.5, 0.5]);
+  expect((end?.x ?? 0) - (start?.x ?? 0)).toBeCloseTo(100 / 882, 3);
+
+  // What Escape takes back was never there.
+  await key('Enter', 'Shift+ArrowLeft', 'Escape');
+  expect(await count('stroke')).toBe(1);
+  await use('select');
+  await key('Shift+ArrowRight');
+  await lead('Up Up Left Left Left Left Down Down Down Right Right Right Right');
+  expect(await count('selected')).toBe(1);
+  await key('ArrowUp');
+  const [moved] = (await objects()) as [DoodleStroke];
+  expect(moved.points[0]?.y).toBeLessThan(0.5);
+  await key('Control+z');
+
+  await use('vector-eraser');
+  await lead('Up Up Left');
+  expect(await count('stroke')).toBe(0);
+  await key('Control+z', 'Control+z');
+  expect(await count('stroke')).toBe(0);
+}, 60_000);
+
 test('a text takes on a colour while it is picked, in one step, and is written anew by a click', async () => {
   await openEditor();
   await write([0.3, 0.3], 'Lake');

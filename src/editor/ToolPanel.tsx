@@ -24,6 +24,11 @@ export const ToolPanel = ({ label, testId, isWide = false, children }: ToolPanel
   </TooltipGroup>
 );
 
+/** Between the picture and the panel. */
+export const PanelNote = ({ children }: { children: ReactNode }) => (
+  <p className={styles.note}>{children}</p>
+);
+
 interface PanelIconButtonProps extends ComponentProps<'button'> {
   label: string;
   /** Where the words at the pointer are shorter. */

@@ -1,5 +1,5 @@
 import { Eye } from 'lucide-react';
-import styles from './effect-name-tag.module.css';
+import { PanelNote } from '../ToolPanel.tsx';
 
 interface EffectNameTagProps {
   label: string;
@@ -9,12 +9,12 @@ interface EffectNameTagProps {
 
 /** Names what the slider sets. */
 export const EffectNameTag = ({ label, isExplained }: EffectNameTagProps) => (
-  <p className={styles.tag}>
+  <PanelNote>
     {isExplained && (
       <>
         Hold <Eye size={14} role="img" aria-label="the eye" /> to see it without{' '}
       </>
     )}
     <strong data-testid="image-edit-effect-name">{label}</strong>
-  </p>
+  </PanelNote>
 );

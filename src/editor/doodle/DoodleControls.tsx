@@ -12,6 +12,7 @@ import styles from './doodle-controls.module.css';
 import { applyDoodleColor, applyDoodleSettings, selectDoodleTool } from './doodle-edits.ts';
 import { useDoodles } from './doodle-state.ts';
 import { DOODLE_COLORS, DOODLE_TOOLS, isSameColor } from './doodle-tools.ts';
+import { KeyHint } from './KeyHint.tsx';
 import { keepFocus } from './keep-focus.ts';
 import { ToolPicture } from './ToolPicture.tsx';
 
@@ -27,6 +28,7 @@ export function DoodleControls() {
   const sounds = { onPointerEnter: playHoverSound, onPointerLeave: stopHoverSound };
   return (
     <ToolPanel label="Doodle controls" testId="image-edit-doodle-controls">
+      <KeyHint />
       <div className={styles.controls}>
         <div className={styles.settings} data-testid="image-edit-doodle-settings">
           <DoodleSettingsPanel

@@ -17,6 +17,8 @@ export function DoodleGrips() {
   const { selectedIds, textEdit } = useDoodles(
     useShallow(({ selectedIds, textEdit }) => ({ selectedIds, textEdit })),
   );
+  const isCatching = useDoodles(({ lasso }) => lasso.length > 0);
+  const isErasing = useDoodles(({ eraserTrail }) => eraserTrail.length > 0);
   const frame = textEdit ? undefined : selectionFrameOf(objects, selectedIds, displaySize);
   return (
     <>
@@ -34,6 +36,8 @@ export function DoodleGrips() {
           )}
         </div>
       </PictureSpace>
+      {isCatching && <span hidden data-testid="image-edit-doodle-lasso" />}
+      {isErasing && <span hidden data-testid="image-edit-doodle-eraser-trail" />}
       {frame && <SelectionToolbar editor={editor} frame={frame} />}
     </>
   );

@@ -9,6 +9,7 @@ import { doodlesOf, useDoodles } from './doodle-state.ts';
 import { DOODLE_TOOLS } from './doodle-tools.ts';
 import { handleDoodlePointerDown } from './drawing.ts';
 import { keepFocus } from './keep-focus.ts';
+import { useKeyPen } from './key-pen.ts';
 import { useSelectionKeys } from './selection-keys.ts';
 
 /** What is drawn on the picture, and what is erased of it. With the tools for that it is drawn on here. */
@@ -26,13 +27,16 @@ export function DoodleLayer() {
       editor.session.store.subscribe(({ activeTool }, before) => {
         if (activeTool === before.activeTool) return;
         putDown(editor);
-        const doodles = doodlesOf(editor);
-        doodles.setState(({ pixelEraser }) => ({ pixelEraser: { ...pixelEraser, isOn: false } }));
+        doodlesOf(editor).setState(({ pixelEraser }) => ({
+          pixelEraser: { ...pixelEraser, isOn: false },
+          keyPen: undefined,
+        }));
       }),
     [editor],
   );
 
   const keys = useSelectionKeys();
+  const pen = useKeyPen();
   const activeTool = useEdit((edit) => edit.activeTool);
   const isErasing = useDoodles(
     ({ pixelEraser }) => pixelEraser.isOn && activeTool === 'remove-background',
@@ -74,14 +78,30 @@ export function DoodleLayer() {
         data-testid="image-edit-drawing-canvas"
         {...objectCounts}
         {...handCounts}
+        aria-description="Enter takes up the pen, sets it down and lifts it. Arrow keys move it."
         onPointerDown={(event) => {
-          if (isInHand) handleDoodlePointerDown(editor, event);
+          if (!isInHand) return;
+          doodlesOf(editor).setState({ keyPen: undefined });
+          handleDoodlePointerDown(editor, event);
         }}
         // The press may have opened a text, which has the focus now.
         {...keepFocus}
         // Two quick dots are no wish to see all of the picture.
         onDoubleClick={(event) => event.stopPropagation()}
         {...keys}
+        onKeyDown={(event) => {
+          if (!isInHand || !pen.takeKey(event)) return keys.onKeyDown(event);
+          event.preventDefault();
+          event.stopPropagation();
+        }}
+        onFocus={({ currentTarget }) =>
+          doodlesOf(editor).setState({ isReachedByKeys: currentTarget.matches(':focus-visible') })
+        }
+        onBlur={() => {
+          doodlesOf(editor).setState({ isReachedByKeys: false });
+          keys.onBlur();
+          pen.lift();
+        }}
       />
     </>
   );

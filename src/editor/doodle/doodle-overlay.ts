@@ -5,6 +5,7 @@ import type { Point } from '../view-layout.ts';
 import { doodlesOf } from './doodle-state.ts';
 import { drawDoodleObject, drawPixelErasures } from './draw-doodles.ts';
 import { createGrowingDrawing } from './growing-drawing.ts';
+import { fromMiddle } from './picture-space.ts';
 
 const MOST_PIXELS_ACROSS = 4096;
 
@@ -60,10 +61,15 @@ export function startDoodleOverlay(
         context.globalAlpha = 1;
       },
       drawOver(context) {
-        const { lasso, eraserTrail, settings } = doodles.getState();
+        const { lasso, eraserTrail, settings, keyPen, selectedIds } = doodles.getState();
         const place = ({ x, y }: Point): Point => ({ x: x * width, y: y * height });
         drawLasso(context, lasso.map(place), viewScale);
         drawTrail(context, eraserTrail.map(place), settings.vectorEraserSize / viewScale);
+        // The keys move what is selected.
+        if (keyPen && (keyPen.isDown || selectedIds.length === 0)) {
+          const tip = place(fromMiddle(view.getState(), keyPen.place));
+          drawKeyPen(context, tip, keyPen.isDown, viewScale);
+        }
       },
     });
   }
@@ -111,5 +117,28 @@ function drawTrail(context: CanvasRenderingContext2D, trail: readonly Point[], t
   context.beginPath();
   context.arc(head.x, head.y, thickness / 2, 0, 2 * Math.PI);
   context.fill();
+  context.restore();
+}
+
+/** A ring around the tip, filled while it draws; on any picture it can be seen. */
+function drawKeyPen(
+  context: CanvasRenderingContext2D,
+  { x, y }: Point,
+  isDown: boolean,
+  scale: number,
+) {
+  context.save();
+  context.beginPath();
+  context.arc(x, y, 11 / scale, 0, 2 * Math.PI);
+  context.fillStyle = isDown ? 'rgb(255 214 10 / 45%)' : 'rgb(255 255 255 / 20%)';
+  context.fill();
+  for (const [color, width] of [
+    ['rgb(0 0 0 / 70%)', 5],
+    ['#fff', 2],
+  ] as const) {
+    context.strokeStyle = color;
+    context.lineWidth = width / scale;
+    context.stroke();
+  }
   context.restore();
 }

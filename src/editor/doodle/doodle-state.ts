@@ -33,6 +33,10 @@ export interface DoodleState {
   /** What the vector eraser has touched goes when it is lifted. */
   pendingEraseIds: readonly string[];
   eraserTrail: readonly Point[];
+  /** Of those who draw with keys; from the middle of the window. */
+  keyPen?: { place: Point; isDown: boolean };
+  /** The keys have come to what is drawn on. */
+  isReachedByKeys: boolean;
   /** What is drawn on; it has the focus after a key has ended something. */
   surface?: HTMLCanvasElement;
 }
@@ -48,6 +52,7 @@ export const doodlesOf = perEditor(({ session }: Editor) => {
     ...{ tool: 'ink', settings: DEFAULT_DOODLE_SETTINGS },
     ...{ color: DOODLE_COLORS[0].value, customColor: DEFAULT_CUSTOM_DOODLE_COLOR },
     pixelEraser: { isOn: false, size: 6 },
+    isReachedByKeys: false,
     ...NOTHING_IN_HAND,
   }));
   session.store.subscribe(({ snapshot: { doodleObjects } }, before) => {

@@ -1,6 +1,6 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
 import type { Editor } from '../editor-context.tsx';
-import type { DoodleStroke, DoodleText, PenPoint } from '../model/doodles.ts';
+import type { DoodleStroke, PenPoint } from '../model/doodles.ts';
 import type { EditGesture } from '../model/edit-session.ts';
 import type { Point } from '../view-layout.ts';
 import { doodlesOf, isErasingPixels, isText, objectsOf } from './doodle-state.ts';
@@ -24,20 +24,19 @@ export function handleDoodlePointerDown(editor: Editor, event: ReactPointerEvent
 
   const { tool } = doodlesOf(editor).getState();
   const isErasing = isErasingPixels(editor);
-  const text = isErasing ? undefined : topTextObjectAt(editor, start);
-  if (!isErasing && tool === 'text' && !text) return openTextEditor(editor, start);
-
+  if (!isErasing && tool === 'text' && !topTextObjectAt(editor, start)) {
+    return openTextEditor(editor, start);
+  }
   hold(editor, event, { isNewPicture: true }, (gesture) =>
-    begin(editor, gesture, event.nativeEvent, start, text),
+    beginDrawing(editor, gesture, event.nativeEvent, start),
   );
 }
 
-function begin(
+export function beginDrawing(
   editor: Editor,
   gesture: EditGesture,
   event: PointerEvent,
   start: Point,
-  text: DoodleText | undefined,
 ): Drawing {
   const { tool, selectedIds } = doodlesOf(editor).getState();
   if (isErasingPixels(editor) || tool === 'ink' || tool === 'smooth') {
@@ -45,6 +44,7 @@ function begin(
   }
   if (tool === 'point-eraser') return erasePoints(editor, gesture, start);
   if (tool === 'vector-eraser') return eraseStrokes(editor, gesture, start);
+  const text = topTextObjectAt(editor, start);
   if (text) {
     const textToOpen = selectedIds.includes(text.id) ? text : undefined;
     doodlesOf(editor).setState({ selectedIds: [text.id] });

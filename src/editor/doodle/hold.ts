@@ -14,37 +14,57 @@ export interface Drawing {
   afterwards?(): void;
 }
 
-/** Whatever is done until the pointer is lifted is one step to undo. */
-export function hold(
+interface DrawingOptions {
+  isNewPicture?: boolean;
+  outlastsPinch?: boolean;
+}
+
+/** Whatever is done until it ends is one step to undo. Something else may end it first. */
+export function startDrawing(
   { session, view }: Editor,
-  event: ReactPointerEvent,
-  options: { isNewPicture?: boolean; outlastsPinch?: boolean },
+  options: DrawingOptions,
   begin: (gesture: EditGesture) => Drawing,
+  onOver: () => void,
 ) {
-  event.preventDefault();
-  event.stopPropagation();
   // What still glides into its place would be missed.
   view.move('still');
   const gesture = session.beginGesture({
     ...options,
     onOver() {
-      stop();
+      onOver();
       drawing.clear?.();
     },
   });
   const drawing = begin(gesture);
-  const stop = followPointer(event, {
-    onMove: (move) => drawing.follow(samplesOf(move)),
-    onEnd() {
+  return {
+    follow: drawing.follow,
+    end() {
       drawing.finish?.();
       gesture.end();
       drawing.clear?.();
       drawing.afterwards?.();
     },
-    onCancel() {
+    cancel() {
       gesture.cancel();
       drawing.clear?.();
     },
+  };
+}
+
+/** The same until the pointer is lifted. */
+export function hold(
+  editor: Editor,
+  event: ReactPointerEvent,
+  options: DrawingOptions,
+  begin: (gesture: EditGesture) => Drawing,
+) {
+  event.preventDefault();
+  event.stopPropagation();
+  const { follow, end, cancel } = startDrawing(editor, options, begin, () => stop());
+  const stop = followPointer(event, {
+    onMove: (move) => follow(samplesOf(move)),
+    onEnd: end,
+    onCancel: cancel,
   });
 }
 

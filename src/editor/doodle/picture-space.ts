@@ -52,6 +52,13 @@ export function pictureAt({ view }: Editor, { clientX, clientY }: ClientPoint): 
   return { x: x + 0.5, y: y + 0.5 };
 }
 
+/** Where on the picture a place is that is measured from the middle of the window. */
+export function fromMiddle(view: EditorView, { x, y }: Point): Point {
+  const { frameOffset } = view;
+  const way = wayOnPicture(view, { x: x - frameOffset.x, y: y - frameOffset.y });
+  return { x: way.x + 0.5, y: way.y + 0.5 };
+}
+
 const isOnPicture = ({ x, y }: Point) => Math.min(x, y) >= -0.0001 && Math.max(x, y) <= 1.0001;
 
 export function imagePointFromPointer(editor: Editor, event: ClientPoint) {

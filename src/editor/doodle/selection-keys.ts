@@ -3,7 +3,7 @@ import { createArrowGesture } from '../arrow-gesture.ts';
 import { type Editor, useEditor } from '../editor-context.tsx';
 import { deleteDoodleSelection } from './doodle-edits.ts';
 import { doodlesOf, selectedText } from './doodle-state.ts';
-import { wayOnPicture } from './picture-space.ts';
+import { fromMiddle, wayOnPicture } from './picture-space.ts';
 import { moveDoodleSelection } from './selection.ts';
 import { cornerOf, openTextEditor } from './text-edits.ts';
 
@@ -49,11 +49,7 @@ function write(editor: Editor) {
   const view = editor.view.getState();
   const text = selectedText(editor);
   if (!text && doodlesOf(editor).getState().tool !== 'text') return false;
-  const { x, y } = wayOnPicture(view, { x: -view.frameOffset.x, y: -view.frameOffset.y });
-  openTextEditor(
-    editor,
-    text ? cornerOf(text, view.displaySize) : { x: x + 0.5, y: y + 0.5 },
-    text,
-  );
+  const place = text ? cornerOf(text, view.displaySize) : fromMiddle(view, { x: 0, y: 0 });
+  openTextEditor(editor, place, text);
   return true;
 }

@@ -13,7 +13,7 @@ import {
   replaceObject,
 } from './doodle-state.ts';
 import { measureText } from './draw-doodles.ts';
-import { fromFullViewPixels, toScreen, turnPoint, wayOnPicture } from './picture-space.ts';
+import { fromFullViewPixels, fromMiddle, toScreen, turnPoint } from './picture-space.ts';
 import { paddingOf, TEXT_SIZE_PX } from './text-style.ts';
 
 const DEFAULT_TEXT_BOX_WIDTH = 0.28;
@@ -160,9 +160,9 @@ function placeAt(corner: Point, text: DoodleText, view: EditorView, isNew: boole
   // Where there is too little of it, the beginning is seen.
   const within = (wanted: number, middle: number, spare: number) =>
     clamp(wanted, middle - spare / 2, Math.max(middle - spare / 2, middle + spare / 2));
-  const way = wayOnPicture(view, {
-    x: within(middle.x, room.x, room.width - box.width) - frameOffset.x,
-    y: within(middle.y, room.y, room.height - box.height) - frameOffset.y,
-  });
-  return { ...text, x: way.x + 0.5, y: way.y + 0.5 };
+  const place = {
+    x: within(middle.x, room.x, room.width - box.width),
+    y: within(middle.y, room.y, room.height - box.height),
+  };
+  return { ...text, ...fromMiddle(view, place) };
 }
