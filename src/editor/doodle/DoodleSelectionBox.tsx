@@ -48,6 +48,7 @@ export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
           top: frame.y * displaySize.height,
           ...{ width, height },
           rotate: `${frame.rotation}deg`,
+          scale: frame.isMirrored ? '-1 1' : undefined,
           '--pixel': 1 / viewScale,
           '--out': handlesOut,
         } as CSSProperties

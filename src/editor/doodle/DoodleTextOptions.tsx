@@ -102,6 +102,6 @@ const Option = ({ label, testId, isChosen, onClick, children }: OptionProps) => 
     {...keepFocus}
     onClick={onClick}
   >
-    {children}
+    <span aria-hidden>{children}</span>
   </button>
 );

@@ -73,6 +73,8 @@ export function doodleSelectionBounds(
 /** A part of the picture that is turned about its middle. */
 export interface SelectionFrame extends NormalizedRect {
   rotation: number;
+  /** As a text is that was written on a mirrored picture. */
+  isMirrored?: boolean;
 }
 
 /** What is taken hold of: a single text as it lies, and otherwise the room that all of it takes. */
@@ -83,15 +85,19 @@ export function selectionFrameOf(
 ): SelectionFrame | undefined {
   const [object, ...others] = objects.filter(({ id }) => ids.includes(id));
   if (object?.kind === 'text' && others.length === 0) {
-    const { x, y, width, height, rotation } = object;
-    return { x: x - width / 2, y: y - height / 2, width, height, rotation };
+    const { x, y, width, height, rotation, isMirrored } = object;
+    return { x: x - width / 2, y: y - height / 2, width, height, rotation, isMirrored };
   }
   const bounds = doodleSelectionBounds(objects, ids, picture);
   return bounds && { ...bounds, rotation: 0 };
 }
 
 /** Places in a frame, from 0 to 1 along its own sides, and on the picture. */
-export function placesIn({ x, y, width, height, rotation }: SelectionFrame, picture: Size) {
+export function placesIn(
+  { x, y, width, height, rotation, isMirrored }: SelectionFrame,
+  picture: Size,
+) {
+  const along = isMirrored ? -width : width;
   const middle = { x: x + width / 2, y: y + height / 2 };
   const turned = (from: Point, degrees: number): Point => {
     const away = turnPoint({ x: from.x * picture.width, y: from.y * picture.height }, degrees);
@@ -100,13 +106,13 @@ export function placesIn({ x, y, width, height, rotation }: SelectionFrame, pict
   return {
     middle,
     onPicture(place: Point): Point {
-      const away = { x: (place.x - 0.5) * width, y: (place.y - 0.5) * height };
+      const away = { x: (place.x - 0.5) * along, y: (place.y - 0.5) * height };
       const { x, y } = turned(away, rotation);
       return { x: middle.x + x, y: middle.y + y };
     },
     inFrame(point: Point): Point {
       const { x, y } = turned({ x: point.x - middle.x, y: point.y - middle.y }, -rotation);
-      return { x: x / width + 0.5, y: y / height + 0.5 };
+      return { x: x / along + 0.5, y: y / height + 0.5 };
     },
   };
 }
