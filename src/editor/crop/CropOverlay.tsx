@@ -65,7 +65,8 @@ export function CropOverlay() {
       <CropSelection
         index={snapshot.crops.indexOf(chosen)}
         radius={chosen.cornerRadius}
-        shorterSide={Math.min(chosen.rect.width * imageWidth, chosen.rect.height * imageHeight)}
+        width={chosen.rect.width * imageWidth}
+        height={chosen.rect.height * imageHeight}
         place={placeOf(chosen)}
       />
     </div>
@@ -75,17 +76,22 @@ export function CropOverlay() {
 interface CropSelectionProps {
   index: number;
   radius: number;
-  shorterSide: number;
+  width: number;
+  height: number;
   place: CSSProperties;
 }
 
 const RADIUS_HANDLE_INSET = 32;
+/** On less than this the handles would cover the middle, by which a crop is moved. */
+const LEAST_FOR_RADIUS = 96;
 
-function CropSelection({ index, radius, shorterSide, place }: CropSelectionProps) {
+function CropSelection({ index, radius, width, height, place }: CropSelectionProps) {
   const editor = useEditor();
   const [nudging] = useState(() => createNudging(editor));
   const [isHeld, setHeld] = useState(false);
   const color = CROP_COLORS[index];
+  const shorterSide = Math.min(width, height);
+  const radiusCorners = Math.max(width, height) < LEAST_FOR_RADIUS ? [] : RADIUS_CORNERS;
   const inset = Math.min(shorterSide / 2, RADIUS_HANDLE_INSET + radius * shorterSide);
   return (
     <fieldset
@@ -124,7 +130,7 @@ function CropSelection({ index, radius, shorterSide, place }: CropSelectionProps
           data-grip={grip}
         />
       ))}
-      {RADIUS_CORNERS.map(([corner, words]) => (
+      {radiusCorners.map(([corner, words]) => (
         <button
           key={corner}
           type="button"
