@@ -67,3 +67,25 @@ test('who is at the end stays there while an answer grows, and who reads above i
   expect(await distanceToEnd()).toBeLessThan(60);
   await find('new-agent-cancel-run').click();
 }, 90_000);
+
+test('what one folds and unfolds at the end stays under the hand', async () => {
+  const { window } = running.application;
+  await window.setViewportSize({ width: 1024, height: 560 });
+  await find('new-agent-send-button').waitFor();
+  await ask('sandbox:answer');
+  await log().getByText('They want to fold a boat.').waitFor();
+  await find('new-agent-send-button').waitFor();
+  await log().hover();
+  await window.mouse.wheel(0, 5000);
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  for (const title of ['Reasoning', 'Agent progress']) {
+    const head = log().getByRole('button', { name: title, exact: true }).last();
+    const place = await head.boundingBox();
+    for (const isOpen of ['false', 'true', 'false']) {
+      await head.click();
+      await expect.poll(() => head.getAttribute('aria-expanded')).toBe(isOpen);
+      await window.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
+      expect(await head.boundingBox()).toEqual(place);
+    }
+  }
+}, 60_000);

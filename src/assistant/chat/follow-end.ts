@@ -17,6 +17,8 @@ export function followEnd(
   let room = 0;
   let peek = 0;
   let lastTop = 0;
+  let lastHeight = 0;
+  let isHeld = false;
   let top = column.firstElementChild;
 
   const distance = () => viewport.scrollHeight - viewport.scrollTop - viewport.clientHeight;
@@ -34,14 +36,21 @@ export function followEnd(
   };
 
   function settle() {
+    const { clientHeight: height } = viewport;
     const latest = findLatestAnchor(column);
     const isNew = latest !== anchor;
     anchor = latest;
     // It keeps its place when a question or more words below take some of the height.
-    if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(viewport.clientHeight * 0.3));
+    if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(height * 0.3));
     const start = latest?.getBoundingClientRect().top ?? 0;
-    const below = column.getBoundingClientRect().bottom - room - start;
-    const needed = latest ? Math.max(0, viewport.clientHeight - peek - below) : 0;
+    const { bottom, height: length } = column.getBoundingClientRect();
+    const belowAnchor = bottom - room - start;
+    const forAnswer = latest ? height - peek - belowAnchor : 0;
+    // What goes away below leaves its room to what comes next: the words above it don't move.
+    const wasFilled = lastTop + height - (length - room);
+    const most = isHeld ? height : room + Math.max(0, height - lastHeight);
+    const needed = Math.max(0, forAnswer, isNew || !latest ? 0 : Math.min(wasFilled, most));
+    lastHeight = height;
     if (needed !== room) {
       room = needed;
       column.style.paddingBottom = `${room}px`;
@@ -49,10 +58,25 @@ export function followEnd(
     if (isNew && latest) {
       scrollTo(viewport.scrollTop + start - viewport.getBoundingClientRect().top - peek);
       tell(distance() <= NEAR_PX);
+    } else if (isHeld) {
+      scrollTo(lastTop);
+      tell(distance() <= NEAR_PX);
     } else if (isAtEnd) {
       toEnd();
     }
   }
+
+  /** What the person unfolds or folds stays under their hand, also at the end. */
+  const hold = ({ target }: Event) => {
+    if (!(target as Element).closest('[aria-expanded]')) return;
+    isHeld = true;
+    // Sizes are told after the next frame's scripts and before its end.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        isHeld = false;
+      }),
+    );
+  };
 
   /** Browsers keep what one reads in its place when something comes above it, except at the very top. */
   function keepPlace() {
@@ -65,24 +89,27 @@ export function followEnd(
 
   const onScroll = () => {
     const { scrollTop } = viewport;
+    const rest = distance();
     // Only who goes up leaves the end: it may have moved on since it was scrolled to.
-    if (distance() <= NEAR_PX) tell(true);
+    if (rest <= NEAR_PX) tell(true);
     else if (scrollTop < lastTop) tell(false);
-    lastTop = scrollTop;
+    // Where something has gone away below, the browser goes up to the new end, and not the person.
+    const isPushed = scrollTop < lastTop && rest < 1;
+    if (!isPushed) lastTop = scrollTop;
   };
   const growth = new ResizeObserver(settle);
   growth.observe(viewport);
   for (const item of column.children) growth.observe(item);
-  // What is added is measured as well.
+  // What is added is measured as well: not now, while what was never drawn has only a supposed height.
   const additions = new MutationObserver((changes) => {
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) if (node instanceof Element) growth.observe(node);
     }
     keepPlace();
-    settle();
   });
   additions.observe(column, { childList: true });
   viewport.addEventListener('scroll', onScroll, { passive: true });
+  column.addEventListener('click', hold, { capture: true });
   settle();
   return {
     toEnd,
@@ -90,6 +117,7 @@ export function followEnd(
       growth.disconnect();
       additions.disconnect();
       viewport.removeEventListener('scroll', onScroll);
+      column.removeEventListener('click', hold, { capture: true });
     },
   };
 }
