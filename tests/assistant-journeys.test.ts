@@ -104,6 +104,12 @@ test('a conversation from last week is found and continued by keys alone', async
   await atRest();
   await running.application.stop();
   age(first);
+  // The account service is slow to tell who this is. Whoever has agreed is not asked again for that.
+  const route = 'POST /auth/firebase/session';
+  await fetch(`${running.profile.cloud.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route, delayMs: 10_000 }),
+  });
 
   running.application = await startApplication(running.profile);
   await find('ask-morly-button').waitFor(PATIENCE);
@@ -111,6 +117,11 @@ test('a conversation from last week is found and continued by keys alone', async
   await focused('new-agent-prompt-input');
   await answer().getByText('Another thing').waitFor(PATIENCE);
   await tabTo('new-agent-history-button', 'Shift+Tab');
+  await press('Enter');
+  await find('new-agent-history-entry').nth(1).waitFor();
+  // The list goes, and what it lies on stays.
+  await press('Escape');
+  await find('new-agent-history-entry').first().waitFor({ state: 'detached' });
   await press('Enter');
   await find('new-agent-history-entry').nth(1).waitFor();
   await press('Tab', 'ArrowDown', 'Enter');

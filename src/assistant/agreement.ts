@@ -14,8 +14,12 @@ session.store.subscribe(({ firebaseUser }, before) => {
   if (firebaseUser?.uid !== before.firebaseUser?.uid) latest = undefined;
 });
 
-export const hasAgreed = () =>
-  (latest ?? session.store.getState().entitlement.agentDataConsent)?.accepted === true;
+/** Until the account has been read nobody is asked again: the backend asks the account service first. */
+export function hasAgreed() {
+  const { isConfirmed, entitlement } = session.store.getState();
+  if (!latest && !isConfirmed) return true;
+  return (latest ?? entitlement.agentDataConsent)?.accepted === true;
+}
 
 export async function acceptAgreement() {
   const idToken = await getSignInIdToken();

@@ -16,8 +16,10 @@ import { useConversation } from './use-conversation.ts';
 /** Which model thinks. */
 export function AgentModelMenu({ disabled }: { disabled: boolean }) {
   const modelName = useConversation((state) => state.modelName);
-  const { isLoaded, managedModels } = useStore(session.store, ({ entitlement }) => entitlement);
-  const options = listAgentModels(isLoaded ? managedModels : undefined);
+  const managedModels = useStore(session.store, ({ isConfirmed, entitlement }) =>
+    isConfirmed ? entitlement.managedModels : undefined,
+  );
+  const options = listAgentModels(managedModels);
   const first = options[0]?.id;
   const isOffered = options.some(({ id }) => id === modelName);
   const choose = (id: string) => {

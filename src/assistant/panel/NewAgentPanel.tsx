@@ -71,7 +71,9 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
       onKeyDown={(event) => {
         // What is on the canvas is not meant.
         event.stopPropagation();
-        if (event.key === 'Escape' && !event.defaultPrevented) closeAssistant();
+        // An open menu goes first, wherever the keys are.
+        const hasMenu = event.currentTarget.querySelector(':popover-open') !== null;
+        if (event.key === 'Escape' && !event.defaultPrevented && !hasMenu) closeAssistant();
       }}
     >
       <AgentPanelResizeHandle
