@@ -8,9 +8,9 @@ export interface ComposerDraft {
   attachments: readonly AgentRunAttachment[];
 }
 
-const EMPTY: ComposerDraft = { text: '', cursorIndex: 0, attachments: [] };
+export const EMPTY_DRAFT: ComposerDraft = { text: '', cursorIndex: 0, attachments: [] };
 
-export const useDraft = create<ComposerDraft>(() => EMPTY);
+export const useDraft = create<ComposerDraft>(() => EMPTY_DRAFT);
 
 /** Whether this is what stands in the composer, and no earlier or edited message. */
 export function isDraft(turn?: Pick<ComposerDraft, 'text' | 'attachments'>) {
@@ -18,7 +18,7 @@ export function isDraft(turn?: Pick<ComposerDraft, 'text' | 'attachments'>) {
   return turn?.text === text && turn.attachments === attachments;
 }
 
-export const clearDraft = () => useDraft.setState(EMPTY);
+export const clearDraft = () => useDraft.setState(EMPTY_DRAFT);
 
 export const writeDraft = (text: string, cursorIndex: number) =>
   useDraft.setState({ text, cursorIndex });
@@ -34,3 +34,13 @@ export const detach = (id: string | undefined) =>
   useDraft.setState(({ attachments }) => ({
     attachments: attachments.filter((attachment) => attachment.id !== id),
   }));
+
+/** An earlier message that is being said anew. It outlives the closed panel like the rest. */
+export const useEdited = create<{ messageId?: string; text: string; cursorIndex: number }>(() => ({
+  text: '',
+  cursorIndex: 0,
+}));
+
+export const editMessage = ({ id, text }: { id: string; text: string }) =>
+  useEdited.setState({ messageId: id, text, cursorIndex: text.length });
+export const endEditing = () => useEdited.setState({ messageId: undefined });

@@ -16,7 +16,7 @@ export function AskAgentButton() {
       onPointerEnter={playHoverSound}
       onClick={openAssistant}
     >
-      Ask Morly
+      <span aria-hidden="true">Ask Morly</span>
     </button>
   );
 }

@@ -10,7 +10,15 @@ import { AgentAttachmentCard } from '../composer/AgentAttachmentCard.tsx';
 import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
 import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
 import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
-import { attach, clearDraft, detach, useDraft, writeDraft } from '../composer/draft.ts';
+import {
+  attach,
+  clearDraft,
+  detach,
+  EMPTY_DRAFT,
+  isDraft,
+  useDraft,
+  writeDraft,
+} from '../composer/draft.ts';
 import { removeModelTagAtCaret } from '../composer/model-tags.ts';
 import { SlashModelMenu } from '../composer/SlashModelMenu.tsx';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
@@ -54,6 +62,9 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     // Whatever is written from now on belongs to the next message.
     if (assistant.store.getState().isRunning) clearDraft();
     await sending;
+    // It waits for the person's agreement, and stays theirs until then.
+    const isKeptBack = assistant.store.getState().unsentTurn === draft;
+    if (isKeptBack && isDraft(EMPTY_DRAFT)) useDraft.setState(draft);
   }
 
   function handleKey(event: KeyboardEvent, { start, end }: Selection) {

@@ -100,11 +100,14 @@ function LiveTrace() {
   const isRunning = useConversation((state) => state.isRunning);
   const isDeep = useConversation((state) => state.dazoRedaring);
   const error = useConversation((state) => state.error);
+  // Folded while nothing went on, it unfolds for the next run. After that it stays as the person wants it.
+  const [hasRun, setHasRun] = useState(isRunning);
+  if (isRunning && !hasRun) setHasRun(true);
   return (
     <>
       {tasks.length > 0 && (
         <ConversationEntry messageId="agent-progress">
-          <ProgressList tasks={tasks} defaultOpen={isRunning} />
+          <ProgressList key={String(hasRun)} tasks={tasks} isLive defaultOpen={isRunning} />
         </ConversationEntry>
       )}
       {reasoningText && (
@@ -112,6 +115,7 @@ function LiveTrace() {
           <Reasoning
             text={reasoningText}
             title={isDeep ? 'DazoRedar' : 'Reasoning'}
+            isLive
             isStreaming={isRunning}
             defaultOpen
           />

@@ -1,5 +1,6 @@
 import { Pencil } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { openAssistant } from '../../document/open-view.ts';
 import { Button } from '../../ui/button.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { assistant } from '../assistant.ts';
@@ -11,6 +12,7 @@ import { AgentAttachmentCard } from '../composer/AgentAttachmentCard.tsx';
 import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
 import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
 import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
+import { editMessage, endEditing, useEdited } from '../composer/draft.ts';
 import { removeModelTagAtCaret } from '../composer/model-tags.ts';
 import type { AgentChatMessage } from '../trace/messages.ts';
 import { useConversation } from './use-conversation.ts';
@@ -19,9 +21,8 @@ import styles from './user-message.module.css';
 /** What the person said. The last of it may be said anew. */
 export function UserMessage({ message, isLast }: { message: AgentChatMessage; isLast: boolean }) {
   const { text, attachments, timestamp, dazoRedaring } = message;
-  const [wantsEdit, setEditing] = useState(false);
   // Once something else was said, it is too late.
-  const isEditing = wantsEdit && isLast;
+  const isEditing = useEdited(({ messageId }) => messageId === message.id) && isLast;
   const isRunning = useConversation((state) => state.isRunning);
   const footer = (
     <>
@@ -34,7 +35,7 @@ export function UserMessage({ message, isLast }: { message: AgentChatMessage; is
           aria-label="Edit message"
           data-testid="agent-edit-message"
           disabled={isRunning}
-          onClick={() => setEditing(true)}
+          onClick={() => editMessage(message)}
         >
           <Pencil size={13} aria-hidden />
         </button>
@@ -54,7 +55,7 @@ export function UserMessage({ message, isLast }: { message: AgentChatMessage; is
           ))}
         </AgentAttachmentStrip>
       )}
-      {isEditing && <EditBox message={message} close={() => setEditing(false)} />}
+      {isEditing && <EditBox message={message} />}
       {!isEditing && text.trim() && (
         <MessageBubble>
           <ModelTagText text={text} />
@@ -65,16 +66,19 @@ export function UserMessage({ message, isLast }: { message: AgentChatMessage; is
   );
 }
 
-function EditBox({ message, close }: { message: AgentChatMessage; close(): void }) {
+function EditBox({ message }: { message: AgentChatMessage }) {
   const editor = useRef<HTMLDivElement>(null);
-  const [{ text, cursorIndex }, setDraft] = useState({
-    text: message.text,
-    cursorIndex: message.text.length,
-  });
+  const { text, cursorIndex } = useEdited();
+  const { setState: write } = useEdited;
   useEffect(() => {
     editor.current?.focus();
-    if (editor.current) setComposerCaret(editor.current, message.text.length);
-  }, [message.text]);
+    if (editor.current) setComposerCaret(editor.current, useEdited.getState().cursorIndex);
+  }, []);
+  const close = () => {
+    endEditing();
+    // One goes on where one writes.
+    openAssistant();
+  };
 
   async function send() {
     if (!text.trim() || assistant.store.getState().isRunning) return;
@@ -85,7 +89,7 @@ function EditBox({ message, close }: { message: AgentChatMessage; close(): void 
   function handleKey(event: KeyboardEvent, { start, end }: Selection) {
     const deletion = { Backspace: 'backward', Delete: 'forward' }[event.key];
     const removed = deletion && removeModelTagAtCaret(text, start, end, deletion as 'backward');
-    if (removed) setDraft({ text: removed.value, cursorIndex: removed.cursorIndex });
+    if (removed) write({ text: removed.value, cursorIndex: removed.cursorIndex });
     else if (event.key === 'Enter' && !event.shiftKey) void send();
     else if (event.key === 'Escape') close();
     else return;
@@ -99,7 +103,7 @@ function EditBox({ message, close }: { message: AgentChatMessage; close(): void 
         cursorIndex={cursorIndex}
         placeholder="Send a message to Morly"
         testId="agent-edit-input"
-        onChange={(value, cursor) => setDraft({ text: value, cursorIndex: cursor })}
+        onChange={(value, cursor) => write({ text: value, cursorIndex: cursor })}
         onSelectionChange={() => {}}
         onKeyDown={handleKey}
       />
