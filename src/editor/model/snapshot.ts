@@ -89,6 +89,10 @@ const isSameCrop = (a: CropRegion, b: CropRegion | undefined) =>
 
 const isSameText = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 
+/** Most of a long drawing is the same objects: to write all of it down after each stroke takes its time. */
+const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
+  a === b || (a.length === b.length && a.every((one, index) => isSameText(one, b[index])));
+
 /** Whether there is anything to undo between them. */
 export const editSnapshotsEqual = (a: EditSnapshot, b: EditSnapshot) =>
   a === b ||
@@ -99,8 +103,8 @@ export const editSnapshotsEqual = (a: EditSnapshot, b: EditSnapshot) =>
     a.flipHorizontal === b.flipHorizontal &&
     a.flipVertical === b.flipVertical &&
     isSameText(a.effects, b.effects) &&
-    isSameText(a.pixelEraseStrokes, b.pixelEraseStrokes) &&
-    isSameText(a.doodleObjects, b.doodleObjects));
+    isSameList(a.pixelEraseStrokes, b.pixelEraseStrokes) &&
+    isSameList(a.doodleObjects, b.doodleObjects));
 
 export const isFullFrameCrop = ({ rect, cornerRadius }: CropRegion) =>
   cornerRadius === 0 && rectsNearlyEqual(rect, FULL_CROP_RECT);
