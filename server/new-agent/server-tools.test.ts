@@ -67,6 +67,12 @@ test('a picture is found by its node: the one that is shown', async () => {
     { id: 'stack', resultUrls, carouselIndex: 2 },
     { id: 'single', resultUrls: [], resultUrl: picture('d') },
     { id: 'frame', lastFrame: picture('e') },
+    { id: 'moment', selectedVideoFrameUrl: picture('i') },
+    {
+      id: 'varied',
+      imageVariations: [{ status: 'error' }, { status: 'success', url: picture('j') }],
+      ...{ carouselIndex: 1, resultUrls: [picture('j')], resultUrl: picture('a') },
+    },
     { id: 'again', resultUrl: picture('f') },
     { id: 'empty' },
   ];
@@ -78,7 +84,7 @@ test('a picture is found by its node: the one that is shown', async () => {
     { ...done, completedAt: '2026-01-01T00:00:11.000Z', resultUrl: picture('g') },
     { ...done, nodeId: 'single', completedAt: '2026-01-01T00:00:09.000Z', resultUrl: picture('h') },
   ]);
-  for (const nodeId of ['stack', 'single', 'frame', 'again']) {
+  for (const nodeId of ['stack', 'single', 'frame', 'moment', 'varied', 'again']) {
     const result = await call('read_image', { nodeId });
     expect(result).toMatchObject({ analysis: 'Hello', summary: `read image ${nodeId}` });
   }
@@ -86,7 +92,7 @@ test('a picture is found by its node: the one that is shown', async () => {
     const [, media] = JSON.parse(body).messages[0].content;
     return Buffer.from(media.image_url.url.split(',')[1], 'base64').toString('latin1').at(-1);
   });
-  expect(shown).toEqual(['c', 'd', 'e', 'g']);
+  expect(shown).toEqual(['c', 'd', 'e', 'i', 'j', 'g']);
 
   const unresolved = 'Could not resolve image media for this node.';
   await expect(call('read_image', { nodeId: 'empty' })).rejects.toThrow(unresolved);

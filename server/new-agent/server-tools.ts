@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
 import { type Fields, fieldsOf, textOf } from '../../shared/fields.ts';
-import { isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { type ImageVariation, isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
 import { documentPath, readDocument } from '../services/library/document-folder.ts';
 import { requireAgentDataConsent } from '../services/providers/managed-provider-credentials.ts';
@@ -146,10 +146,18 @@ const withNode = (done: string, nodeId: unknown) =>
 const mediaOf = (node: WorkflowNode | undefined) =>
   node && isVideoNode(node) ? node.resultUrl : pictureOf(node);
 
-/** The picture that the node shows. */
+/** The picture that the node shows: a moment of a clip, or what one has leafed to. */
 function pictureOf(node: WorkflowNode | undefined) {
-  const { resultUrls, carouselIndex = 0, resultUrl, lastFrame } = node ?? {};
-  return resultUrls?.[carouselIndex] || resultUrl || lastFrame;
+  const { selectedVideoFrameUrl, imageVariations = [], carouselIndex = 0 } = node ?? {};
+  const { resultUrls, resultUrl, lastFrame } = node ?? {};
+  // Those that failed have a place among them, which they don't have among the results.
+  const isThere = ({ status, url }: ImageVariation) => status === 'success' && url;
+  const variation =
+    imageVariations.slice(carouselIndex, carouselIndex + 1).find(isThere) ??
+    imageVariations.find(isThere);
+  return (
+    selectedVideoFrameUrl || variation?.url || resultUrls?.[carouselIndex] || resultUrl || lastFrame
+  );
 }
 
 /** Media leave this computer only for people who have accepted that. */

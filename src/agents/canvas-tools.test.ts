@@ -200,6 +200,10 @@ test('pictures are read where there are some', async () => {
     makeNode('a', 'Image', { title: 'A', ...picture('/library/images/a.png') }),
     makeNode('far', 'Image', picture('https://example.com/a.png')),
     makeNode('clip', 'Video', picture('/library/videos/a.mp4')),
+    makeNode('moment', 'Image', {
+      ...{ parentIds: ['clip'], selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'clip' },
+      selectedVideoFrameUrl: '/library/images/moment.png',
+    }),
   ]);
   const read = (...nodeIds: string[]) => call('readImageNodes', { nodeIds });
   expect(await read('a', 'far')).toMatchObject({
@@ -211,6 +215,9 @@ test('pictures are read where there are some', async () => {
       },
       { nodeId: 'far', status: 'success', hasImage: true },
     ],
+  });
+  expect(await read('moment')).toMatchObject({
+    images: [{ hasImage: true, imageUrl: '/library/images/moment.png' }],
   });
   expect(await read('a', 'clip', 'gone')).toMatchObject({
     ...{ ok: false, error: 'Node clip does not have a readable image result' },

@@ -225,8 +225,10 @@ function readImages(input: unknown, canvas: Canvas): Outcome {
 }
 
 function readImage(nodeId: string, node: WorkflowNode | undefined): ReadableImageEntry {
-  const url = node?.type === 'Image' ? shownPicture(node)?.url : undefined;
-  const hasImage = node?.status === 'success' && url !== undefined;
+  const { url, sourceKind } = (node?.type === 'Image' && shownPicture(node)) || {};
+  // A moment of a clip is there without anybody having made it.
+  const isReady = node?.status === 'success' || sourceKind === 'selected-video-frame';
+  const hasImage = isReady && url !== undefined;
   return {
     nodeId,
     ...(node?.title !== undefined && { nodeTitle: node.title }),
