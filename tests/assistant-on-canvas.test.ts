@@ -76,3 +76,23 @@ test('a picture is put into words', async () => {
   await expect.poll(() => text.inputValue()).toMatch(/\w+ \w+/);
   expect(await find('canvas-node').count()).toBe(3);
 });
+
+test('a copy that the assistant makes is not left under its panel', async () => {
+  const { mouse } = running.application.window;
+  await mouse.move(600, 700);
+  await mouse.wheel(-330, 0);
+  await find('ask-morly-button').click();
+  const update = { nodeType: 'Image', target: { nodeId: 'lake' }, patch: { prompt: 'At night' } };
+  const updates = [{ ...update, resultHandling: 'duplicate' }];
+  const steps = [[{ name: 'updateNodes', input: { updates } }]];
+  await find('new-agent-prompt-input').fill(`sandbox:calls ${JSON.stringify(steps)}`);
+  await find('new-agent-send-button').click();
+  await find('new-agent-agree').click();
+  const copy = running.application.window.locator('[data-node-id^="agent-"]').first();
+  const panel = await find('new-agent-panel').boundingBox();
+  const isClear = async () => {
+    const { x, width } = (await copy.boundingBox())!;
+    return x + width < panel!.x;
+  };
+  await expect.poll(isClear).toBe(true);
+});

@@ -1,7 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { assistantTools, buildAgentCanvasContextPayload } from '../agents/index.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
-import { followNodes } from '../canvas/view/focus.ts';
+import { followNodes, revealNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
 import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
@@ -28,9 +29,9 @@ const hands: CanvasHands = {
   describe: buildAgentCanvasContextPayload,
   async executeToolCall(call, origin) {
     const result = await assistantTools.executeToolCall(call, origin);
-    // A change may leave a clip as it is and place a copy; a connection moves what is new.
-    const isPlaced = Object.keys(result.createdNodeIds ?? {}).length > 0;
-    if (result.ok && (isPlaced || call.toolName === 'connectNodes')) showNewNodes();
+    if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes);
+    // A clip that was made stays as it is when its words change: they are in a copy.
+    else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
     return result;
   },
   restoreClientRefs: assistantTools.restoreClientRefs,
@@ -41,12 +42,14 @@ const hands: CanvasHands = {
   },
 };
 
+const PLACING_TOOLS = ['createNodes', 'connectNodes'];
+
 /** They stay selected until the person turns to something else, whose view is left in peace. */
-function showNewNodes() {
+function showNewNodes(show: (nodes: readonly WorkflowNode[]) => void) {
   const { selectedNodeIds } = canvas.getState();
   const ids = assistantTools.getRecentlyCreatedNodeIds();
   if (!ids.every((id) => selectedNodeIds.includes(id))) return;
-  followNodes(ids.flatMap((id) => canvas.getNode(id) ?? []));
+  show(ids.flatMap((id) => canvas.getNode(id) ?? []));
 }
 
 /** The assistant of this window. */

@@ -35,8 +35,8 @@ const image = (clientRef: string, x = 0) => ({
 const create = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
 
 function callsIn({ asked }: Scene, step: number): Reply | undefined {
-  const message = asked.findLast((text) => text.includes('sandbox:calls')) ?? '';
-  const toolCalls = JSON.parse(message.slice(message.indexOf('[')))[step];
+  const lists = asked.flatMap((text) => /sandbox:calls (.*)/.exec(text)?.[1] ?? []);
+  const toolCalls = JSON.parse(lists.at(-1) ?? '[]')[step];
   return toolCalls && { toolCalls };
 }
 
