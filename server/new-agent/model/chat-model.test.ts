@@ -94,6 +94,12 @@ test.each([
   expect(String(invalid?.error)).toContain(reason);
 });
 
+test('takes no more calls at once than anybody means', async () => {
+  const many = Array.from({ length: 129 }, (_, index) => call(index, `${index}`, 'place', '{}'));
+  await expect(stream([...many, finish])).rejects.toMatchObject({ code: 'ANSWER_TOO_LARGE' });
+  expect(callsOf(await stream([...many.slice(1), finish]))).toHaveLength(128);
+});
+
 test('an answer that ends before its end calls nothing', async () => {
   const cut = stream([call(0, 'a', 'place', '{"title":"Boat"}')], {}, '{"choices":[{"del');
   await expect(cut).rejects.toMatchObject({

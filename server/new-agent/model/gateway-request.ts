@@ -49,6 +49,8 @@ export function createGatewayRequest(
         const given = { ...credential.headers, ...headers, 'Content-Length': String(length) };
         return fetch(`${baseURL}/chat/completions`, {
           ...{ method: 'POST', headers: headersOf(given, apiKey), signal },
+          // Nobody else speaks for the model, least of all a program of this computer.
+          redirect: 'manual',
           ...upload,
         }).then((response) => (response.ok && body.stream ? response : boundWhole(response)));
       };

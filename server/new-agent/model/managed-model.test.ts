@@ -8,7 +8,7 @@ import {
   installManagedProviderBootstrap,
 } from '../../services/providers/managed-provider-credentials.ts';
 import { startLocalService } from '../../testing/local-service.ts';
-import { managedSession, startManagedServices } from '../../testing/managed-services.ts';
+import { managedSession, spoken, startManagedServices } from '../../testing/managed-services.ts';
 import {
   createManagedAgentModel,
   getNewAgentModelStatusForOptions,
@@ -67,6 +67,16 @@ test('a second refusal is final, and a lost answer is not asked for again', asyn
   const lost = await createManagedAgentModel();
   await expect(lost.model.answer(question)).rejects.toThrow('fetch failed');
   expect(silent.requests).toHaveLength(1);
+});
+
+test('a gateway that leads elsewhere brings nobody else to speak for the model', async () => {
+  await using inside = await startLocalService(() => spoken('A secret of this computer'));
+  await using _services = await startManagedServices([
+    { status: 303, location: inside.url, body: '' },
+  ]);
+  const { model } = await createManagedAgentModel();
+  await expect(model.answer(question)).rejects.toThrow('Managed model request failed (303)');
+  expect(inside.requests).toEqual([]);
 });
 
 test('a gateway out of reach is asked again after a moment', async () => {

@@ -2,6 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
+import { endless } from './server-events.ts';
+
+/** Services allow no more at once either. */
+const MOST_CALLS = 128;
 
 interface Call {
   index: unknown;
@@ -19,6 +23,7 @@ export function createToolCallReader({ tools = {}, messages }: ModelRequest) {
   function callOf({ index, id }: Fields) {
     const call = calls.findLast((one) => one.index === index);
     if (call && (!id || id === call.id)) return call;
+    if (calls.length === MOST_CALLS) throw endless();
     const begun = { index, id: String(id ?? ''), name: '', written: '' };
     calls.push(begun);
     return begun;
