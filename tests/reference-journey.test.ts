@@ -39,13 +39,11 @@ async function addGoogleKey() {
 
 async function createAsset(name: string) {
   await find('create-asset-name').fill(name);
-  await submitAsset();
+  await find('create-asset-name').press('Enter');
+  await awaitAsset();
 }
 
-async function submitAsset() {
-  await find('create-asset-submit').click();
-  await find('create-asset').waitFor({ state: 'detached', ...PATIENCE });
-}
+const awaitAsset = () => find('create-asset').waitFor({ state: 'detached', ...PATIENCE });
 
 test('a picture becomes a character, which takes part in another picture', async () => {
   const { window } = running.application;
@@ -107,7 +105,8 @@ test('a person becomes a character, whose pictures go into all that is made with
   await openForm(card.last());
   await find('create-asset-mode-append').click();
   await find('create-asset-append-choice').click();
-  await submitAsset();
+  await find('create-asset-submit').click();
+  await awaitAsset();
   const [anna]: LibraryAsset[] = JSON.parse(
     readFileSync(join(libraryDir, 'assets/assets.json'), 'utf8'),
   );

@@ -25,6 +25,15 @@ test('a fresh copy of a moment of a clip is one of the same moment', () => {
   expect(copy).not.toHaveProperty('resultUrl');
 });
 
+test.each([{ isUploadedAsset: true }, { referenceAssetId: 'anna' }])(
+  'a fresh copy of what nobody generated shows it: %j',
+  (origin) => {
+    const given = makeNode('a', 'Image', { ...origin, resultUrl: '/photo.png' });
+    const copy = duplicateNode(given, { withResults: false });
+    expect(copy).toMatchObject({ ...origin, resultUrl: '/photo.png' });
+  },
+);
+
 test('a copy with results shows them, and waits for nothing', () => {
   const copy = duplicateNode(picture, { withResults: true });
   expect(copy).toMatchObject({ status: 'success', resultUrl: '/library/images/fox.png' });

@@ -91,7 +91,9 @@ const askAgain = (node: WorkflowNode): WorkflowNode => ({
 
 /** A copy beside its original, with the original's callout code for the document to derive from. */
 export function duplicateNode(node: WorkflowNode, { withResults }: { withResults: boolean }) {
-  const copy = structuredClone(withResults ? keepResults(node) : askAgain(node));
+  // Nothing was asked for what came from a file or the library: without it, the copy would be empty.
+  const isWhole = withResults || node.isUploadedAsset || node.referenceAssetId;
+  const copy = structuredClone(isWhole ? keepResults(node) : askAgain(node));
   return {
     ...without(copy, ['groupId']),
     id: createNodeId(),

@@ -38,6 +38,7 @@ export function CreateAssetModal() {
       className={styles.window}
       testId="create-asset"
       closedBy="closerequest"
+      firstFocus="input"
       onClose={closeCreateAsset}
     >
       <WindowHeader title="Create Asset" closeLabel="Close" closeTestId="create-asset-close" />
@@ -168,7 +169,9 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
               testId="create-asset-name"
               placeholder="Asset Name"
               required
+              form={`${ids}-form`}
               value={name}
+              onFocus={({ target }) => target.select()}
               onChange={setName}
             />
           ) : (
@@ -218,15 +221,23 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
         <Button testId="create-asset-cancel" look="quiet" onClick={closeCreateAsset}>
           {status === 'saving' ? 'Go on working' : 'Cancel'}
         </Button>
-        <Button
-          testId="create-asset-submit"
-          className={styles.submit}
-          data-status={status}
-          disabled={!(isFilled && hasKey) || status !== 'idle'}
-          onClick={submit}
+        <form
+          id={`${ids}-form`}
+          onSubmit={(event) => {
+            event.preventDefault();
+            submit();
+          }}
         >
-          {status === 'idle' ? (mode === 'create' ? 'Create' : 'Append') : LABELS[status]}
-        </Button>
+          <Button
+            testId="create-asset-submit"
+            type="submit"
+            className={styles.submit}
+            data-status={status}
+            disabled={!(isFilled && hasKey) || status !== 'idle'}
+          >
+            {status === 'idle' ? (mode === 'create' ? 'Create' : 'Append') : LABELS[status]}
+          </Button>
+        </form>
       </footer>
     </>
   );
