@@ -10,7 +10,7 @@ export function AskAgentButton() {
     <button
       type="button"
       className={styles.button}
-      aria-label="Open agent"
+      aria-label="Open agent: Ask Morly"
       data-canvas-overlay
       data-testid="ask-morly-button"
       onPointerEnter={playHoverSound}
