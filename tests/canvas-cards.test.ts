@@ -106,6 +106,8 @@ test('the line above a running card says what the card says, in whole words', as
 test('dragging the corner changes the width in one step and moves nothing', async () => {
   await open('states', '-540,40,0.5');
   await page.evaluate(`canvas.select(['image-done'])`);
+  // What its model lacks is chosen for it then.
+  await page.getByTestId('node-controls').waitFor();
   const before = await getNode('image-done');
   await drag(await middleOf(card('image-done').getByTestId('node-resize-handle')), {
     x: 100,

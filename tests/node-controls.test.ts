@@ -145,7 +145,7 @@ test('a text that is sent along stands where one writes, and whoever rests on it
   await card('shot').getByText('Ready to generate').waitFor();
   const whole = find('prompt-connected-text-whole');
   expect(await whole.isVisible()).toBe(false);
-  await press('Enter', 'Shift+Tab');
+  await press('Enter', 'Shift+Tab', 'Shift+Tab');
   await focusOn('prompt-connected-text');
   expect(await whole.innerText()).toBe(scene);
 

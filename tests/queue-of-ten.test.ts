@@ -102,7 +102,7 @@ test('a picture that is only put into the queue says what starts it, and starts 
   const made = await received();
   await find('node-queue-button').first().click();
   await find('queue-history-button').click();
-  expect(await rows()).toContain('Queued · Generate starts it');
+  await expect.poll(rows).toContain('Queued · Generate starts it');
   await find('queue-close-button').click();
   expect(await received()).toBe(made);
   await find('queue-wait-start').click();

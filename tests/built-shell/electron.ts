@@ -11,6 +11,8 @@ class App extends EventEmitter {
   name = '';
   isPackaged = false;
   commandLine = { appendSwitch: () => {} };
+  disableHardwareAcceleration() {}
+  disableDomainBlockingFor3DAPIs() {}
   setName(name: string) {
     this.name = name;
   }

@@ -105,6 +105,7 @@ export function keepFocus(element: HTMLElement) {
   const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, viewport }, before) => {
     if (openings !== before.openings) {
       noteCard(undefined);
+      awaited = undefined;
       // Whatever opened it has done its work.
       setTimeout(goOnHere);
     }
@@ -120,6 +121,8 @@ export function keepFocus(element: HTMLElement) {
 }
 
 function goOnHere() {
+  // On a large canvas the first keys may be faster.
+  if (focusedCardId()) return;
   if (!isCanvasCovered() && !isTextEntryTarget(document.activeElement)) focusCanvas();
 }
 
