@@ -95,7 +95,10 @@ test('an extended picture is edited on, and each step can be taken back', async 
   await find('redo').click();
   await find('redo').click();
   await expect.poll(shape).toBe(0.56);
+  // A new canvas has to wait, or the picture would come back to nowhere.
+  await key('Control+n');
   await save('accept');
+  expect(await cards().count()).toBe(2);
   const [{ width = 0, height = 1 } = {}] = await Promise.all(
     (await pictures()).map((picture) => picture.metadata()),
   );

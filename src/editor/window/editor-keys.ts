@@ -28,6 +28,8 @@ function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLEle
     else session.undoEdit();
     return true;
   }
+  // Otherwise the browser marks every word of the page, also below the editor.
+  if ((ctrlKey || metaKey) && key.toLowerCase() === 'a') return true;
   if (ctrlKey || metaKey || altKey) return false;
   if (key === '+' || key === '=') view.stepZoom(1);
   else if (key === '-') view.stepZoom(-1);
