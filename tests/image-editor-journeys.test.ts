@@ -78,9 +78,13 @@ test('a picture is straightened, cropped, warmed up and named, over the old one 
 test('an extended picture is edited on, and each step can be taken back', async () => {
   await openLake();
   await find('tool-outpaint').click();
-  await find('apply-outpaint').click();
+  await find('outpaint-source').waitFor();
+  await find('apply-outpaint').press('Enter');
   await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(1);
   await expect.poll(isDone).toBe(true);
+  const focused = () =>
+    running.application.window.evaluate('document.activeElement.dataset.testid');
+  await expect.poll(focused).toBe('image-edit-tool-outpaint');
   await find('tool-crop').click();
   await find('rotate-right').click();
   const shape = async () => {

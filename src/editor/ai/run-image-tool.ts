@@ -34,6 +34,8 @@ export async function runImageTool(editor: Editor, tool: AiToolId) {
       order(editor, tool, { imageDataUrl: input, idToken }),
     );
 
+    // It is of the picture before: pressed at once again, the button would send that.
+    ai.setState({ outpaintPreview: undefined });
     session.replaceImage(result, cleanSnapshot(snapshot), tool, snapshot);
     if (tool === 'upscale') {
       const original = originals.get(imageUrl) ?? input;
