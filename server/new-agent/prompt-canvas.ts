@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, listOf, textOf } from '../../shared/fields.ts';
-import { labelled, labelledQuote, listed, oneLine, quote, section } from './prompt-text.ts';
+import { labelled, labelledQuote, listed, oneLine, quote, section, word } from './prompt-text.ts';
 
 const MOST_NODES = 40;
 const MOST_EDGES = 40;
@@ -26,7 +26,7 @@ export function describeCanvas(canvas: Fields) {
     ),
   ]);
   return [
-    `Selected node IDs: ${listed(selectedIds)}.`,
+    `Selected node IDs: ${listed(selectedIds.map(word))}.`,
     ...section(
       'Canvas nodes:',
       [
@@ -49,12 +49,12 @@ const wholePrompt = ({ prompt }: Fields, selectedCount: number) =>
   textOf(prompt).slice(0, Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selectedCount));
 
 const describeAsset = ({ id, referenceKind, name }: Fields) =>
-  `${id}: ${referenceKind} ${quote(oneLine(name))}`;
+  `${word(id)}: ${word(referenceKind)} ${quote(oneLine(name))}`;
 
 function describeNode(node: Fields, hasResult: boolean) {
   const title = oneLine(node.title);
   return [
-    `${node.id}: ${node.type}`,
+    `${word(node.id)}: ${node.type}`,
     labelled('callout', node.calloutCode),
     labelled('status', node.status),
     hasResult ? ' result=present' : '',
@@ -74,7 +74,7 @@ export function formatGraphEdges(edges: readonly unknown[]) {
   const formatted = edges.map(fieldsOf).flatMap((edge) => {
     const source = textOf(edge.sourceId ?? edge.parentId ?? endOf(edge.source));
     const target = textOf(edge.targetId ?? edge.childId ?? endOf(edge.target));
-    return source && target ? `${source}->${target}` : [];
+    return source && target ? `${word(source)}->${word(target)}` : [];
   });
   return [...new Set(formatted)];
 }

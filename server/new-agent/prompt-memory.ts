@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, listOf } from '../../shared/fields.ts';
 import { formatGraphEdges } from './prompt-canvas.ts';
-import { compact, labelled, labelledQuote, listed, oneLine, section } from './prompt-text.ts';
+import { compact, labelled, labelledQuote, listed, oneLine, section, word } from './prompt-text.ts';
 
 const MOST_EDGES = 40;
 const MOST_TOOL_SUMMARIES = 6;
@@ -22,8 +22,8 @@ export function describeMemory(state: Fields) {
   return [
     `Active goal: ${oneLine(state.activeGoal) || 'none'}.`,
     `Last concrete request: ${oneLine(state.lastConcreteRequest) || 'none'}.`,
-    `Known created node refs: ${listed(created.map((pair) => pair.join('=')))}.`,
-    `Known queued nodes: ${listed(listOf(evidence.queuedNodeIds))}.`,
+    `Known created node refs: ${listed(created.map((pair) => pair.map(word).join('=')))}.`,
+    `Known queued nodes: ${listed(listOf(evidence.queuedNodeIds).map(word))}.`,
     `Known durable graph edges: ${listed(edges.slice(-MOST_EDGES))}.`,
     ...section(
       'Recent tool evidence:',
@@ -41,7 +41,7 @@ export const describeProduction = (state: Fields) => [
     'Durable recent queue jobs:',
     lastOf(fieldsOf(state.queueLedger).jobs, MOST_JOBS).map(
       ({ nodeId, status, model, resultUrl, errorMessage }) =>
-        `${nodeId}:${status}${labelled('model', model)}${presence(resultUrl)}` +
+        `${word(nodeId)}:${word(status)}${labelled('model', model)}${presence(resultUrl)}` +
         labelledQuote('error', compact(errorMessage, LONGEST_REASON)),
     ),
   ),
@@ -49,7 +49,7 @@ export const describeProduction = (state: Fields) => [
     'Durable recent take reviews:',
     lastOf(state.takeReviews, MOST_REVIEWS).map(
       ({ nodeId, verdict = 'needs_human_review', modelId, resultUrl, reason }) =>
-        `${nodeId}:${verdict}${labelled('model', modelId)}${presence(resultUrl)}` +
+        `${word(nodeId)}:${word(verdict)}${labelled('model', modelId)}${presence(resultUrl)}` +
         labelledQuote('reason', compact(reason, LONGEST_REASON)),
     ),
   ),
@@ -57,7 +57,7 @@ export const describeProduction = (state: Fields) => [
     'Durable video project capsules:',
     lastOf(Object.values(fieldsOf(state.videoProjects)), MOST_PROJECTS).map(
       ({ projectId = 'project', stateRevision = 0, currentClipId, currentActualState }) =>
-        `${projectId} rev=${stateRevision}${labelled('clip', currentClipId)}` +
+        `${word(projectId)} rev=${word(stateRevision)}${labelled('clip', currentClipId)}` +
         labelledQuote('state', compact(currentActualState, LONGEST_STATE)),
     ),
   ),

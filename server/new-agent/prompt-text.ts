@@ -17,9 +17,24 @@ export function compact(text: unknown, longest = LONGEST_TEXT) {
 /** In quotes that the text can't close. */
 export const quote = (text: string) => JSON.stringify(text);
 
+/**
+ * Ids and settings come from projects that may be anybody's. What is more than a word goes in quotes, or
+ * an id could go on as a sentence of ours.
+ */
+export function word(value: unknown) {
+  const text = oneLine(value);
+  return /^[\p{L}\p{N}_.:/#@%?&=+-]*$/u.test(text) ? text : quote(text);
+}
+
+/** A name as people give them, in quotes when it holds sentences. */
+export function title(text: unknown) {
+  const line = oneLine(text);
+  return /[.!?:;]\s/.test(line) ? quote(line) : line;
+}
+
 /** " label=value", or nothing where there is no value. */
 export const labelled = (label: string, value: unknown) =>
-  value === undefined || value === null || value === '' ? '' : ` ${label}=${oneLine(value)}`;
+  value === undefined || value === null || value === '' ? '' : ` ${label}=${word(value)}`;
 
 export const labelledQuote = (label: string, text: string) =>
   text ? ` ${label}=${quote(text)}` : '';

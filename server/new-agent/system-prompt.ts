@@ -111,4 +111,4 @@ function describeDocument({ name, content, truncated }: ProjectDocument) {
 }
 
 /** A document that held its own end could go on as if it were one of us. */
-const MARKER_LINE = /^.*(?:BEGIN|END)[^\S\r\n]+PROJECT[^\S\r\n]+DOC.*$/gim;
+const MARKER_LINE = /^.*(?:BEGIN|END)\W{1,9}PROJECT\W{1,9}DOC.*$/gim;

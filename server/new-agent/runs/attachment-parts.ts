@@ -3,7 +3,7 @@ import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { isValidImageDataUrl, resolveImageToBase64 } from '../../utils/imageHelpers.ts';
 import type { UserPart } from '../model-parts.ts';
 import { resizePictureForModel } from '../picture-for-model.ts';
-import { oneLine } from '../prompt-text.ts';
+import { word } from '../prompt-text.ts';
 import {
   describeAttachment,
   introduce,
@@ -49,7 +49,7 @@ async function picturePart(
   { id, nodeId, name }: AgentRunAttachment,
   number: number,
 ): Promise<UserPart> {
-  const node = nodeId || oneLine(name);
+  const node = word(nodeId || name);
   const whole = await resolveImageToBase64(url);
   if (!whole) {
     return { type: 'text', text: `Could not load attached image URL for node ${node}.` };

@@ -1,6 +1,6 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { oneLine } from '../prompt-text.ts';
+import { oneLine, title, word } from '../prompt-text.ts';
 
 const LONGEST_NODE_SUMMARY = 900;
 
@@ -13,7 +13,7 @@ export function describeAttachment(attachment: AgentRunAttachment, canvas?: Agen
     case 'audio':
       return introduce('audio', attachment, canvas);
     case 'document':
-      return `Project document available in the project documents context: ${oneLine(name) || 'Document'}.`;
+      return `Project document available in the project documents context: ${title(name) || 'Document'}.`;
     case 'image': {
       const urls = pictureUrlsOf(attachment);
       if (!urls.length) return '';
@@ -43,12 +43,12 @@ export function introduce(
   canvas?: AgentCanvasContext,
 ) {
   const sentence = (label: string, value: string | undefined) =>
-    value && `${label}: ${oneLine(value)}.`;
+    value && `${label}: ${word(value)}.`;
   const summary = summarizeNode(nodeId, canvas);
   return [
-    `Attached canvas ${medium}: ${oneLine(name)}.`,
+    `Attached canvas ${medium}: ${title(name)}.`,
     sentence('nodeId', nodeId),
-    sentence('node type', kind),
+    kind && `node type: ${oneLine(kind)}.`,
     medium === 'video' && sentence('videoUrl', videoUrl),
     medium === 'audio' && sentence('audioUrl', audioUrl),
     sentence('attachment details', description),
@@ -60,7 +60,7 @@ export function introduce(
 
 /** By their addresses, which inline pictures don't have. */
 export function tellHowToLook({ nodeId }: AgentRunAttachment, urls: readonly string[]) {
-  const addresses = urls.filter((url) => !url.startsWith('data:')).map(oneLine);
+  const addresses = urls.filter((url) => !url.startsWith('data:')).map(word);
   if (addresses.length) {
     return `imageUrl: ${addresses.join(', ')}. Use read_image with this imageUrl to look at it.`;
   }
