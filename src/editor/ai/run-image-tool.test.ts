@@ -6,7 +6,8 @@ import type { AiToolId } from '../model/edit-session.ts';
 import { createCropRegion } from '../model/snapshot.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
 import { callImageTool } from './image-tools.ts';
-import { IMAGE_TOOL_TIMEOUT_MS, runImageTool } from './run-image-tool.ts';
+import { IMAGE_TOOL_TIMEOUT_MS } from './order-picture.ts';
+import { runImageTool } from './run-image-tool.ts';
 
 vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
 vi.mock('./image-tools.ts', () => ({ callImageTool: vi.fn() }));
@@ -103,14 +104,16 @@ test('without a sign-in nothing is ordered', async () => {
   expect(callImageTool).not.toHaveBeenCalled();
 });
 
-test('a late picture changes nothing, and the person hears where it is', async () => {
+test('a late picture changes nothing until it is ordered again, and is paid for once', async () => {
   vi.useFakeTimers();
   const late = Promise.withResolvers<ImageToolResult>();
   vi.mocked(callImageTool).mockReturnValue(late.promise);
   const { getState, run } = open();
-  const running = run('upscale');
-  await vi.advanceTimersByTimeAsync(IMAGE_TOOL_TIMEOUT_MS);
-  await running;
+  for (const _ of ['first', 'second']) {
+    const running = run('upscale');
+    await vi.advanceTimersByTimeAsync(IMAGE_TOOL_TIMEOUT_MS);
+    await running;
+  }
   expect(getState()).toMatchObject({
     ...{ error: 'The image operation took too long. Try again in a moment.', busyWith: undefined },
   });
@@ -118,6 +121,9 @@ test('a late picture changes nothing, and the person hears where it is', async (
   await vi.advanceTimersByTimeAsync(0);
   expect(getState()).toMatchObject({ imageUrl: '/library/images/a.png', undoStack: [] });
   expect(getState().error).toContain('in the history');
+  await run('upscale');
+  expect(getState()).toMatchObject({ imageUrl: NEW, error: '' });
+  expect(callImageTool).toHaveBeenCalledOnce();
 });
 
 test.each(['https://example.com/a.png', 'data:image/png;base64,broken'])(
