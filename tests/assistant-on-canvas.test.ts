@@ -77,16 +77,19 @@ test('a picture is put into words', async () => {
   expect(await find('canvas-node').count()).toBe(3);
 });
 
+async function letAssistantCall(name: string, input: object) {
+  const steps = JSON.stringify([[{ name, input }]]);
+  await find('new-agent-prompt-input').fill(`sandbox:calls ${steps}`);
+  await find('new-agent-send-button').click();
+}
+
 test('a copy that the assistant makes is not left under its panel', async () => {
   const { mouse } = running.application.window;
   await mouse.move(600, 700);
   await mouse.wheel(-330, 0);
   await find('ask-morly-button').click();
   const update = { nodeType: 'Image', target: { nodeId: 'lake' }, patch: { prompt: 'At night' } };
-  const updates = [{ ...update, resultHandling: 'duplicate' }];
-  const steps = [[{ name: 'updateNodes', input: { updates } }]];
-  await find('new-agent-prompt-input').fill(`sandbox:calls ${JSON.stringify(steps)}`);
-  await find('new-agent-send-button').click();
+  await letAssistantCall('updateNodes', { updates: [{ ...update, resultHandling: 'duplicate' }] });
   await find('new-agent-agree').click();
   const copy = running.application.window.locator('[data-node-id^="agent-"]').first();
   const panel = await find('new-agent-panel').boundingBox();
@@ -95,4 +98,17 @@ test('a copy that the assistant makes is not left under its panel', async () => 
     return x + width < panel!.x;
   };
   await expect.poll(isClear).toBe(true);
+});
+
+test('the question before a generation says what it would cost by now', async () => {
+  const { window } = running.application;
+  await letAssistantCall('queueNodes', { targets: [{ nodeId: 'lake' }], mode: 'targets_only' });
+  const question = find('new-agent-generation-approval');
+  await question.getByText('1 generation', { exact: true }).waitFor();
+  await card('lake').click({ position: corner });
+  await window.getByText('x1', { exact: true }).click();
+  await window.getByText('x4', { exact: true }).click();
+
+  await question.getByText('4 generations').waitFor();
+  await find('new-agent-generation-reject').click();
 });

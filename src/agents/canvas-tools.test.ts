@@ -180,6 +180,17 @@ test('a finished clip that is changed and queued in one go is made with its new 
   expect(node('clip')).toMatchObject(film);
 });
 
+test('a finished clip that is asked for another time is made itself, whatever copies it has', async () => {
+  const film = { status: 'success', resultUrl: 'rain.mp4', prompt: 'calm rain' } as const;
+  const { call, here, jobs } = await openWithAgent([makeNode('clip', 'Video', film)]);
+  await call('updateNodes', {
+    updates: [{ target: { nodeId: 'clip' }, patch: { prompt: 'hail' } }],
+  });
+  const later = { ...here(), runId: 'later' };
+  await call('queueNodes', { nodeIds: ['clip'], mode: 'targets_only' }, later);
+  expect(jobs().map(({ nodeId }) => nodeId)).toEqual(['clip']);
+});
+
 test('before anybody agrees, one sees all that a call would have made', async () => {
   const { tools } = await openWithAgent([
     makeNode('done', 'Image', { prompt: 'Sky', status: 'success', resultUrl: 'done.png' }),

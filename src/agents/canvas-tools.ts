@@ -53,7 +53,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const { openings } = canvas.getState();
     /** What the latest call that created anything has created, where that call or a later one put it. */
     const latest: readonly WorkflowNode[] = [];
-    /** By the finished nodes that an update left as they were: their changed copies. */
+    /** By the finished nodes that an update of a run left as they were: their changed copies. */
     const copies = new Map<string, string>();
     return { openings, clientRefs: new Map(clientRefs), latest, copies };
   }
@@ -64,26 +64,34 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     return memory;
   }
 
-  function run({ toolName, input, turnIntent }: ToolCall, callId: string): Outcome {
+  function run({ toolName, input, turnIntent }: ToolCall, runId: string, callId: string): Outcome {
     if (toolName === 'readImageNodes') return readImages(input, canvas);
-    const { operation, problem } = readOperation(toolName, input);
-    return operation ? perform(operation, callId, turnIntent) : refuse(problem);
+    const { operation, problem } = readOperation(toolName, input, runId);
+    if (!operation) return refuse(problem);
+    const outcome = perform(operation, callId, turnIntent);
+    if (operation.type === 'updateNodes' && outcome.createdNodeIds) {
+      rememberCopies(operation.updates, runId, outcome.createdNodeIds);
+    }
+    return outcome;
   }
 
-  function readOperation(toolName: string, input: unknown) {
+  function readOperation(toolName: string, input: unknown, runId: string) {
     const asked = toolCallToOperation(toolName, input);
     if (!asked) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(asked);
     return data
-      ? { operation: meanCopies(resolveClientRefs(data, recall().clientRefs)) }
+      ? { operation: meanCopies(resolveClientRefs(data, recall().clientRefs), runId) }
       : { problem: describeProblem(error, `${toolName} input is invalid`) };
   }
 
-  /** Who changes a finished clip and queues it in one go means the copy that has the new words. */
-  function meanCopies(operation: CanvasOperation): CanvasOperation {
+  /**
+   * Who changes a finished clip and queues it in one go means the copy that has the new words. Asked
+   * another time, each of the two is meant by its own id.
+   */
+  function meanCopies(operation: CanvasOperation, runId: string): CanvasOperation {
     if (operation.type !== 'queueNodes') return operation;
     const targets = operation.targets.map((target) => {
-      const copy = canvas.getNode(memory.copies.get(target.nodeId ?? '') ?? '');
+      const copy = canvas.getNode(memory.copies.get(`${runId} ${target.nodeId}`) ?? '');
       return copy?.status === 'idle' ? { nodeId: copy.id } : target;
     });
     return { ...operation, targets };
@@ -110,7 +118,6 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     canvas.edit(changes);
     leaveUnfinished(canvas.getState().nodes.filter((node) => !before.has(node)));
     remember(createdNodeIds, movableNodeIds);
-    if (operation.type === 'updateNodes') rememberCopies(operation.updates, createdNodeIds);
     const queued =
       operation.type === 'queueNodes'
         ? queue(operation, appliedOperations[0]?.nodeIds ?? [], callId)
@@ -142,11 +149,15 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (!dependencies.isWritingOnCard()) canvas.select(ids);
   }
 
-  function rememberCopies(updates: readonly NodeUpdate[], createdNodeIds: Record<string, string>) {
+  function rememberCopies(
+    updates: readonly NodeUpdate[],
+    runId: string,
+    createdNodeIds: Record<string, string>,
+  ) {
     for (const [place, update] of updates.entries()) {
       const { nodeId = '' } = update.target;
       const copyId = createdNodeIds[nameCopy(update, nodeId, place)];
-      if (copyId) memory.copies.set(nodeId, copyId);
+      if (copyId) memory.copies.set(`${runId} ${nodeId}`, copyId);
     }
   }
 
@@ -183,7 +194,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       const { toolCallId, toolName } = call;
       const callId = `${runId}-${hashText(toolCallId).toString(36)}`;
       const outcome = isOpen(target)
-        ? run(call, callId)
+        ? run(call, runId, callId)
         : refuse('The project of this call is no longer open. Nothing was changed.');
       return { ...outcome, toolCallId, toolName };
     },
@@ -196,9 +207,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       memory = createMemory(named.filter(([name, id]) => name && id));
     },
 
-    /** Everything that a call would have made, also what nobody has named. */
-    findNodesToMake({ toolName, input }: Pick<ToolCall, 'toolName' | 'input'>): WorkflowNode[] {
-      const { operation } = readOperation(toolName, input);
+    /** Everything that a call of the run would have made, also what nobody has named. */
+    findNodesToMake(
+      { toolName, input }: Pick<ToolCall, 'toolName' | 'input'>,
+      runId = '',
+    ): WorkflowNode[] {
+      const { operation } = readOperation(toolName, input, runId);
       if (operation?.type !== 'queueNodes') return [];
       const targetNodeIds = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
       return dependencies.queue

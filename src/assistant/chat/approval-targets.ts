@@ -38,7 +38,11 @@ export function approvalTargets(
   });
   const namedIds = new Set(named.map(({ nodeId }) => nodeId));
   const needed = nodesToMake.filter(({ id }) => !namedIds.has(id));
-  return [...named, ...needed.map((node) => describeNode(node, labels))];
+  // A finished clip whose words were changed stays as it is: its copy is made.
+  const idsToMake = new Set(nodesToMake.map(({ id }) => id));
+  const isMeant = ({ nodeId }: ApprovalTarget) =>
+    !nodeId || idsToMake.size === 0 || idsToMake.has(nodeId);
+  return [...named.filter(isMeant), ...needed.map((node) => describeNode(node, labels))];
 }
 
 function describeNode({ id, title, type, calloutCode }: WorkflowNode, labels: AgentToolNodeLabels) {

@@ -1,9 +1,10 @@
 import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
 import { count } from '../../../shared/count.ts';
 import { assistantTools } from '../../agents/index.ts';
 import { closeAssistant, openAssistant, useOpenView } from '../../document/open-view.ts';
-import { useScene } from '../../document/store.ts';
+import { useNodes, useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -12,7 +13,12 @@ import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
 import { Conversation } from '../chat/Conversation.tsx';
 import { GenerationApprovalCard } from '../chat/GenerationApprovalCard.tsx';
-import { isGenerationApprovalCard, keyOfCard, mergeCardNodeLabels } from '../trace/tool-cards.ts';
+import {
+  isGenerationApprovalCard,
+  keyOfCard,
+  mergeCardNodeLabels,
+  type ToolCard,
+} from '../trace/tool-cards.ts';
 import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
 import { ConversationItems, focusActions } from './ConversationItems.tsx';
@@ -139,17 +145,24 @@ function AboveComposer() {
   return (
     <div className={styles.questions}>
       {waiting.map((card) => (
-        <GenerationApprovalCard
-          key={keyOfCard(card)}
-          card={card}
-          sharedNodeLabels={labels}
-          nodesToMake={assistantTools.findNodesToMake(card.toolCall)}
-          onApprove={assistant.runCanvasToolCall}
-          onReject={assistant.rejectToolCall}
-          onFocusNode={focusActions.onFocusNode}
-        />
+        <Question key={keyOfCard(card)} card={card} labels={labels} />
       ))}
     </div>
+  );
+}
+
+function Question({ card, labels }: { card: ToolCard; labels: AgentToolNodeLabels }) {
+  // What is allowed is done to the canvas as it is by then, so that is what has to be counted.
+  useNodes((nodes) => nodes);
+  return (
+    <GenerationApprovalCard
+      card={card}
+      sharedNodeLabels={labels}
+      nodesToMake={assistantTools.findNodesToMake(card.toolCall, card.runId)}
+      onApprove={assistant.runCanvasToolCall}
+      onReject={assistant.rejectToolCall}
+      onFocusNode={focusActions.onFocusNode}
+    />
   );
 }
 
