@@ -77,8 +77,8 @@ test('a picture is put into words', async () => {
   expect(await find('canvas-node').count()).toBe(3);
 });
 
-async function letAssistantCall(name: string, input: object) {
-  const steps = JSON.stringify([[{ name, input }]]);
+async function letAssistantCall(...toolCalls: { name: string; input: object }[]) {
+  const steps = JSON.stringify([toolCalls]);
   await find('new-agent-prompt-input').fill(`sandbox:calls ${steps}`);
   await find('new-agent-send-button').click();
 }
@@ -89,7 +89,8 @@ test('a copy that the assistant makes is not left under its panel', async () => 
   await mouse.wheel(-330, 0);
   await find('ask-morly-button').click();
   const update = { nodeType: 'Image', target: { nodeId: 'lake' }, patch: { prompt: 'At night' } };
-  await letAssistantCall('updateNodes', { updates: [{ ...update, resultHandling: 'duplicate' }] });
+  const updates = [{ ...update, resultHandling: 'duplicate' }];
+  await letAssistantCall({ name: 'updateNodes', input: { updates } });
   await find('new-agent-agree').click();
   const copy = running.application.window.locator('[data-node-id^="agent-"]').first();
   const panel = await find('new-agent-panel').boundingBox();
@@ -100,9 +101,14 @@ test('a copy that the assistant makes is not left under its panel', async () => 
   await expect.poll(isClear).toBe(true);
 });
 
+const makeLake = {
+  name: 'queueNodes',
+  input: { targets: [{ nodeId: 'lake' }], mode: 'targets_only' },
+};
+
 test('the question before a generation says what it would cost by now', async () => {
   const { window } = running.application;
-  await letAssistantCall('queueNodes', { targets: [{ nodeId: 'lake' }], mode: 'targets_only' });
+  await letAssistantCall(makeLake);
   const question = find('new-agent-generation-approval');
   await question.getByText('1 generation', { exact: true }).waitFor();
   await card('lake').click({ position: corner });
@@ -111,4 +117,18 @@ test('the question before a generation says what it would cost by now', async ()
 
   await question.getByText('4 generations').waitFor();
   await find('new-agent-generation-reject').click();
+});
+
+test('a double-click says yes to one question only, and sends a message without stopping it', async () => {
+  const remove = (nodeId: string) => ({ name: 'deleteNodes', input: { targets: [{ nodeId }] } });
+  await find('new-agent-send-button').waitFor();
+  await letAssistantCall(remove('lake'), remove('words'));
+  await find('new-agent-generation-approve').nth(1).dblclick();
+  await card('words').waitFor({ state: 'detached' });
+  await find('new-agent-generation-approval').getByText('Lake').waitFor();
+  await find('new-agent-cancel-run').click();
+
+  await find('new-agent-prompt-input').fill('sandbox:answer');
+  await find('new-agent-send-button').dblclick();
+  await find('new-agent-panel').getByText('It needs').last().waitFor();
 });

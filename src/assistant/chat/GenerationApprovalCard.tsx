@@ -10,6 +10,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import type { ToolCard } from '../trace/tool-cards.ts';
 import { approvalTargets } from './approval-targets.ts';
 import styles from './generation-approval-card.module.css';
@@ -44,10 +45,11 @@ export function GenerationApprovalCard({
   const withSound = (act: () => void) => ({
     onPointerEnter: playHoverSound,
     onPointerLeave: stopHoverSound,
-    onClick() {
+    // Another question may take the place of the one that was just answered.
+    onClick: unlessDoubled(() => {
       playClickSound();
       act();
-    },
+    }),
   });
   return (
     <section

@@ -8,6 +8,7 @@ import {
 } from '../../ui/prompt-input/prompt-input.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
+import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import { isFreeModel } from '../agent-models.ts';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer } from '../composer/attach-files.ts';
@@ -96,7 +97,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             type="button"
             className={styles.cancel}
             data-testid="new-agent-cancel-run"
-            onClick={assistant.cancelRun}
+            onClick={unlessDoubled(assistant.cancelRun)}
           >
             <Square size={10} fill="currentColor" aria-hidden />
             Cancel run

@@ -1,0 +1,8 @@
+import type { MouseEvent } from 'react';
+
+/** For a button that appears where another one was: the second half of a double-click isn't meant for it. */
+export const unlessDoubled =
+  (act: () => void) =>
+  ({ detail }: Pick<MouseEvent, 'detail'>) => {
+    if (detail < 2) act();
+  };
