@@ -89,8 +89,13 @@ test('who closes while a picture is edited can accept it first', async () => {
   await window.getByTestId('image-edit-rotate-right').click();
   await window.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
 
+  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await window.getByTestId('closing-keep-open').click();
+  await window.getByTestId('closing-notice').waitFor({ state: 'detached' });
+
   const ended = once(process, 'exit');
   await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await window.getByTestId('closing-notice').waitFor();
   await window.getByTestId('image-edit-accept').click();
   await ended;
   running.application = await startApplication(running.profile);

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { count } from '../../shared/count.ts';
 import type { ClosingEvent } from '../../shared/page-bridge.ts';
@@ -22,7 +23,7 @@ export function ClosingNotice() {
     pictures > 0 && `${count(pictures, 'generation is', 'generations are')} done`,
     isSaving && 'your latest changes are saved',
   ].filter(Boolean);
-  return (
+  const notice = (
     <div className={styles.notice} role="status" data-testid="closing-notice">
       <p>
         <strong>
@@ -34,6 +35,9 @@ export function ClosingNotice() {
       </Button>
     </div>
   );
+  // A window over everything else would hide it.
+  const cover = [...document.querySelectorAll('dialog:modal')].at(-1);
+  return cover ? createPortal(<div className={styles.notices}>{notice}</div>, cover) : notice;
 }
 
 /** Each starts as soon as another is done, and so before the window closes. Clips go on without it. */
