@@ -180,6 +180,19 @@ test('a finished clip that is changed and queued in one go is made with its new 
   expect(node('clip')).toMatchObject(film);
 });
 
+test('a run that is taken up again still means the copy that has its new words', async () => {
+  const film = { status: 'success', resultUrl: 'rain.mp4', prompt: 'calm rain' } as const;
+  const input = { updates: [{ target: { nodeId: 'clip' }, patch: { prompt: 'hail' } }] };
+  const before = await openWithAgent([makeNode('clip', 'Video', film)]);
+  const result = await before.call('updateNodes', input);
+
+  const { call, node, jobs, tools } = await openWithAgent(before.canvas.getState().nodes);
+  tools.restoreClientRefs(result.createdNodeIds ?? {});
+  tools.recallToolCall({ toolName: 'updateNodes', input }, 'run', result);
+  await call('queueNodes', { nodeIds: ['clip'], mode: 'targets_only' });
+  expect(jobs().map(({ nodeId }) => node(nodeId).prompt)).toEqual(['hail']);
+});
+
 test('a finished clip that is asked for another time is made itself, whatever copies it has', async () => {
   const film = { status: 'success', resultUrl: 'rain.mp4', prompt: 'calm rain' } as const;
   const { call, here, jobs } = await openWithAgent([makeNode('clip', 'Video', film)]);

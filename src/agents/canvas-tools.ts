@@ -9,11 +9,7 @@ import { leaveUnfinished } from '../document/mend-nodes.ts';
 import { shownPicture } from '../document/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
 import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
-import {
-  CanvasOperation,
-  describeProblem,
-  type NodeUpdate,
-} from '../document/transactions/transaction-schema.ts';
+import { CanvasOperation, describeProblem } from '../document/transactions/transaction-schema.ts';
 import { nameCopy } from '../document/transactions/update-nodes.ts';
 import type { Queue } from '../queue/queue.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
@@ -69,9 +65,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const { operation, problem } = readOperation(toolName, input, runId);
     if (!operation) return refuse(problem);
     const outcome = perform(operation, callId, turnIntent);
-    if (operation.type === 'updateNodes' && outcome.createdNodeIds) {
-      rememberCopies(operation.updates, runId, outcome.createdNodeIds);
-    }
+    rememberCopies(operation, runId, outcome);
     return outcome;
   }
 
@@ -149,11 +143,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (!dependencies.isWritingOnCard()) canvas.select(ids);
   }
 
-  function rememberCopies(
-    updates: readonly NodeUpdate[],
-    runId: string,
-    createdNodeIds: Record<string, string>,
-  ) {
+  function rememberCopies(operation: CanvasOperation, runId: string, outcome: Outcome) {
+    const { createdNodeIds = {} } = outcome;
+    const updates = operation.type === 'updateNodes' ? operation.updates : [];
     for (const [place, update] of updates.entries()) {
       const { nodeId = '' } = update.target;
       const copyId = createdNodeIds[nameCopy(update, nodeId, place)];
@@ -205,6 +197,16 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
         ([name, id]) => [name.trim(), id.trim()] as const,
       );
       memory = createMemory(named.filter(([name, id]) => name && id));
+    },
+
+    /** What a call of a run has done that is taken up again, perhaps after a restart. */
+    recallToolCall(
+      { toolName, input }: Pick<ToolCall, 'toolName' | 'input'>,
+      runId: string,
+      outcome: Outcome,
+    ) {
+      const { operation } = readOperation(toolName, input, runId);
+      if (operation) rememberCopies(operation, runId, outcome);
     },
 
     /** Everything that a call of the run would have made, also what nobody has named. */

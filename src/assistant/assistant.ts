@@ -35,6 +35,7 @@ const hands: CanvasHands = {
     return result;
   },
   restoreClientRefs: assistantTools.restoreClientRefs,
+  recallToolCall: assistantTools.recallToolCall,
   async keepChange() {
     if (canvas.hasUnsavedChanges() && !(await project.save())) {
       throw new Failure('Workflow save was rejected');

@@ -15,6 +15,7 @@ import {
   listConversations,
   pendingToolCallsOfRun,
   readConversation,
+  settledToolCallsOfRun,
 } from './saved-conversations.ts';
 import {
   type AssistantSettings,
@@ -189,6 +190,9 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
       if (mine !== era || target?.workflowId !== run.workflowId) return;
       const conversation = readConversation(turns, run, { context: seen, target });
       hands.restoreClientRefs(collectClientRefMap(turns));
+      for (const [call, result] of settledToolCallsOfRun(run)) {
+        hands.recallToolCall(call, runId, result);
+      }
       follower.leave();
       setState(conversation);
       toolCalls.forget(answeredToolCallsOfRun(run));

@@ -108,3 +108,16 @@ export function answeredToolCallsOfRun(run: AgentRun) {
     .map(({ toolCallId }) => toolCallId)
     .filter((id) => !pending.has(id));
 }
+
+/** Each call that was answered, with what came of it. */
+export function settledToolCallsOfRun(run: AgentRun) {
+  const results = new Map(
+    run.events.flatMap((event) =>
+      event.type === 'tool_result' ? [[event.toolCallId, event.result] as const] : [],
+    ),
+  );
+  return callsOf(run).flatMap((call) => {
+    const result = results.get(call.toolCallId);
+    return result ? [[normalizeToolCall(call), result] as const] : [];
+  });
+}

@@ -30,6 +30,8 @@ export interface CanvasHands {
   /** Changes or reads the canvas, provided that it is still the one that is meant. */
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
   restoreClientRefs(refs: Readonly<Record<string, string>>): void;
+  /** Reminds it of what a call of a run has done that goes on. */
+  recallToolCall(call: AgentToolCall, runId: string, result: AgentToolResult): void;
   /** Brings a change to the disk; fails when it can't. */
   keepChange(): Promise<void>;
 }

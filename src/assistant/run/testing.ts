@@ -59,6 +59,7 @@ export function openAssistant() {
       };
     }),
     restoreClientRefs: vi.fn(),
+    recallToolCall: vi.fn(),
     keepChange: vi.fn(async () => {}),
   };
 
