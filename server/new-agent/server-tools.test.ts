@@ -117,6 +117,22 @@ test('nothing is shown to a model without the person’s agreement', async () =>
   expect(states.getWorkflowAgentState('canvas').takeReviews).toEqual([review.review]);
 });
 
+test('what the assistant says of a take after a look of its own is kept as it is', async () => {
+  await using services = await startManagedServices([], { accepted: true });
+  const { call } = setUp([
+    {
+      nodeId: 'clip',
+      status: 'succeeded',
+      completedAt: '2026',
+      resultUrl: '/library/videos/a.mp4',
+    },
+  ]);
+  const said = { nodeId: 'clip', verdict: 'keep', reason: 'The boat stays one boat' };
+  const { review } = await call('reviewGeneratedTake', said);
+  expect(review).toMatchObject({ ...said, resultUrl: '/library/videos/a.mp4' });
+  expect(services.gateway.requests).toHaveLength(0);
+});
+
 test('notes about a film keep who wrote them', async () => {
   const { call } = setUp();
   const input = { projectId: ' film ', capsule: 'not an object', reason: 'First clip' };

@@ -8,7 +8,7 @@ import { requireAgentDataConsent } from '../services/providers/managed-provider-
 import type { ManagedModelOptions } from './model/index.ts';
 import { analyzeVideo, readImage } from './perception.ts';
 import { loadTrustedSkillById, type TrustedSkill } from './skills.ts';
-import { makeModelTakeReview, type TakeToReview } from './take-review.ts';
+import { makeModelTakeReview, noteTake, type TakeToReview } from './take-review.ts';
 import type { WorkflowAgentStates } from './workflow-agent-state.ts';
 
 /** Whose call it is: a run of the assistant, or an outside agent. */
@@ -80,15 +80,15 @@ export function createServerTools({
 
     async reviewGeneratedTake(caller, input, toolCallId) {
       const given = input as unknown as TakeToReview;
-      const found = () => findMedia(caller.workflowId, given.nodeId, mediaOf);
-      const take = { ...given, resultUrl: given.resultUrl || found() };
-      const options = take.resultUrl ? await agreedOptions(caller) : {};
-      const review = await makeModelTakeReview(take, options);
-      options.signal?.throwIfAborted();
+      // Without an address it has looked itself: a second look would cost, and overrule it.
+      const review = given.resultUrl
+        ? await makeModelTakeReview(given, await agreedOptions(caller))
+        : noteTake({ ...given, resultUrl: findMedia(caller.workflowId, given.nodeId, mediaOf) });
+      caller.modelOptions?.signal?.throwIfAborted();
       const source = { sourceRunId: caller.runId, sourceToolCallId: toolCallId };
       const state = states.recordTakeReview(stateIdOf(caller), { ...review, ...source });
       const stored = { ...state.takeReviews.at(-1) };
-      return { review: stored, summary: `recorded take review for ${take.nodeId}` };
+      return { review: stored, summary: `recorded take review for ${given.nodeId}` };
     },
   };
 

@@ -30,17 +30,23 @@ function baseReview(take: TakeToReview, source: string): NewTakeReview {
 export const makeAutomaticTakeReview = (take: TakeToReview) =>
   baseReview(take, 'automatic_generation_completion');
 
+/** Keeps what the assistant says of a take. No model looks at it. */
+export const noteTake = (take: TakeToReview): NewTakeReview => ({
+  ...baseReview(take, 'agent_tool'),
+  visualReview: {
+    status: 'skipped',
+    reason: 'No result URL was available for model review.',
+  },
+});
+
 /** Has a model look at the take. When none can, what is known without it still counts. */
 export async function makeModelTakeReview(
   take: TakeToReview,
   options: ManagedModelOptions = {},
 ): Promise<NewTakeReview> {
-  const review = baseReview(take, 'agent_tool');
   const { resultUrl, reviewFrameUrl } = take;
-  if (!resultUrl) {
-    const reason = 'No result URL was available for model review.';
-    return { ...review, visualReview: { status: 'skipped', reason } };
-  }
+  if (!resultUrl) return noteTake(take);
+  const review = baseReview(take, 'agent_tool');
   const isClip = isVideoAddress(resultUrl);
   const frame = isClip ? reviewFrameUrl : undefined;
   try {
