@@ -40,7 +40,15 @@ test('the backend hears of each change once, and of a failed one again', async (
     ...['film', 'client_queue_runtime', ['a done', 'b failed']],
   ]);
 
+  send.mockRejectedValueOnce(new Error('gone')).mockRejectedValueOnce(new Error('still gone'));
+  await tell({ jobs: [done, job('b', { status: 'done' })] });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(send).toHaveBeenCalledTimes(2);
+  expect(send.mock.lastCall?.[1].jobs.map(({ status }) => status)).toEqual(['done', 'done']);
+
   const late = job('c');
   await tell({ jobs: [done, failed, late] });
+  send.mockRejectedValueOnce(new Error('gone'));
+  await tell({ jobs: [job('c', { status: 'running' })] });
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['c cancelled']]);
 });

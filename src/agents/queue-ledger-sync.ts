@@ -3,6 +3,8 @@ import type { QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
 import { isLive, type QueueJob, type QueueRun, type QueueState } from '../queue/queue-job.ts';
 
 const PAUSE_MS = 300;
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 60_000;
 /** A thousand in one piece would hold the window up. */
 const MOST_JOBS_AT_ONCE = 100;
 
@@ -19,11 +21,21 @@ export function syncQueueLedger(
   outcomeOf: (job: QueueJob) => JobOutcome = () => ({}),
 ) {
   let told = { workflowId: '', jobs: new Set<QueueJob>(), runs: new Set<QueueRun>() };
+  /** All jobs at that time, whether or not the backend heard of them. */
+  let earlier: readonly QueueJob[] = [];
   /** Jobs that left the queue before they were made, as those of deleted nodes do. */
   let lost: readonly QueueJob[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-
   let telling: Promise<void> = Promise.resolve();
+  let retryMs = FIRST_RETRY_MS;
+
+  function tellIn(ms: number) {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      timer = undefined;
+      telling = telling.then(tell);
+    }, ms);
+  }
 
   async function tell() {
     const { workflowId, jobs, runs } = queue.getState();
@@ -31,7 +43,7 @@ export function syncQueueLedger(
     if (!workflowId || (isRecovery && jobs.length === 0)) return;
     const before = isRecovery ? { jobs: new Set<QueueJob>(), runs: new Set() } : told;
     const ids = new Set(jobs.map(({ jobId }) => jobId));
-    const left = [...before.jobs].filter((job) => isLive(job) && !ids.has(job.jobId));
+    const left = isRecovery ? [] : earlier.filter((job) => isLive(job) && !ids.has(job.jobId));
     lost = [
       ...(isRecovery ? [] : lost),
       ...left.map((job) => ({ ...job, status: 'cancelled' as const })),
@@ -40,6 +52,7 @@ export function syncQueueLedger(
       jobs: [...jobs.filter((job) => !before.jobs.has(job)), ...lost],
       runs: runs.filter((run) => !before.runs.has(run)),
     };
+    earlier = jobs;
     if (changed.jobs.length + changed.runs.length === 0) return;
     told = { workflowId, jobs: new Set(jobs), runs: new Set(runs) };
     const mine = told;
@@ -59,19 +72,17 @@ export function syncQueueLedger(
         });
       }
       if (told === mine) lost = [];
+      retryMs = FIRST_RETRY_MS;
     } catch (error) {
       console.warn('[Queue Debug] failed to sync durable queue ledger:', error);
-      // All of it once more, with the next change.
+      // All of it once more, also when nothing changes: somebody may wait for the queue's last word.
       if (told === mine) told = { workflowId, jobs: new Set(), runs: new Set() };
+      if (!timer) tellIn(retryMs);
+      retryMs = Math.min(2 * retryMs, LONGEST_RETRY_MS);
     }
   }
 
-  return queue.subscribe(() => {
-    clearTimeout(timer);
-    timer = setTimeout(() => {
-      telling = telling.then(tell);
-    }, PAUSE_MS);
-  });
+  return queue.subscribe(() => tellIn(PAUSE_MS));
 }
 
 const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] => {
