@@ -58,6 +58,8 @@ export interface ModelRequest {
   signal?: AbortSignal;
   /** Called again and again while the request is on its way out, which may take long with pictures. */
   onSending?(): void;
+  /** Called with each piece of a streamed answer, also where it holds nothing but a sign of life. */
+  onReceiving?(): void;
 }
 
 export interface ChatModel {

@@ -16,11 +16,7 @@ export async function* readStream(
   let length = 0;
   yield { type: 'start' };
   yield { type: 'start-step' };
-  for await (const chunk of readChunks(
-    body,
-    () => end.finishReason !== undefined,
-    request.signal,
-  )) {
+  for await (const chunk of readChunks(body, () => end.finishReason !== undefined, request)) {
     const choice = fieldsOf(listOf(chunk.choices)[0]);
     const delta = fieldsOf(choice.delta);
     const thought = delta.reasoning_content ?? delta.reasoning;
@@ -81,10 +77,10 @@ interface Chunk extends Fields {
 async function* readChunks(
   body: ReadableStream<Uint8Array>,
   isFinished: () => boolean,
-  signal: AbortSignal | undefined,
+  { signal, onReceiving }: ModelRequest,
 ): AsyncGenerator<Chunk> {
   try {
-    for await (const data of readServerEvents(body)) {
+    for await (const data of readServerEvents(body, onReceiving)) {
       if (data === '[DONE]') return;
       const chunk = fieldsOf(JSON.parse(data));
       if (chunk.error)

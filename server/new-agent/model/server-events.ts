@@ -7,12 +7,13 @@ export const endless = () =>
   new Failure('The model sent more than anybody can use', { code: 'ANSWER_TOO_LARGE' });
 
 /** The data of each event of an event stream, as soon as it is whole. */
-export async function* readServerEvents(body: ReadableStream<Uint8Array>) {
+export async function* readServerEvents(body: ReadableStream<Uint8Array>, onBytes?: () => void) {
   const decoder = new TextDecoder();
   let rest = '';
   let data: string[] = [];
   let size = 0;
   for await (const bytes of body) {
+    onBytes?.();
     const text = decoder.decode(bytes, { stream: true });
     rest += text;
     size += text.length;

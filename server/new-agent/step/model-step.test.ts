@@ -74,3 +74,15 @@ test('a model that takes its time over a long tool call is not given up', async 
   await expect.poll(() => run.status, { timeout: 5000 }).toBe('waiting_for_tool_results');
   expect(run.pendingToolCalls.get('createNodes')?.input).toMatchObject({ nodes: [node] });
 });
+
+test('a model that thinks without a word is not given up while signs of life come', async () => {
+  const limits = { firstEventMs: 10 * PIECE_MS, idleMs: 10 * PIECE_MS };
+  const nothing = Array.from({ length: 20 }, () => ({ role: 'assistant', content: '' }));
+  const answer = [...nothing, { content: 'Rain, ' }, ...nothing, { content: 'then sun.' }];
+  const model = createChatModel('slow', async () => streamSlowly(answer));
+  const { runs, startNewAgentRun } = startWith(model, limits);
+  const { runId } = await askAssistant({ startNewAgentRun }, 'What will the weather be?');
+  const run = runs.getRun(runId)!;
+  await expect.poll(() => run.status, { timeout: 5000 }).toMatch(/completed|failed/);
+  expect(run.transcript.at(-1)?.content).toBe('Rain, then sun.');
+});

@@ -49,7 +49,8 @@ export function createModelStep(parts: ModelStepParts) {
     let hadToolActivity = false;
     try {
       const { model, request } = await prepareStep(run, messages);
-      for await (const part of model.stream({ ...request, onSending: clock.telling })) {
+      const watched = { ...request, onSending: clock.telling, onReceiving: clock.alive };
+      for await (const part of model.stream(watched)) {
         if (hasEnded()) return undefined;
         if (!isTransport(part)) clock.heard();
         answer.take(part);

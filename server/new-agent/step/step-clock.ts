@@ -7,35 +7,47 @@ export function startStepClock(
   { firstEventMs, idleMs }: SilenceLimits,
   on: { waiting(elapsedMs: number): void; noFirstEvent(): void; idle(): void },
 ) {
-  const awaitFirst = () => [
-    after(MODEL_WAITING_NOTICE_MS, () => on.waiting(MODEL_WAITING_NOTICE_MS)),
-    after(firstEventMs, on.noFirstEvent),
-  ];
-  let untilFirst = awaitFirst();
-  let untilNext: NodeJS.Timeout | undefined;
+  let hasBegun = false;
+  let notice: NodeJS.Timeout | undefined;
+  let limit: NodeJS.Timeout | undefined;
 
-  const stopAwaitingFirst = () => {
-    for (const timer of untilFirst) clearTimeout(timer);
-    untilFirst = [];
+  const pause = () => {
+    clearTimeout(limit);
+    limit = undefined;
   };
-  const pause = () => clearTimeout(untilNext);
+  const startLimit = () => {
+    pause();
+    limit = hasBegun ? after(idleMs, on.idle) : after(firstEventMs, on.noFirstEvent);
+  };
+  const startNotice = () => {
+    clearTimeout(notice);
+    notice = after(MODEL_WAITING_NOTICE_MS, () => on.waiting(MODEL_WAITING_NOTICE_MS));
+  };
+  startNotice();
+  startLimit();
   return {
     /** The model has not been told everything yet. */
     telling() {
-      if (!untilFirst.length) return;
-      stopAwaitingFirst();
-      untilFirst = awaitFirst();
+      if (hasBegun) return;
+      startNotice();
+      startLimit();
+    },
+    /** Something has come from there, if only a sign that somebody is at work. */
+    alive() {
+      if (limit) startLimit();
     },
     /** The model has said something. */
     heard() {
-      stopAwaitingFirst();
-      pause();
-      untilNext = after(idleMs, on.idle);
+      hasBegun = true;
+      clearTimeout(notice);
+      startLimit();
     },
     /** The model waits for us, not we for it. */
     pause,
     stop() {
-      stopAwaitingFirst();
+      // Whatever is still on its way out then would start the clock again.
+      hasBegun = true;
+      clearTimeout(notice);
       pause();
     },
   };
