@@ -13,6 +13,7 @@ import { generateConversationTitle } from './conversation-title.ts';
 import { createManagedAgentModel } from './model/index.ts';
 import { createQueueRunStatus } from './queue-run-status.ts';
 import type { RunFilter } from './run-store.ts';
+import { createAnsweredRuns } from './runs/answered-runs.ts';
 import { createGenerationWaits } from './runs/generation-waits.ts';
 import { createRunConversation } from './runs/run-conversation.ts';
 import { createRunEndings } from './runs/run-endings.ts';
@@ -77,6 +78,7 @@ export function createNewAgent({
     waitForRunGenerations: createGenerationWaits({ runs, queue }),
     streamAssistantStep: createModelStep({ runs, conversation, toolCalls, silence, ...services }),
   });
+  const takeUpAnsweredRuns = createAnsweredRuns({ runs, loop, ...services });
   const { cancelNewAgentRun } = endings;
 
   /** What is known of a canvas, with its latest generations as far as they can be read. */
@@ -107,11 +109,18 @@ export function createNewAgent({
     },
 
     recoverStaleModelStreams: silence.recoverStaleModelStreams,
-    /** Gives up what an earlier process left in the middle, at once and now and then. The answer ends that. */
+    /**
+     * Goes on with what an earlier process left between two steps, and gives up what it left in the
+     * middle of one, at once and now and then. The answer ends that.
+     */
     watchForStaleRuns() {
       silence.recoverStaleModelStreams();
+      const stopTakingUp = takeUpAnsweredRuns();
       const timer = setInterval(() => silence.recoverStaleModelStreams(), silence.sweepMs).unref();
-      return () => clearInterval(timer);
+      return () => {
+        stopTakingUp();
+        clearInterval(timer);
+      };
     },
   };
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
 import {
   type Assistant,
@@ -90,6 +90,8 @@ test('what a killed process left in the middle ends, and what can still go on do
   assistant.submitNewAgentToolResult(begun.runId, 'make', receipt);
   // Whoever answers has heard nothing yet of whether its answer arrived.
   const answered = restart(assistant, options);
+  // Or it has, and says nothing any more.
+  const left = restart(assistant, options);
 
   expect(atStart.recoverStaleModelStreams()).toBe(1);
   expect(atStart.runs.getRun(begun.runId)?.events.at(-1)).toMatchObject({
@@ -104,4 +106,10 @@ test('what a killed process left in the middle ends, and what can still go on do
   expect(again).toMatchObject({ ok: true, duplicate: true });
   tellQueue(answered, 'failed');
   await until(answered, begun.runId, 'completed');
+
+  tellQueue(left, 'done');
+  onTestFinished(left.watchForStaleRuns());
+  await expect
+    .poll(() => left.runs.getRun(begun.runId)!.status, { timeout: 5000 })
+    .toBe('completed');
 });
