@@ -1,11 +1,14 @@
-import { once } from 'node:events';
-import { extname } from 'node:path';
-import { Worker } from 'node:worker_threads';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { Failure } from '../../../shared/failure.ts';
+import { runProgram } from '../../utils/run-program.ts';
 import { decodeMarkdownBytes } from '../library/workflow-docs.ts';
 
 const TIMEOUT_MS = 20_000;
 const MEMORY_MB = 768;
+const SCRIPT = fileURLToPath(new URL('./document-process.ts', import.meta.url));
 
 /** What can be read, and as what. */
 const FORMATS = new Map(
@@ -32,28 +35,17 @@ const unsupported = (extension: string) =>
 
 export const extensionOf = (name: string) => extname(name).toLowerCase();
 
-/** A document as markdown. It is read beside this process: a small file can take minutes and gigabytes. */
+/** A document as markdown. */
 export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array): Promise<string> {
   const extension = extensionOf(name);
   if (extension === '.md') return decodeMarkdownBytes(bytes);
-  const fileType = FORMATS.get(extension);
-  if (!fileType) throw unsupported(extension);
-  const worker = new Worker(new URL('./document-worker.ts', import.meta.url), {
-    workerData: { bytes, fileType },
-    resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
-    // What a library prints about a document is nobody's news.
-    ...{ stdout: true, stderr: true },
-  });
-  let markdown: string;
-  try {
-    [markdown] = await once(worker, 'message', { signal: AbortSignal.timeout(TIMEOUT_MS) });
-  } catch (cause) {
+  const type = FORMATS.get(extension);
+  if (!type) throw unsupported(extension);
+  const markdown = await readApart(type, bytes).catch((cause) => {
     throw new Failure(`"${name}" could not be read. Save it in another format and try again.`, {
       ...{ code: 'VALIDATION_ERROR', statusCode: 400, cause },
     });
-  } finally {
-    await worker.terminate();
-  }
+  });
   if (/[\p{L}\p{N}]/u.test(markdown)) return markdown;
   throw new Failure(
     `"${name}" holds no text, only pictures of it. Attach them as images instead.`,
@@ -61,4 +53,24 @@ export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array)
       ...{ code: 'VALIDATION_ERROR', statusCode: 400 },
     },
   );
+}
+
+/**
+ * Reads a document in a process of its own: a small file can take minutes and gigabytes, and a thread
+ * that runs out of memory takes all of its process along.
+ */
+async function readApart(type: string, bytes: Uint8Array) {
+  const folder = await mkdtemp(join(tmpdir(), 'morlavex-document-'));
+  const [source, target] = [join(folder, 'source'), join(folder, 'markdown')];
+  try {
+    await writeFile(source, bytes);
+    await runProgram(
+      process.execPath,
+      [`--max-old-space-size=${MEMORY_MB}`, SCRIPT, type, source, target],
+      { label: 'Reading', timeoutMs: TIMEOUT_MS },
+    );
+    return await readFile(target, 'utf8');
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }

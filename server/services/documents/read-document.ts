@@ -9,9 +9,10 @@ const LIMITS = {
 };
 
 type OfficeType = 'docx' | 'pptx' | 'xlsx' | 'odt' | 'ods' | 'odp' | 'rtf' | 'epub' | 'pdf';
+export type DocumentType = OfficeType | 'csv';
 
 /** Its words, headings, lists and tables as markdown. */
-export async function readDocument(bytes: Uint8Array, fileType: OfficeType | 'csv') {
+export async function readDocument(bytes: Uint8Array, fileType: DocumentType) {
   if (fileType === 'csv') return tableOf(Papa.parse<string[]>(decode(bytes).trim()).data);
   const document = await parseOffice(Buffer.from(bytes), {
     fileType,
@@ -50,7 +51,7 @@ function decode(bytes: Uint8Array) {
 }
 
 function tableOf([head = [], ...rows]: string[][]) {
-  const width = Math.max(head.length, ...rows.map(({ length }) => length));
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), head.length);
   const lineOf = (cells: readonly string[]) => {
     const texts = Array.from({ length: width }, (_, column) => cells[column] ?? '');
     return `| ${texts.map((text) => text.replace(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
