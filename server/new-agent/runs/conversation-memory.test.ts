@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { type Reply, startAssistant, tokenOf } from '../../testing/assistant.ts';
+import { askAssistant, type Reply, startAssistant, tokenOf } from '../../testing/assistant.ts';
 import type { ModelRequest } from '../model-parts.ts';
 
 const loadSkill: Reply = { calls: [{ id: 'skill', name: 'loadSkill' }] };
@@ -74,4 +74,18 @@ test('what was attached can be found again one question later', async () => {
   );
   expect(second).toMatch(/^Attached canvas video: sea\.mp4\. nodeId: n1\..*sea\.mp4/);
   expect(third).toBe('And what is written on it?');
+});
+
+test('a conversation is named once, however soon its next message comes', async () => {
+  const naming = Promise.withResolvers<string>();
+  const generateConversationTitle = vi.fn(() => naming.promise);
+  const services = { generateConversationTitle };
+  const assistant = startAssistant({ reply: () => loadSkill, services });
+  const first = await askAssistant(assistant);
+  assistant.cancelNewAgentRun(first.runId);
+  const second = await askAssistant(assistant, 'A red one');
+  assistant.cancelNewAgentRun(second.runId);
+  naming.resolve('Red paper boat');
+  await expect.poll(() => assistant.runs.findConversationTitle('chat')).toBe('Red paper boat');
+  expect(generateConversationTitle).toHaveBeenCalledOnce();
 });

@@ -8,8 +8,8 @@ export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentTool
   const failures = new Map<string, AgentToolResult>();
   for (const event of events) {
     if (event.type !== 'tool_result' || isUserRejectedToolResult(event.result)) continue;
-    failures.delete(event.toolName);
-    if (!event.result.ok) failures.set(event.toolName, event.result);
+    if (event.result.ok) failures.delete(event.toolName);
+    else failures.set(event.toolName, event.result);
   }
   return [...failures.values()];
 }

@@ -34,6 +34,8 @@ export function createRunStart(parts: {
   generateConversationTitle: typeof generateConversationTitle;
 }) {
   const { runs, states, chat } = parts;
+  /** The next message may come before the first one has brought a title. */
+  const beingNamed = new Set<string>();
 
   async function startNewAgentRun(request: NewRunRequest) {
     const { workflowId, workflowTitle, canvasContext } = request;
@@ -69,10 +71,11 @@ export function createRunStart(parts: {
 
   async function nameConversation(run: AgentRunRecord) {
     const { runId, conversationId: chatId, attachments, modelOptions } = run;
-    if (runs.findConversationTitle(chatId)) return;
+    if (beingNamed.has(chatId) || runs.findConversationTitle(chatId)) return;
     const first = run.conversationHistory.find(({ role }) => role === 'user')?.content;
     const message = conversationTitleSource(first || run.message, attachments);
     if (!message) return;
+    beingNamed.add(chatId);
     try {
       const title = await parts.generateConversationTitle({
         message,
@@ -81,6 +84,8 @@ export function createRunStart(parts: {
       if (runs.getRun(runId)) runs.setConversationTitle(chatId, title);
     } catch (error) {
       console.warn('[New Agent] conversation title generation failed:', messageOf(error));
+    } finally {
+      beingNamed.delete(chatId);
     }
   }
 
