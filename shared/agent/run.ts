@@ -16,6 +16,10 @@ const finished: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
 export const isFinishedRunStatus = (status: AgentRunStatus) => finished.includes(status);
 export const isActiveRunStatus = (status: AgentRunStatus) => !isFinishedRunStatus(status);
 
+/** The end of a run whose process was killed: nobody was there to read it. */
+export const RUN_WAS_INTERRUPTED =
+  'The assistant was interrupted before it was through. Retry the turn; your canvas changes are preserved.';
+
 /** What the window asks for: one turn of a conversation about one canvas. */
 export interface AgentRunRequest {
   workflowId: string;

@@ -2,7 +2,7 @@ import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-erro
 import { messageOf } from '../../../shared/failure.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
 
-export const RETRY = 'Retry the turn; your canvas changes are preserved.';
+const RETRY = 'Retry the turn; your canvas changes are preserved.';
 
 /** What a person reads of a failure on the way to a model. */
 export function managedModelErrorMessage(error: unknown) {

@@ -1,14 +1,16 @@
-import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
+import {
+  isFinishedRunStatus,
+  type NewRunEvent,
+  RUN_WAS_INTERRUPTED,
+} from '../../../shared/agent/run.ts';
 import type { AgentRunRecord } from '../run-record.ts';
 import type { RunStore } from '../run-store.ts';
 import { isLeftToUs } from '../runs/live-run.ts';
 import type { RunEndings } from '../runs/run-endings.ts';
-import { RETRY } from './model-error-message.ts';
 import type { SilenceLimits } from './silence-limits.ts';
 
 export type ModelSilence = ReturnType<typeof createModelSilence>;
 
-const INTERRUPTED = `The assistant was interrupted before it was through. ${RETRY}`;
 const RESULT_COMES_AGAIN_WITHIN_MS = 90_000;
 
 /** Fails runs whose model says nothing, and those that an earlier process left in the middle. */
@@ -59,7 +61,7 @@ export function createModelSilence({
     /** How many runs were given up. */
     recoverStaleModelStreams(now = Date.now()) {
       const stale = runs.activeRuns().filter((run) => isInterrupted(run, now));
-      for (const run of stale) endings.fail(run, INTERRUPTED);
+      for (const run of stale) endings.fail(run, RUN_WAS_INTERRUPTED);
       return stale.length;
     },
   };

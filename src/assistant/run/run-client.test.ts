@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AgentRun } from '../../../shared/agent/run.ts';
+import { type AgentRun, RUN_WAS_INTERRUPTED } from '../../../shared/agent/run.ts';
 import { openAssistant, toolCall } from './testing.ts';
 
 let opened: ReturnType<typeof openAssistant>;
@@ -218,6 +218,15 @@ test('words that need an agreement wait for it, and go out once', async () => {
   await settle();
   expect(state().messages).toHaveLength(1);
   expect(state().run?.runId).toBe('run-1');
+});
+
+test('whoever opens a conversation whose process was killed reads why it ends in its middle', async () => {
+  const end = { type: 'run_error', error: RUN_WAS_INTERRUPTED } as const;
+  const stamped = { ...end, eventId: 'e3', runId: 'run-1', createdAt: '' };
+  const run = savedRun();
+  opened.runs.set('run-1', { ...run, status: 'failed', events: [...run.events, stamped] });
+  await opened.assistant.openNewestConversation();
+  expect(state()).toMatchObject({ isRunning: false, error: RUN_WAS_INTERRUPTED });
 });
 
 test('a run that waits for its pictures is taken up again by its account', async () => {

@@ -5,6 +5,7 @@ import {
   type AgentRunEvent,
   type AgentRunSummary,
   isActiveRunStatus,
+  RUN_WAS_INTERRUPTED,
 } from '../../../shared/agent/run.ts';
 import type { CallTarget } from '../../agents/canvas-tools.ts';
 import { appendAssistantDelta, buildConversationMessages, inOrder } from '../trace/messages.ts';
@@ -49,7 +50,8 @@ export function readConversation(
   };
   if (!isActive) {
     const finished = { toolCards: [], tasks: [], reasoningText: '', run: undefined };
-    return { ...common, ...finished, messages: said, nextOrder: said.length };
+    const error = interruptionOf(run);
+    return { ...common, ...finished, error, messages: said, nextOrder: said.length };
   }
   const replay = replayRunEvents(run, labels);
   const unsaid = untranscribedAssistantText(run, replay.assistantText);
@@ -68,6 +70,12 @@ export function readConversation(
     run: { runId: run.runId, target },
     nextOrder: messages.length + toolCards.length,
   };
+}
+
+/** Other ends were told when they came. */
+function interruptionOf({ events }: AgentRun) {
+  const end = events.at(-1);
+  return end?.type === 'run_error' && end.error === RUN_WAS_INTERRUPTED ? end.error : undefined;
 }
 
 /** What the assistant has said since its last whole answer. */
