@@ -32,7 +32,12 @@ export function startDoodleOverlay(
     if (!isValidSize(displaySize)) return;
     const { width, height } = displaySize;
     const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
-    const { textEdit, pendingEraseIds } = doodles.getState();
+    const { textEdit, pendingEraseIds, selectedIds } = doodles.getState();
+    const { lasso, eraserTrail, settings, keyPen } = doodles.getState();
+    // The keys move what is selected.
+    const isPenShown = keyPen && (keyPen.isDown || selectedIds.length === 0);
+    const tip = isPenShown ? fromMiddle(view.getState(), keyPen.place) : undefined;
+    const isAnythingOver = tip || lasso.length + eraserTrail.length > 0;
     // As sharp as the screen, once the view has come to rest.
     if (motion === 'still') {
       const wanted = devicePixelRatio * Math.max(1, viewScale);
@@ -60,16 +65,12 @@ export function startDoodleOverlay(
         drawDoodleObject(context, object, width, height);
         context.globalAlpha = 1;
       },
+      over: [lasso, eraserTrail, tip?.x, tip?.y, keyPen?.isDown, isAnythingOver && viewScale],
       drawOver(context) {
-        const { lasso, eraserTrail, settings, keyPen, selectedIds } = doodles.getState();
         const place = ({ x, y }: Point): Point => ({ x: x * width, y: y * height });
         drawLasso(context, lasso.map(place), viewScale);
         drawTrail(context, eraserTrail.map(place), settings.vectorEraserSize / viewScale);
-        // The keys move what is selected.
-        if (keyPen && (keyPen.isDown || selectedIds.length === 0)) {
-          const tip = place(fromMiddle(view.getState(), keyPen.place));
-          drawKeyPen(context, tip, keyPen.isDown, viewScale);
-        }
+        if (tip) drawKeyPen(context, place(tip), keyPen?.isDown === true, viewScale);
       },
     });
   }

@@ -10,8 +10,9 @@ interface Painting<Item> {
   circumstances: readonly unknown[];
   drawGround?(context: CanvasRenderingContext2D): void;
   drawItem(context: CanvasRenderingContext2D, item: Item): void;
-  /** On top, and different each time. */
+  /** On top, and all that it goes by. */
   drawOver?(context: CanvasRenderingContext2D): void;
+  over?: readonly unknown[];
 }
 
 /**
@@ -23,17 +24,23 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: (
   const below = document.createElement('canvas').getContext('2d');
   let drawnBelow: readonly Item[] = [];
   let drawnUnder: readonly unknown[] = [];
+  let drawnLast: readonly unknown[] = [];
   for (const emptied of [canvas, below?.canvas]) {
     emptied?.addEventListener('contextrestored', () => {
-      drawnUnder = [];
+      drawnUnder = drawnLast = [];
       askAnew();
     });
   }
 
-  return ({ size, fineness, items, circumstances, ...draw }: Painting<Item>) => {
+  return ({ size, fineness, items, circumstances, over = [], ...draw }: Painting<Item>) => {
     if (!context || !below) return;
     const width = Math.max(1, Math.round(size.width * fineness));
     const height = Math.max(1, Math.round(size.height * fineness));
+    const under = [width, height, ...circumstances];
+    // Whatever else moves in the editor asks as well, and the window would have to be drawn anew.
+    const last = [...under, items, ...over];
+    if (shallow(last, drawnLast)) return;
+    drawnLast = last;
     for (const { canvas } of [context, below]) {
       if (canvas.width !== width) canvas.width = width;
       if (canvas.height !== height) canvas.height = height;
@@ -44,7 +51,6 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: (
       context.scale(width / size.width, height / size.height);
     };
 
-    const under = [width, height, ...circumstances];
     const isStillRight =
       shallow(under, drawnUnder) && drawnBelow.every((item, at) => item === items[at]);
     const all = items.slice(0, -1);
