@@ -17,7 +17,9 @@ const PATIENCE = { timeout: 20_000 };
 
 async function openLake() {
   const resultUrl = picturePath('lake', 1500, 1000);
-  const lake = makeNode('lake', 'Image', { title: 'Lake', status: 'success', resultUrl });
+  // The edited picture keeps it, however long it is.
+  const prompt = '湖'.repeat(3000);
+  const lake = makeNode('lake', 'Image', { title: 'Lake', prompt, status: 'success', resultUrl });
   await pasteNodes(running, lake);
   await edit();
 }
