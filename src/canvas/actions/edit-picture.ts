@@ -28,11 +28,11 @@ export const editPicture: CanvasAction = {
   },
 };
 
-/** Which of the nodes is an image with the picture. */
+/** Which of the nodes is an image whose picture this is, and can be edited. */
 export const findImageWith = (nodeIds: readonly string[], imageUrl: string) =>
   nodeIds.find((id) => {
     const node = findImage(id);
-    return node && findPicture(node, imageUrl);
+    return node && resolveMediaUrl(imageUrl) && findPicture(node, imageUrl);
   });
 
 /** Opens the editor on one of the pictures of an image, which shows it from then on. */

@@ -4,7 +4,7 @@ import { timeZone } from '../../backend/time-zone.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import type { Editor } from '../editor-context.tsx';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
-import { withTimeout } from './with-timeout.ts';
+import { payOnce } from './pay-once.ts';
 
 const PROMPT_POLISH_TIMEOUT_MS = 45_000;
 const PROMPT_POLISH_MODEL = 'xiaomi/mimo-v2.5';
@@ -21,15 +21,18 @@ export async function polishOutpaintPrompt(editor: Editor) {
   setState({ busyWith: 'polishing', error: '' });
   try {
     const prompt = outpaintPrompt.trim() || DEFAULT_OUTPAINT_PROMPT;
-    const answer = callShell('analyze-image', {
+    const question = {
       imageUrl: outpaintPreview.url,
       modelName: PROMPT_POLISH_MODEL,
       prompt: instruction(outpaintAspect, prompt),
-      idToken: (await getSignInIdToken()) ?? undefined,
-      ...timeZone(),
+    };
+    const idToken = (await getSignInIdToken()) ?? undefined;
+    const { analysis } = await payOnce({
+      about: question,
+      order: () => callShell('analyze-image', { ...question, idToken, ...timeZone() }),
+      patienceMs: PROMPT_POLISH_TIMEOUT_MS,
+      tooLong: 'Prompt polishing took too long. Try again in a moment.',
     });
-    const tooLong = 'Prompt polishing took too long. Try again in a moment.';
-    const { analysis } = await withTimeout(answer, PROMPT_POLISH_TIMEOUT_MS, tooLong);
     if (!analysis?.trim()) throw new Error('The prompt model returned no text.');
     ai.setState({ outpaintPrompt: analysis.trim() });
   } catch (error) {

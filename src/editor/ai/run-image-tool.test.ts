@@ -1,25 +1,32 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ImageToolResult } from '../../../shared/image-tool-answers.ts';
+import { callShell } from '../../backend/shell.ts';
 import { getSignInIdToken } from '../../session/index.ts';
-import { createEditor } from '../editor-context.tsx';
+import { createEditor, type Editor } from '../editor-context.tsx';
 import type { AiToolId } from '../model/edit-session.ts';
 import { createCropRegion } from '../model/snapshot.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
 import { callImageTool } from './image-tools.ts';
 import { IMAGE_TOOL_TIMEOUT_MS } from './order-picture.ts';
+import { polishOutpaintPrompt } from './polish-prompt.ts';
 import { runImageTool } from './run-image-tool.ts';
 
 vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
+vi.mock('../../backend/shell.ts', () => ({ callShell: vi.fn() }));
 vi.mock('./image-tools.ts', () => ({ callImageTool: vi.fn() }));
 vi.mock('../model/edit-image.ts', () => ({
   async loadEditImage(url: string) {
     if (url.endsWith('broken')) throw new Error('Could not load the image for editing.');
   },
 }));
-vi.mock('./tool-input.ts', () => ({ renderToolInput: async () => 'data:image/png;base64,in' }));
+vi.mock('./tool-input.ts', () => ({
+  async renderToolInput({ session }: Editor) {
+    const { imageUrl, snapshot } = session.store.getState();
+    return `data:image/png;${imageUrl}${snapshot.rotation}${snapshot.flipVertical}`;
+  },
+}));
 
 const answered = (imageDataUrl: string) => ({ imageDataUrl }) as ImageToolResult;
-const SENT = 'data:image/png;base64,in';
 const NEW = 'data:image/png;base64,out';
 
 beforeEach(() => {
@@ -28,12 +35,12 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-function open() {
-  const editor = createEditor('/library/images/a.png');
+function open(imageUrl = `/library/images/${crypto.randomUUID()}.png`) {
+  const editor = createEditor(imageUrl);
   const { getState, setState } = editor.session.store;
   setState({ naturalSize: { width: 300, height: 200 } });
   return {
-    editor,
+    ...{ editor, imageUrl },
     getState,
     session: editor.session,
     run: (tool: AiToolId) => runImageTool(editor, tool),
@@ -41,7 +48,7 @@ function open() {
 }
 
 test('a result has every edit in it, and is one step to undo', async () => {
-  const { editor, session, getState, run } = open();
+  const { editor, session, getState, run, imageUrl } = open();
   session.commitSnapshot({ ...getState().snapshot, rotation: 90 });
   await run('upscale');
   expect(getState()).toMatchObject({ imageUrl: NEW, usedAiTransforms: ['upscale'], error: '' });
@@ -50,7 +57,7 @@ test('a result has every edit in it, and is one step to undo', async () => {
   expect(callImageTool).toHaveBeenCalledTimes(1);
 
   session.undoEdit();
-  expect(getState()).toMatchObject({ imageUrl: '/library/images/a.png', usedAiTransforms: [] });
+  expect(getState()).toMatchObject({ imageUrl, usedAiTransforms: [] });
   expect(getState().snapshot.rotation).toBe(90);
   session.redoEdit();
   expect(getState()).toMatchObject({ imageUrl: NEW, usedAiTransforms: ['upscale'] });
@@ -60,7 +67,8 @@ test('a result has every edit in it, and is one step to undo', async () => {
   vi.mocked(callImageTool).mockResolvedValue(answered(`${NEW}2`));
   await run('upscale');
   const { originals } = aiStateOf(editor).getState();
-  expect([NEW, getState().imageUrl].map((url) => originals.get(url))).toEqual([SENT, SENT]);
+  expect(originals.get(NEW)).toContain(imageUrl);
+  expect(originals.get(`${NEW}2`)).toBe(originals.get(NEW));
 });
 
 test('several crops wait for the new picture, a single one is what it shows', async () => {
@@ -108,9 +116,11 @@ test('a late picture changes nothing until it is ordered again, and is paid for 
   vi.useFakeTimers();
   const late = Promise.withResolvers<ImageToolResult>();
   vi.mocked(callImageTool).mockReturnValue(late.promise);
-  const { getState, run } = open();
-  for (const _ of ['first', 'second']) {
-    const running = run('upscale');
+  const { imageUrl, ...given } = open();
+  // Also by whoever has closed the editor meanwhile.
+  const { getState, run } = open(imageUrl);
+  for (const order of [given.run, run, run]) {
+    const running = order('upscale');
     await vi.advanceTimersByTimeAsync(IMAGE_TOOL_TIMEOUT_MS);
     await running;
   }
@@ -119,20 +129,51 @@ test('a late picture changes nothing until it is ordered again, and is paid for 
   });
   late.resolve(answered(NEW));
   await vi.advanceTimersByTimeAsync(0);
-  expect(getState()).toMatchObject({ imageUrl: '/library/images/a.png', undoStack: [] });
+  expect(getState()).toMatchObject({ imageUrl, undoStack: [] });
   expect(getState().error).toContain('in the history');
   await run('upscale');
   expect(getState()).toMatchObject({ imageUrl: NEW, error: '' });
   expect(callImageTool).toHaveBeenCalledOnce();
 });
 
+test('a late wording is there when it is asked for again, and is paid for once', async () => {
+  vi.useFakeTimers();
+  const late = Promise.withResolvers<{ analysis: string }>();
+  vi.mocked(callShell).mockReturnValue(late.promise as never);
+  const { editor, getState, imageUrl } = open();
+  const ai = aiStateOf(editor);
+  ai.setState({ outpaintPreview: { url: imageUrl, size: { width: 3, height: 2 } } });
+  const polishing = polishOutpaintPrompt(editor);
+  await vi.advanceTimersByTimeAsync(45_000);
+  await polishing;
+  expect(getState().error).toBe('Prompt polishing took too long. Try again in a moment.');
+  late.resolve({ analysis: ' A wide sea ' });
+  await polishOutpaintPrompt(editor);
+  expect(ai.getState().outpaintPrompt).toBe('A wide sea');
+  expect(callShell).toHaveBeenCalledOnce();
+});
+
+test.each<{ tool: AiToolId; orders: number }>([
+  { tool: 'upscale', orders: 1 },
+  { tool: 'remove-background', orders: 1 },
+  // Something else may be seen there the next time.
+  { tool: 'outpaint', orders: 2 },
+])('$tool, taken back and wanted again, is $orders to pay', async ({ tool, orders }) => {
+  const { session, getState, run } = open();
+  await run(tool);
+  session.undoEdit();
+  await run(tool);
+  expect(getState().imageUrl).toBe(NEW);
+  expect(callImageTool).toHaveBeenCalledTimes(orders);
+});
+
 test.each(['https://example.com/a.png', 'data:image/png;base64,broken'])(
   '%s is no picture to go on from',
   async (url) => {
     vi.mocked(callImageTool).mockResolvedValue(answered(url));
-    const { getState, run } = open();
+    const { getState, run, imageUrl } = open();
     await run('upscale');
     const error = 'The image operation returned an invalid image.';
-    expect(getState()).toMatchObject({ error, undoStack: [], imageUrl: '/library/images/a.png' });
+    expect(getState()).toMatchObject({ error, undoStack: [], imageUrl });
   },
 );

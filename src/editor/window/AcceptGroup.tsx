@@ -17,7 +17,8 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
   const menuId = useId();
   const menu = useRef<HTMLDivElement>(null);
   const isBusy = busyWith !== undefined;
-  const words = busyWith === 'saving' ? 'Saving…' : isBusy ? 'Working…' : 'Accept';
+  const isWorking = isBusy && busyWith !== 'polishing';
+  const words = busyWith === 'saving' ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
   const common = {
     disabled: isBusy,
     onPointerEnter: (_: PointerEvent) => playHoverSound(),
