@@ -319,13 +319,21 @@ test('the tools of the hand are led by keys as well', async () => {
   await key('ArrowUp');
   const [moved] = (await objects()) as [DoodleStroke];
   expect(moved.points[0]?.y).toBeLessThan(0.5);
-  await key('Control+z');
+  await key('Control+z', 'Escape');
+  expect(await count('selected')).toBe(0);
 
   await use('vector-eraser');
   await lead('Up Up Left');
   expect(await count('stroke')).toBe(0);
   await key('Control+z', 'Control+z');
   expect(await count('stroke')).toBe(0);
+
+  // What is enlarged comes to meet the pen, so that all of it can be reached.
+  await use('ink');
+  await page.evaluate('editor.view.setZoom(300)');
+  await lead('Left '.repeat(30).trim());
+  const [across] = (await objects()) as [DoodleStroke];
+  expect(across.points.at(-1)?.x).toBe(0);
 }, 60_000);
 
 test('a text takes on a colour while it is picked, in one step, and is written anew by a click', async () => {

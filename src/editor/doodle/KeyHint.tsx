@@ -2,15 +2,20 @@ import { PanelNote } from '../ToolPanel.tsx';
 import { type DoodleState, useDoodles } from './doodle-state.ts';
 
 /** Says what the keys do on the picture, once they have come there. */
-export function KeyHint() {
-  const hint = useDoodles(hintOf);
+export function KeyHint({ isErasingPixels = false }) {
+  const hint = useDoodles((state) =>
+    hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),
+  );
   return hint && <PanelNote>{hint}</PanelNote>;
 }
 
 function hintOf({ isReachedByKeys, keyPen, selectedIds, tool }: DoodleState) {
   if (!isReachedByKeys) return undefined;
-  if (keyPen?.isDown) return 'Arrow keys draw, Enter lifts the pen, Escape takes it back';
-  if (selectedIds.length > 0) return 'Arrow keys move it, Delete removes it';
+  const [does, thing] = tool.endsWith('eraser') ? ['erase', 'eraser'] : ['draw', 'pen'];
+  if (keyPen?.isDown) return `Arrow keys ${does}, Enter lifts the ${thing}, Escape takes it back`;
+  if (selectedIds.length > 0) return 'Arrow keys move it, Delete removes it, Escape lets it go';
   if (tool === 'text') return 'Enter begins a text';
-  return keyPen ? 'Arrow keys move the pen, Enter sets it down' : 'Enter takes up the pen';
+  return keyPen
+    ? `Arrow keys move the ${thing}, Enter sets it down`
+    : `Enter takes up the ${thing}`;
 }

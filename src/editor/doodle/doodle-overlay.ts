@@ -5,7 +5,7 @@ import type { Point } from '../view-layout.ts';
 import { doodlesOf } from './doodle-state.ts';
 import { drawDoodleObject, drawPixelErasures } from './draw-doodles.ts';
 import { createGrowingDrawing } from './growing-drawing.ts';
-import { fromMiddle } from './picture-space.ts';
+import { penOnPicture } from './picture-space.ts';
 
 const MOST_PIXELS_ACROSS = 4096;
 
@@ -34,9 +34,9 @@ export function startDoodleOverlay(
     const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
     const { textEdit, pendingEraseIds, selectedIds } = doodles.getState();
     const { lasso, eraserTrail, settings, keyPen } = doodles.getState();
-    // The keys move what is selected.
-    const isPenShown = keyPen && (keyPen.isDown || selectedIds.length === 0);
-    const tip = isPenShown ? fromMiddle(view.getState(), keyPen.place) : undefined;
+    // The keys move what is selected, and write where a text is open.
+    const isPenShown = keyPen && (keyPen.isDown || (selectedIds.length === 0 && !textEdit));
+    const tip = isPenShown ? penOnPicture(view.getState(), keyPen.place) : undefined;
     const isAnythingOver = tip || lasso.length + eraserTrail.length > 0;
     // As sharp as the screen, once the view has come to rest.
     if (motion === 'still') {

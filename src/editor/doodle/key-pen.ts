@@ -1,20 +1,24 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { clamp } from '../../../shared/clamp.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { type Editor, useEditor, useEscape } from '../editor-context.tsx';
 import type { Point } from '../view-layout.ts';
 import { doodlesOf, isErasingPixels, selectedText, useDoodles } from './doodle-state.ts';
 import { beginDrawing } from './drawing.ts';
 import { startDrawing } from './hold.ts';
-import { fromMiddle } from './picture-space.ts';
+import { fromMiddle, inSight } from './picture-space.ts';
 
 const PRESSING_KEYS = ['Enter', ' '];
+/** As wide as the rails and the panel that lie over an enlarged picture. */
+const COVERED_PX = 140;
 
 /** Whatever a pointer does on the picture, the arrow keys do as well: Enter sets the pen down and lifts it. */
 export function useKeyPen() {
   const editor = useEditor();
   const [pen] = useState(() => createKeyPen(editor));
-  const isTaken = useDoodles(({ keyPen }) => keyPen !== undefined);
+  const isTaken = useDoodles(
+    ({ keyPen, isReachedByKeys, selectedIds }) =>
+      keyPen !== undefined || (isReachedByKeys && selectedIds.length > 0),
+  );
   useEscape(isTaken, pen.putAway);
   useEffect(() => pen.lift, [pen]);
   return pen;
@@ -38,8 +42,11 @@ function createKeyPen(editor: Editor) {
     });
   }
 
-  function press(place: Point) {
-    const start = fromMiddle(editor.view.getState(), place);
+  function press(from: Point) {
+    const view = editor.view.getState();
+    // The picture may have been made smaller since.
+    const place = inSight(view, from);
+    const start = fromMiddle(view, place);
     drawing = startDrawing(
       editor,
       { isNewPicture: true },
@@ -60,12 +67,17 @@ function createKeyPen(editor: Editor) {
     ended?.end();
   }
 
-  function move({ x, y }: Point, by: Point) {
-    const { contentWidth, contentHeight } = editor.view.getState().zoomLayout;
-    const place = {
-      x: clamp(x + by.x, -contentWidth / 2, contentWidth / 2),
-      y: clamp(y + by.y, -contentHeight / 2, contentHeight / 2),
-    };
+  function move(from: Point, by: Point) {
+    const { view } = editor;
+    const { pan } = view.getState();
+    const { x, y } = inSight(view.getState(), from);
+    const wanted = { x: x + by.x, y: y + by.y };
+    const free = inSight(view.getState(), wanted, COVERED_PX);
+    // An enlarged picture comes to meet it, as far as there is more of it.
+    view.setPan({ x: pan.x + free.x - wanted.x, y: pan.y + free.y - wanted.y });
+    const { pan: moved } = view.getState();
+    const met = { x: wanted.x + moved.x - pan.x, y: wanted.y + moved.y - pan.y };
+    const place = inSight(view.getState(), met);
     drawing?.follow([eventAt(place)]);
     show(place);
   }
@@ -73,14 +85,17 @@ function createKeyPen(editor: Editor) {
   return {
     lift,
 
-    /** What it has begun is taken back; otherwise it is out of the way. */
+    /** One after the other: what it has begun is taken back, what is selected is let go, and it is put away. */
     putAway() {
-      const { keyPen } = doodles.getState();
+      const { keyPen, selectedIds, surface } = doodles.getState();
       const cancelled = drawing;
       drawing = undefined;
       cancelled?.cancel();
-      if (cancelled && keyPen) show(keyPen.place);
-      else doodles.setState({ keyPen: undefined });
+      if (cancelled && keyPen) return show(keyPen.place);
+      if (selectedIds.length === 0) return doodles.setState({ keyPen: undefined });
+      doodles.setState({ selectedIds: [] });
+      // A handle that had the focus is gone.
+      surface?.focus({ preventScroll: true });
     },
 
     /** Answers whether the key was meant for it. */

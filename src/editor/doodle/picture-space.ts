@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { Editor } from '../editor-context.tsx';
 import { isValidSize, type Size } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
@@ -58,6 +59,19 @@ export function fromMiddle(view: EditorView, { x, y }: Point): Point {
   const way = wayOnPicture(view, { x: x - frameOffset.x, y: y - frameOffset.y });
   return { x: way.x + 0.5, y: way.y + 0.5 };
 }
+
+/** The same place, or the nearest where the picture is seen; a margin of it can be left out. */
+export function inSight({ zoomLayout }: EditorView, { x, y }: Point, margin = 0): Point {
+  const within = (place: number, length: number) => {
+    const most = Math.max(0, length / 2 - margin);
+    return clamp(place, -most, most);
+  };
+  return { x: within(x, zoomLayout.contentWidth), y: within(y, zoomLayout.contentHeight) };
+}
+
+/** The picture may have been made smaller since the pen came there. */
+export const penOnPicture = (view: EditorView, place: Point) =>
+  fromMiddle(view, inSight(view, place));
 
 const isOnPicture = ({ x, y }: Point) => Math.min(x, y) >= -0.0001 && Math.max(x, y) <= 1.0001;
 

@@ -3,7 +3,7 @@ import { createArrowGesture } from '../arrow-gesture.ts';
 import { type Editor, useEditor } from '../editor-context.tsx';
 import { deleteDoodleSelection } from './doodle-edits.ts';
 import { doodlesOf, selectedText } from './doodle-state.ts';
-import { fromMiddle, wayOnPicture } from './picture-space.ts';
+import { penOnPicture, wayOnPicture } from './picture-space.ts';
 import { moveDoodleSelection } from './selection.ts';
 import { cornerOf, openTextEditor } from './text-edits.ts';
 
@@ -44,12 +44,15 @@ function createSelectionKeys(editor: Editor) {
   };
 }
 
-/** In the text that is selected, or with the text tool in the middle of what is seen. */
+/** In the text that is selected, or with the text tool where the pen is or in the middle of what is seen. */
 function write(editor: Editor) {
   const view = editor.view.getState();
   const text = selectedText(editor);
-  if (!text && doodlesOf(editor).getState().tool !== 'text') return false;
-  const place = text ? cornerOf(text, view.displaySize) : fromMiddle(view, { x: 0, y: 0 });
+  const { tool, keyPen } = doodlesOf(editor).getState();
+  if (!text && tool !== 'text') return false;
+  const place = text
+    ? cornerOf(text, view.displaySize)
+    : penOnPicture(view, keyPen?.place ?? { x: 0, y: 0 });
   openTextEditor(editor, place, text);
   return true;
 }
