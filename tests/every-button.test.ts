@@ -201,7 +201,9 @@ async function reload() {
   const signIn = window.getByLabel('Password');
   await canvas.or(signIn).first().waitFor();
   // The way out has been pressed as well.
-  if (await signIn.isVisible()) await signUp(window, `${crypto.randomUUID()}@example.com`);
+  if (!(await signIn.isVisible())) return;
+  await signUp(window, `${crypto.randomUUID()}@example.com`);
+  hasAgreed = false;
 }
 
 /** All that one press could leave to the next: the page but for news, which pass, and its settings. */
@@ -218,7 +220,16 @@ function testId(id: string) {
 }
 
 const find = (button: string) => running.application.window.locator(button).first();
-const press = (button: string) => find(button).click({ timeout: 5_000 });
+
+/** What the assistant asks only once, however often one goes the same way. */
+const agreement = testId('new-agent-agree');
+let hasAgreed = false;
+
+async function press(button: string) {
+  if (button === agreement && hasAgreed) return;
+  await find(button).click({ timeout: 5_000 });
+  hasAgreed ||= button === agreement;
+}
 
 /** The selectors of the buttons that a person could press now. */
 const visibleButtons = () =>
