@@ -323,6 +323,7 @@ test('nothing stops anybody on the canvas', async () => {
       await find('away-notice').waitFor();
     },
   });
+  await window.getByText('Back to Workflow').click();
   expect(barriers).toEqual([]);
 }, 240_000);
 
