@@ -14,6 +14,13 @@ export const listOf = <Entry>(value: unknown) => (Array.isArray(value) ? (value 
 export const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, name: unknown) =>
   Object.hasOwn(table, String(name)) ? table[String(name)] : undefined;
 
+/** As it is written; nothing for anything but a text. */
+export const writtenTextOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** A time as it is written; nothing for what names none. */
+export const writtenTimeOf = (value: unknown) =>
+  Number.isNaN(Date.parse(textOf(value))) ? undefined : (value as string);
+
 /** Trimmed; anything but a text is an empty one. */
 export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 

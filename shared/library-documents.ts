@@ -72,16 +72,9 @@ export interface BlueprintDocument extends StoredDocument {
 
 export type BlueprintSummary = Pick<
   BlueprintDocument,
-  | 'id'
-  | 'name'
-  | 'description'
-  | 'coverUrl'
-  | 'sourceGroupLabel'
-  | 'createdAt'
-  | 'updatedAt'
-  | 'nodeCount'
-  | 'groupCount'
->;
+  'id' | 'name' | 'description' | 'coverUrl' | 'sourceGroupLabel' | 'nodeCount' | 'groupCount'
+> &
+  Partial<Pick<BlueprintDocument, 'createdAt' | 'updatedAt'>>;
 
 export type MediaType = 'images' | 'videos' | 'audios';
 

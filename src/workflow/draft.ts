@@ -1,4 +1,5 @@
 import type { CanvasDraft, KeptDraft } from '../../shared/draft.ts';
+import { textOf } from '../../shared/fields.ts';
 import { savedBy } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
 import { indexNodes } from '../document/node-index.ts';
@@ -59,17 +60,20 @@ export function restoreDraft(
 /** Older versions left changes behind that a save had overtaken, and wrote them down with the save. */
 const OLDER_SAVE_MS = 2000;
 
+export const revisionOf = ({ revision }: Record<string, unknown>) =>
+  typeof revision === 'number' ? revision : 0;
+
 /** The changes that the project lacks; nothing when it isn't the one that they were made on. */
 function changesSince(
   stored: Record<string, unknown>,
   { openingId, base, changes, begunAt }: KeptDraft,
 ) {
   if (begunAt !== undefined) {
-    const savedAt = Date.parse(String(stored.updatedAt));
+    const savedAt = Date.parse(textOf(stored.updatedAt));
     return begunAt > savedAt + OLDER_SAVE_MS ? changes : undefined;
   }
   const last = savedBy(stored);
-  const revision = Number(stored.revision ?? 0);
+  const revision = revisionOf(stored);
   // A save of the same opening that it never heard of, or that was its last.
   if (last?.id === openingId && revision >= (base?.revision ?? 0)) {
     return changes.filter(({ version }) => version > last.version);

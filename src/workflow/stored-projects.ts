@@ -7,7 +7,7 @@ import {
   EMPTY_DOCUMENT,
 } from '../document/document.ts';
 import { readDocument } from '../document/read-document.ts';
-import { draftOf, restoreDraft } from './draft.ts';
+import { draftOf, restoreDraft, revisionOf } from './draft.ts';
 import { setLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { nodesOfNewerVersion } from './project-file.ts';
@@ -28,9 +28,6 @@ export interface StoredProject {
 
 /** What has to happen to a canvas, as it is by then. */
 export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
-
-const revisionOf = ({ revision }: Record<string, unknown>) =>
-  typeof revision === 'number' ? revision : 0;
 
 /** Reads projects, and puts them on the canvas. */
 export function createStoredProjects(

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { Failure } from '../../../shared/failure.ts';
-import { listOf } from '../../../shared/fields.ts';
+import { listOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
 import type {
   BlueprintDocument,
   BlueprintSummary,
@@ -59,15 +59,19 @@ function write(path: string, blueprint: StoredDocument) {
 }
 
 export async function listBlueprints(blueprintsDir: string): Promise<BlueprintSummary[]> {
-  const blueprints = await summarizeDocuments(blueprintsDir, 2, toBlueprintSummary);
+  const blueprints = await summarizeDocuments(blueprintsDir, 3, toBlueprintSummary);
   return blueprints.map(({ summary }) => summary).sort(byUpdate);
 }
 
 function toBlueprintSummary(blueprint: StoredDocument): BlueprintSummary {
-  const { id, name, description, coverUrl, sourceGroupLabel, createdAt, updatedAt } =
-    blueprint as unknown as BlueprintDocument;
   return {
-    ...{ id, name, description, coverUrl, sourceGroupLabel, createdAt, updatedAt },
+    id: blueprint.id as string,
+    name: writtenTextOf(blueprint.name) ?? '',
+    description: writtenTextOf(blueprint.description),
+    coverUrl: writtenTextOf(blueprint.coverUrl),
+    sourceGroupLabel: writtenTextOf(blueprint.sourceGroupLabel),
+    createdAt: writtenTimeOf(blueprint.createdAt),
+    updatedAt: writtenTimeOf(blueprint.updatedAt),
     nodeCount: lengthOf(blueprint.nodes),
     groupCount: lengthOf(blueprint.groups),
   };

@@ -2,6 +2,7 @@ import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { listOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
 import type { LibraryAsset, StoredDocument } from '../../../shared/library-documents.ts';
 import { isInside } from '../../utils/file-inside.ts';
 import {
@@ -17,20 +18,25 @@ interface AssetFolder {
   libraryAssetsDir: string;
 }
 
+const TEXTS = ['id', 'prompt', 'specifics', 'styleId', 'createdAt'];
+
 /** The entry as every reader may trust it, whichever version wrote it. */
 export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {
-  const { url, imageUrls: stored, faceIndex: face = 0 } = entry as Partial<LibraryAsset>;
-  const hasImages = Array.isArray(stored) && stored.length > 0;
-  const imageUrls = hasImages ? stored : url ? [url] : [];
-  const faceIndex = Math.max(0, Math.min(Number(face) || 0, imageUrls.length - 1));
+  const url = writtenTextOf(entry.url);
+  const stored = listOf(entry.imageUrls).filter((one) => typeof one === 'string');
+  const imageUrls = stored.length > 0 ? stored : url ? [url] : [];
+  const face = Number.isFinite(entry.faceIndex) ? (entry.faceIndex as number) : 0;
+  const faceIndex = Math.max(0, Math.min(face, imageUrls.length - 1));
   return {
     ...(entry as LibraryAsset),
+    ...Object.fromEntries(TEXTS.map((name) => [name, writtenTextOf(entry[name])])),
+    name: writtenTextOf(entry.name) ?? '',
     category: normalizeAssetCategory(entry.category),
     url: imageUrls[faceIndex] ?? (url as string),
     imageUrls,
     faceIndex,
-    type: (entry.type as string) || 'image',
-    updatedAt: (entry.updatedAt || entry.createdAt) as string,
+    type: writtenTextOf(entry.type) || 'image',
+    updatedAt: (writtenTimeOf(entry.updatedAt) ?? writtenTimeOf(entry.createdAt)) as string,
   };
 }
 
@@ -45,8 +51,11 @@ export function loadLibraryAssets(folder: AssetFolder): LibraryAsset[] {
   return entries.filter((entry) => entry && typeof entry === 'object').map(sanitizeAssetEntry);
 }
 
-/** Newest first. */
-export const listLibraryAssets = (folder: AssetFolder) => loadLibraryAssets(folder).sort(byUpdate);
+/** Newest first. Nobody could use one without an id. */
+export const listLibraryAssets = (folder: AssetFolder) =>
+  loadLibraryAssets(folder)
+    .filter(({ id }) => id)
+    .sort(byUpdate);
 
 /**
  * Replaces the whole index. What was loaded before a wait is old by then: load, change and save in

@@ -1,6 +1,7 @@
 import { appendFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
 import { unlessMissing, withFolderLock, writeJson } from '../../utils/files.ts';
 import { documentPath, readDocument } from './document-folder.ts';
@@ -79,7 +80,7 @@ export function readIfSound(folder: string, id: string) {
   }
 }
 
-const timeOf = ({ createdAt }: LibrarySidecar) => Date.parse(createdAt) || 0;
+const timeOf = ({ createdAt }: LibrarySidecar) => Date.parse(textOf(createdAt)) || 0;
 
 const noteTimes = (folder: string, times: [id: string, time: number][]) =>
   appendFileSync(join(folder, TIMES_FILE), times.map(([id, time]) => `${time} ${id}\n`).join(''));

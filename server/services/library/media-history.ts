@@ -3,6 +3,7 @@ import { existsSync, rmSync, statSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
+import { writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
@@ -210,7 +211,11 @@ export function listAssetHistory({
   const read = (some: readonly string[]) =>
     some.flatMap((id): AssetHistoryItem[] => {
       const sidecar = readIfSound(folder, id);
-      return sidecar ? [{ ...sidecar, url: `/library/${type}/${sidecar.filename}` }] : [];
+      const filename = writtenTextOf(sidecar?.filename);
+      if (!sidecar || !filename) return [];
+      const prompt = writtenTextOf(sidecar.prompt) ?? '';
+      const createdAt = writtenTimeOf(sidecar.createdAt) ?? new Date(0).toISOString();
+      return [{ ...sidecar, id, prompt, createdAt, url: `/library/${type}/${filename}` }];
     });
 
   if (limit <= 0) return read(ids);

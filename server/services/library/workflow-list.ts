@@ -1,12 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
-import { textOf } from '../../../shared/fields.ts';
-import type {
-  StoredDocument,
-  WorkflowDocument,
-  WorkflowSummary,
-} from '../../../shared/library-documents.ts';
+import { textOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
+import type { StoredDocument, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { byUpdate, idOf, summarizeDocuments } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
@@ -19,7 +15,7 @@ export async function listWorkflows(
   const reader = normalizeAccount(account);
   if (!reader) return [];
   const found: WorkflowSummary[] = [];
-  const entries = await summarizeDocuments(workflowsDir, 2, toListEntry, toDamagedEntry);
+  const entries = await summarizeDocuments(workflowsDir, 3, toListEntry, toDamagedEntry);
   for (const { path, summary: entry } of entries) {
     if (entry.ownerId || entry.summary.isDamaged) {
       if (!entry.ownerId || hasWorkflowAccess(entry, reader)) found.push(entry.summary);
@@ -84,15 +80,14 @@ export function remainsOf(path: string) {
 }
 
 function toWorkflowSummary(workflow: StoredDocument): WorkflowSummary {
-  const { id, title, createdAt, updatedAt, coverUrl } = workflow as Partial<WorkflowDocument>;
   const nodes = Array.isArray(workflow.nodes) ? workflow.nodes : [];
   const imageUrls = getWorkflowImageUrls(nodes);
   return {
-    id: id as string,
-    title,
-    createdAt,
-    updatedAt,
-    coverUrl,
+    id: workflow.id as string,
+    title: writtenTextOf(workflow.title),
+    createdAt: writtenTimeOf(workflow.createdAt),
+    updatedAt: writtenTimeOf(workflow.updatedAt),
+    coverUrl: writtenTextOf(workflow.coverUrl),
     nodeCount: nodes.length,
     imageUrls,
   };
