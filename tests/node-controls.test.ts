@@ -132,6 +132,14 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
       true,
     ]);
   }
+
+  await page.setViewportSize({ width: 700, height: 800 });
+  const right = async () => {
+    const { x = 0, width = 0 } = (await page.getByTestId('node-controls').boundingBox()) ?? {};
+    return x + width;
+  };
+  await expect.poll(right).toBeLessThanOrEqual(700);
+  await page.setViewportSize({ width: 1200, height: 800 });
 });
 
 test('a text that is sent along stands where one writes, and whoever rests on it reads it whole', async () => {
@@ -148,6 +156,8 @@ test('a text that is sent along stands where one writes, and whoever rests on it
   await press('Enter', 'Shift+Tab', 'Shift+Tab');
   await focusOn('prompt-connected-text');
   expect(await whole.innerText()).toBe(scene);
+  // Nothing lies over either of its ends.
+  await find('prompt-connected-text').click({ position: { x: 6, y: 13 }, trial: true });
 
   // The same words are sent once.
   await patch('shot', { prompt: scene });

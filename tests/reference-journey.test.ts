@@ -35,6 +35,10 @@ async function addGoogleKey() {
   await running.application.window.keyboard.press('Enter');
   await find('api-provider-connection-google').getByText('Connected').waitFor(PATIENCE);
   await find('api-provider-close').click();
+  // What led to the keys is gone; one goes on in the form.
+  await expect
+    .poll(() => find('create-asset-name').evaluate((field) => field.matches(':focus')))
+    .toBe(true);
 }
 
 async function createAsset(name: string) {

@@ -53,7 +53,10 @@ function OpenWindow({
     const first = firstFocus && element?.querySelector<HTMLElement>(firstFocus);
     if (first) first.focus({ preventScroll: true });
     // What is below answers again while the window is still fading.
-    return () => element?.close();
+    return () => {
+      element?.close();
+      keepFocusInWindow();
+    };
   }, [isLeaving, firstFocus]);
   return (
     <dialog
@@ -61,6 +64,7 @@ function OpenWindow({
       className={`${styles.window} ${className}`}
       closedby={closedBy}
       aria-labelledby={rest['aria-label'] ? undefined : headingId}
+      data-first-focus={firstFocus}
       data-modal-touch-lock="true"
       data-testid={testId}
       onMouseDown={(event) => {
@@ -78,6 +82,13 @@ function OpenWindow({
       <Frame value={{ headingId, close: onClose }}>{children}</Frame>
     </dialog>
   );
+}
+
+/** What had the focus in the window below may have gone meanwhile: there the keys begin anew. */
+function keepFocusInWindow() {
+  const below = [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1);
+  if (!below?.dataset.firstFocus || below.contains(document.activeElement)) return;
+  below.querySelector<HTMLElement>(below.dataset.firstFocus)?.focus();
 }
 
 /** The words that name the window. */

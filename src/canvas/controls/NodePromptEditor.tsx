@@ -114,45 +114,47 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
           onClose={mentions.close}
         />
       )}
-      {onImprove && (
-        <ImproveButton
+      <div className={editor.words}>
+        {onImprove && (
+          <ImproveButton
+            id={id}
+            isBusy={dictation.isBusy || improvement !== null}
+            {...{ onImprove }}
+          />
+        )}
+        <div className={editor.frame} data-improvable={onImprove && true} {...overflow.edges}>
+          <textarea
+            ref={field}
+            className={editor.field}
+            style={{ '--lines': isExpanded ? LINES_EXPANDED : LINES } as CSSProperties}
+            aria-label="Prompt"
+            aria-controls={mentions.mention ? menuId : undefined}
+            aria-activedescendant={
+              mentions.candidates.length > 0 ? `${menuId}-${mentions.highlighted}` : undefined
+            }
+            data-testid="node-prompt-input"
+            placeholder="Enter your prompt..."
+            spellCheck={false}
+            value={prompt}
+            readOnly={dictation.isBusy || improvement !== null}
+            onChange={({ target }) => {
+              write(target.value);
+              if (dictation.error) dictation.cancel();
+              mentions.read(target.value, target.selectionStart);
+            }}
+            onScroll={overflow.measure}
+            onKeyDown={handleKey}
+            onKeyUp={(event) => event.stopPropagation()}
+            onBlur={canvas.endStep}
+          />
+        </div>
+        <PromptTools
           id={id}
-          isBusy={dictation.isBusy || improvement !== null}
-          {...{ onImprove }}
-        />
-      )}
-      <div className={editor.frame} data-improvable={onImprove && true} {...overflow.edges}>
-        <textarea
-          ref={field}
-          className={editor.field}
-          style={{ '--lines': isExpanded ? LINES_EXPANDED : LINES } as CSSProperties}
-          aria-label="Prompt"
-          aria-controls={mentions.mention ? menuId : undefined}
-          aria-activedescendant={
-            mentions.candidates.length > 0 ? `${menuId}-${mentions.highlighted}` : undefined
-          }
-          data-testid="node-prompt-input"
-          placeholder="Enter your prompt..."
-          spellCheck={false}
-          value={prompt}
-          readOnly={dictation.isBusy || improvement !== null}
-          onChange={({ target }) => {
-            write(target.value);
-            if (dictation.error) dictation.cancel();
-            mentions.read(target.value, target.selectionStart);
-          }}
-          onScroll={overflow.measure}
-          onKeyDown={handleKey}
-          onKeyUp={(event) => event.stopPropagation()}
-          onBlur={canvas.endStep}
+          isExpanded={isExpanded}
+          canResize={isExpanded || overflow.isOverflowing}
+          onDictate={dictation.supported ? dictation.start : undefined}
         />
       </div>
-      <PromptTools
-        id={id}
-        isExpanded={isExpanded}
-        canResize={isExpanded || overflow.isOverflowing}
-        onDictate={dictation.supported ? dictation.start : undefined}
-      />
       {improvement && <ImprovingPrompt {...improvement} />}
       {dictation.isBusy && (
         <VoiceRecorderOverlay

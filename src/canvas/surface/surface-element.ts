@@ -8,11 +8,13 @@ import { constrainViewport, type Size, subtractOverlays } from '../../document/v
 let element: HTMLElement | null = null;
 let size: Size = { width: 0, height: 0 };
 let observer: ResizeObserver | undefined;
+let stopMeasuring = new AbortController();
 
 /** The element on which the canvas is drawn, for gestures and whoever places things in view. */
 export function setSurfaceElement(next: HTMLElement | null) {
   element = next;
   observer?.disconnect();
+  stopMeasuring.abort();
   const measure = () => {
     size = { width: next?.clientWidth ?? 0, height: next?.clientHeight ?? 0 };
   };
@@ -20,6 +22,10 @@ export function setSurfaceElement(next: HTMLElement | null) {
   if (!next) return;
   observer = new ResizeObserver(measure);
   observer.observe(next);
+  // The observer comes after those who place things anew in a window of another size.
+  stopMeasuring = new AbortController();
+  const { signal } = stopMeasuring;
+  window.addEventListener('resize', measure, { capture: true, signal });
 }
 
 /** Known without asking the element: while the view moves, that would lay out the page twice a frame. */
