@@ -21,7 +21,7 @@ import { buildApplicationMenu } from './menu.ts';
 import { createMessageProcess } from './message-process.ts';
 import { tellUser } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
-import { passToPage, pushToPage } from './page-events.ts';
+import { pushToPage } from './page-events.ts';
 import { passOnRequests } from './page-requests.ts';
 import { createRunningOrders } from './running-orders.ts';
 import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
@@ -169,7 +169,6 @@ function start() {
         }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
-        pushToPage: passToPage,
       },
     });
     tellCanvasClosed = messages.canvasClosed;

@@ -1,6 +1,7 @@
-import { ClipboardItem, clipboard, systemPreferences } from 'electron';
+import { BrowserWindow, ClipboardItem, clipboard, systemPreferences } from 'electron';
 import type { ShellServices } from '../server/ipc/process-services.ts';
 import { showOpenDialog, showSaveDialog } from './dialogs.ts';
+import { pushToPage } from './page-events.ts';
 import { traceStartup } from './startup-trace.ts';
 
 /** What only this process can do for the page's requests, which another one answers. */
@@ -33,5 +34,12 @@ export const desktopServices = {
   askForMicrophone: async () => ({
     isAllowed: await systemPreferences.askForMediaAccess('microphone'),
   }),
+  /** What the first open window is told. */
+  async pushToPage({ name, payload }) {
+    const [window] = BrowserWindow.getAllWindows();
+    if (!window || window.isDestroyed()) return { isDelivered: false };
+    pushToPage(window.webContents, name, payload);
+    return { isDelivered: true };
+  },
   traceStartup: async ({ stage }) => traceStartup(stage),
 } satisfies Partial<ShellServices>;

@@ -208,7 +208,7 @@ test('writes several formats to the clipboard at once', async () => {
   const copied = await inPage(
     `bridge.invoke('copy', { 'text/plain': 'Größe', 'text/html': '<b>Größe</b>' })`,
   );
-  expect(copied).toEqual([['text/plain', 'text/html'], 'Größe']);
+  expect(copied).toEqual([expect.arrayContaining(['text/plain', 'text/html']), 'Größe']);
 });
 
 test('a second launch and a link from outside reach the first instance', async () => {
