@@ -12,7 +12,7 @@ export const listOf = <Entry>(value: unknown) => (Array.isArray(value) ? (value 
 
 /** What a table says of a name that may come from anywhere, such as "constructor". */
 export const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, name: unknown) =>
-  Object.hasOwn(table, String(name)) ? table[String(name)] : undefined;
+  typeof name === 'string' && Object.hasOwn(table, name) ? table[name] : undefined;
 
 /** As it is written; nothing for anything but a text. */
 export const writtenTextOf = (value: unknown) => (typeof value === 'string' ? value : undefined);

@@ -1,17 +1,8 @@
-import {
-  appendFileSync,
-  closeSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  rmSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AgentRunEvent, isFinishedRunStatus } from '../../shared/agent/run.ts';
 import { messageOf } from '../../shared/failure.ts';
-import { readJson, unlessMissing, writeJson } from '../utils/files.ts';
+import { readJson, readStart, unlessMissing, writeJson } from '../utils/files.ts';
 import { readRunHead, readRunRecord, toRunFile } from './run-file-form.ts';
 import type { AgentRunRecord, RunHead } from './run-record.ts';
 
@@ -52,7 +43,7 @@ export function createRunFiles(folder: string) {
 
   /** Runs add up over the years, and what lists show stands in the first lines of their files. */
   function readHead(runId: string) {
-    const start = readStart(fileOf(runId));
+    const start = readStart(fileOf(runId), HEAD_BYTES);
     const end = start.indexOf(',\n  "events": ');
     const head = end < 0 ? readJson(fileOf(runId)) : JSON.parse(`${start.slice(0, end)}}`);
     return readRunHead(head, runId);
@@ -103,15 +94,5 @@ function unlessDamaged<Found>(read: () => Found) {
   } catch (error) {
     console.error('[New Agent] failed to load persisted runs:', messageOf(error));
     return undefined;
-  }
-}
-
-function readStart(path: string) {
-  const file = openSync(path, 'r');
-  try {
-    const bytes = Buffer.alloc(HEAD_BYTES);
-    return bytes.toString('utf8', 0, readSync(file, bytes));
-  } finally {
-    closeSync(file);
   }
 }

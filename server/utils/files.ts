@@ -5,6 +5,7 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
+  readSync,
   renameSync,
   rmSync,
   writeFileSync,
@@ -98,6 +99,17 @@ export function readJson(path: string): unknown {
     return JSON.parse(text);
   } catch (error) {
     throw new DamagedFile(`${path} is damaged: ${messageOf(error)}`);
+  }
+}
+
+/** A text's first bytes; the last letter may be cut in two. */
+export function readStart(path: string, length: number) {
+  const file = openSync(path, 'r');
+  try {
+    const bytes = Buffer.alloc(length);
+    return bytes.toString('utf8', 0, readSync(file, bytes));
+  } finally {
+    closeSync(file);
   }
 }
 

@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { runProgram } from './run-program.ts';
 
 test('a program ends with the process that runs it', async () => {
   const note = join(temporaryFolder('program'), 'pid');
@@ -16,6 +17,12 @@ test('a program ends with the process that runs it', async () => {
   owner.kill('SIGTERM');
   await expect.poll(() => isRunning(program)).toBe(false);
 });
+
+test('a program that talks without end is ended before it fills the memory', async () => {
+  const talk = "const talk = () => process.stdout.write('x'.repeat(1e6), talk); talk()";
+  const run = runProgram(process.execPath, ['-e', talk], { label: 'Talk', timeoutMs: 60_000 });
+  await expect(run).rejects.toThrow('SIGKILL');
+}, 30_000);
 
 function isRunning(pid: number) {
   try {

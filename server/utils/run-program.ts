@@ -2,6 +2,8 @@ import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'cross-spawn';
 
 const LAST_WORDS = 500;
+/** Of a crafted film, a program could tell more than any text can hold. */
+const LONGEST_OUTPUT = 100 * 1024 ** 2;
 
 interface Options {
   /** What the program is doing, for the message of a failure. */
@@ -42,6 +44,7 @@ export function runProgram(
     let said = '';
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       printed += text;
+      if (printed.length > LONGEST_OUTPUT) end();
     });
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       said = (said + text).slice(-LAST_WORDS);

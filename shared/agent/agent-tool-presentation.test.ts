@@ -91,6 +91,7 @@ test.each([
     'Reviewing 3A - Boat',
     ['Generate another take'],
   ],
+  ['reviewGeneratedTake', { nodeId: 'clip', verdict: { toString: 1 } }, 'Reviewing 3A - Boat', []],
   ['constructor', {}, 'Working on the canvas', []],
 ])('%s %j says "%s"', (toolName, input, description, details) => {
   const card = present(toolName, input, 'running');

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
-import { unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
+import { readStart, unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
 
 /** The documents that people attach to a project, as the assistant reads them: in markdown. */
 
@@ -77,7 +77,8 @@ export async function saveWorkflowDocumentMarkdown({
 export function readWorkflowDocsForAgent(libraryDir: string, workflowId: string) {
   let budget = LONGEST_TEXT;
   return listDocuments(libraryDir, workflowId).map((path): ProjectDocument => {
-    const text = budget > 0 ? readFileSync(path, 'utf8') : '';
+    // A small table can make a text as long as the memory. No letter has more than three bytes a place.
+    const text = budget > 0 ? readStart(path, 3 * budget + 3) : '';
     const content = text.slice(0, budget);
     const truncated = budget <= 0 || content.length < text.length;
     budget -= content.length;

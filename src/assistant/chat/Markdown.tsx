@@ -21,6 +21,8 @@ const components: Components = {
     /^(?:https?|mailto):/i.test(href) ? (
       <a
         href={href}
+        // The words of a link may name another place than it leads to.
+        title={href}
         rel="noreferrer"
         onClick={(event) => {
           event.preventDefault();
