@@ -1,7 +1,24 @@
+import { randomUUID } from 'node:crypto';
 import { beforeAll, expect, test } from 'vitest';
+import { keepConversation } from './fixtures/keep-conversation.ts';
+import { makeNode } from './make-node.ts';
+import { openProject } from './open-project.ts';
 import { runApplication } from './run-application.ts';
 
-const running = runApplication({ isShared: true, isSignedIn: true });
+const id = randomUUID();
+const title = 'Many boats';
+const running = runApplication({
+  isShared: true,
+  isSignedIn: true,
+  prepare({ libraryDir }) {
+    const answer = 'It floats.\n\n- On a puddle\n- On the sea';
+    const turns = Array.from(
+      { length: 250 },
+      (_, index) => [`How does boat ${index + 1} float?`, answer] as const,
+    );
+    keepConversation(libraryDir, { workflowId: id, title, turns });
+  },
+});
 const find = (testId: string) => running.application.window.getByTestId(testId);
 const log = () => running.application.window.getByRole('log');
 
@@ -89,3 +106,35 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
     }
   }
 }, 60_000);
+
+/** The number of the first question that one sees whole, once the view has come to rest. */
+const QUESTION_IN_SIGHT = `(async () => {
+  const view = document.querySelector('[role="log"]');
+  await new Promise((done) => view.addEventListener('scrollend', done));
+  const { top } = view.getBoundingClientRect();
+  const questions = [...view.querySelectorAll('[data-scroll-anchor]')];
+  const inSight = questions.find((each) => each.getBoundingClientRect().top > top);
+  return Number(/boat (\\d+)/.exec(inSight.textContent)[1]);
+})()`;
+
+test('a long conversation opens at its end, and its beginning is one key away', async () => {
+  const { window } = running.application;
+  const nodes = [makeNode('words', 'Text')];
+  await openProject(window, running.profile, { id, title, nodes });
+  const question = (number: number) => log().getByText(`How does boat ${number} float?`);
+  await question(250).waitFor();
+  expect(await distanceToEnd()).toBeLessThan(300);
+
+  await log().hover();
+  const inSight = window.evaluate<number>(QUESTION_IN_SIGHT);
+  await window.mouse.wheel(0, -3000);
+  const read = question(await inSight);
+  const place = await read.boundingBox();
+  // All that was said before is drawn by and by, and moves nothing that one reads.
+  await question(1).waitFor({ state: 'attached', timeout: 60_000 });
+  expect(await read.boundingBox()).toEqual(place);
+
+  await log().press('Home');
+  await expect.poll(() => log().evaluate((view) => view.scrollTop)).toBe(0);
+  expect((await question(1).boundingBox())!.y).toBeGreaterThan(0);
+}, 90_000);

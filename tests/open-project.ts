@@ -9,12 +9,12 @@ import { drawPictures } from './fixtures/draw-pictures.ts';
 export async function openProject(
   window: Page,
   { libraryDir }: Profile,
-  { title, nodes }: { title: string; nodes: readonly WorkflowNode[] },
+  { id, title, nodes }: { id?: string; title: string; nodes: readonly WorkflowNode[] },
 ) {
   await drawPictures(libraryDir, nodes);
   await drawClips(libraryDir, nodes);
   const viewport = { x: 160, y: 160, zoom: 0.5 };
-  await askShell(window, 'save-workflow', { title, nodes: [...nodes], groups: [], viewport });
+  await askShell(window, 'save-workflow', { id, title, nodes: [...nodes], groups: [], viewport });
   await window.getByTestId('topbar-projects').click();
   await window.getByTestId('project-row').getByRole('button', { name: title }).first().click();
   await window.getByTestId('canvas-node').first().waitFor();

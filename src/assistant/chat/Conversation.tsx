@@ -46,19 +46,40 @@ interface ConversationEntryProps {
   messageId: string;
   /** What the person says: the conversation comes to rest there. */
   scrollAnchor?: boolean;
+  /** Out of sight, and not drawn yet: it is when it comes near, or when this ends. */
+  isEarlier?: boolean;
   children: ReactNode;
 }
 
-export const ConversationEntry = ({
+export function ConversationEntry({
   messageId,
   scrollAnchor = false,
+  isEarlier = false,
   children,
-}: ConversationEntryProps) => (
-  <div
-    className={styles.entry}
-    data-message-id={messageId}
-    data-scroll-anchor={scrollAnchor || undefined}
-  >
-    {children}
-  </div>
-);
+}: ConversationEntryProps) {
+  const entry = useRef<HTMLDivElement>(null);
+  const [isOld] = useState(isEarlier);
+  const [isNear, setNear] = useState(false);
+  const isDrawn = isNear || !isEarlier;
+  useEffect(() => {
+    const { current } = entry;
+    if (isDrawn || !current) return;
+    const drawNear = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setNear(true);
+    };
+    current.addEventListener('contentvisibilityautostatechange', drawNear);
+    return () => current.removeEventListener('contentvisibilityautostatechange', drawNear);
+  }, [isDrawn]);
+  return (
+    <div
+      ref={entry}
+      className={styles.entry}
+      // What was said long ago is no news when it is drawn.
+      aria-live={isOld ? 'off' : undefined}
+      data-message-id={messageId}
+      data-scroll-anchor={scrollAnchor || undefined}
+    >
+      {isDrawn && children}
+    </div>
+  );
+}

@@ -19,7 +19,6 @@ export function followEnd(
   let lastTop = 0;
   let lastHeight = 0;
   let isHeld = false;
-  let top = column.firstElementChild;
 
   const distance = () => viewport.scrollHeight - viewport.scrollTop - viewport.clientHeight;
   const tell = (now: boolean) => {
@@ -78,15 +77,6 @@ export function followEnd(
     );
   };
 
-  /** Browsers keep what one reads in its place when something comes above it, except at the very top. */
-  function keepPlace() {
-    const first = column.firstElementChild;
-    if (first !== top && top?.isConnected && viewport.scrollTop === 0) {
-      scrollTo(distanceBetween(first, top));
-    }
-    top = first;
-  }
-
   const onScroll = () => {
     const { scrollTop } = viewport;
     const rest = distance();
@@ -105,7 +95,6 @@ export function followEnd(
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) if (node instanceof Element) growth.observe(node);
     }
-    keepPlace();
   });
   additions.observe(column, { childList: true });
   viewport.addEventListener('scroll', onScroll, { passive: true });
@@ -121,9 +110,6 @@ export function followEnd(
     },
   };
 }
-
-const distanceBetween = (above: Element | null, below: Element) =>
-  below.getBoundingClientRect().top - (above?.getBoundingClientRect().top ?? 0);
 
 /** Without a search through all that was ever said. */
 function findLatestAnchor(column: Element) {

@@ -27,17 +27,21 @@ export function ConversationItems() {
     (card) => !isHiddenAgentToolCall(card.toolCall, card.result) && !isGenerationApprovalCard(card),
   );
   const items = [...messages, ...shownCards].sort((a, b) => a.order - b.order);
+  const earlier = useEarlier(items.length);
   return (
     <>
-      {items
-        .slice(useEarlier(items.length))
-        .map((item) =>
-          'toolCall' in item ? (
-            <ToolItem key={keyOfCard(item)} card={item} />
-          ) : (
-            <MessageItem key={item.id} message={item} isLastOwn={item === lastOwn} />
-          ),
-        )}
+      {items.map((item, index) =>
+        'toolCall' in item ? (
+          <ToolItem key={keyOfCard(item)} card={item} />
+        ) : (
+          <MessageItem
+            key={item.id}
+            message={item}
+            isLastOwn={item === lastOwn}
+            isEarlier={index < earlier}
+          />
+        ),
+      )}
       <LiveTrace />
     </>
   );
@@ -46,13 +50,19 @@ export function ConversationItems() {
 const MessageItem = memo(function MessageItem({
   message,
   isLastOwn,
+  isEarlier,
 }: {
   message: AgentChatMessage;
   isLastOwn: boolean;
+  isEarlier: boolean;
 }) {
   const isOwn = message.role === 'user';
   return (
-    <ConversationEntry messageId={`message:${message.id}`} scrollAnchor={isOwn}>
+    <ConversationEntry
+      messageId={`message:${message.id}`}
+      scrollAnchor={isOwn}
+      isEarlier={isEarlier}
+    >
       {isOwn ? (
         <UserMessage message={message} isLast={isLastOwn} />
       ) : (
@@ -77,11 +87,11 @@ const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
 
 /** What one sees at first, and a little more to scroll to. */
 const SHOWN_AT_FIRST = 8;
-const SHOWN_AT_ONCE = 2;
+const SHOWN_AT_ONCE = 4;
 
 /**
- * How many items are still to come. A long conversation opens at its end, and the rest appears above it
- * when the window has nothing else to do.
+ * How many items are still to be drawn. A long conversation opens at its end, and the rest of it is drawn
+ * from there when the window has nothing else to do.
  */
 function useEarlier(count: number) {
   const [rest, setRest] = useState(count - SHOWN_AT_FIRST);
@@ -90,7 +100,7 @@ function useEarlier(count: number) {
     const idle = requestIdleCallback(() => setRest(rest - SHOWN_AT_ONCE));
     return () => cancelIdleCallback(idle);
   }, [rest]);
-  return Math.max(0, Math.min(rest, count - SHOWN_AT_FIRST));
+  return rest;
 }
 
 /** What happens in the run that goes on. */
