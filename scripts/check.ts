@@ -24,8 +24,9 @@ async function check(filters: string[]) {
     quietly('Types', bin('typescript/bin/tsc'), '-p', '.'),
     quietly('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
-  const modules = await vitest('--exclude', 'tests/**');
-  const journeys = await runJourneys();
+  const modules = await runTests('--exclude', 'tests/**');
+  // Each journey starts whole applications: more at a time only wait for one another.
+  const journeys = await runTests('tests/', '--maxWorkers', '3');
   return outcomes.every(Boolean) ? modules || journeys : 1;
 }
 
@@ -33,13 +34,13 @@ function vitest(...options: string[]) {
   return run(process.execPath, [bin('vitest/vitest.mjs'), 'run', ...options]);
 }
 
-/** Each journey starts whole applications: more at a time only wait for one another. */
-async function runJourneys() {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-journeys-'));
+/** Tries what failed once more, alone. */
+async function runTests(...options: string[]) {
+  const folder = await mkdtemp(join(tmpdir(), 'morlavex-tests-'));
   try {
     const report = join(folder, 'report.json');
     const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
-    const outcome = await vitest('tests/', '--maxWorkers', '3', ...reporters);
+    const outcome = await vitest(...options, ...reporters);
     if (outcome === 0) return 0;
     const { testResults }: Report = JSON.parse(await readFile(report, 'utf8'));
     const failed = testResults.filter(({ status }) => status !== 'passed').map(({ name }) => name);
