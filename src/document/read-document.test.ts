@@ -64,6 +64,25 @@ test('every node of a canvas is there, and each can be told from the others', ()
   expect(new Set(read.map(({ calloutCode }) => calloutCode)).has(undefined)).toBe(false);
 });
 
+test('a node that feeds itself, alone or through others, can be made again', () => {
+  const feeds = {
+    a: ['text', 'c'],
+    b: ['text', 'a'],
+    c: ['b', 'a'],
+    text: [],
+    self: ['self', 'b'],
+  };
+  const nodes = Object.entries(feeds).map(([id, parentIds]) =>
+    makeNode(id, 'Image', { parentIds }),
+  );
+  const read = readDocument({ nodes }).nodes.map(({ id, parentIds }) => [id, parentIds]);
+  expect(Object.fromEntries(read)).toEqual({ ...feeds, b: ['text'], c: ['b'], self: ['b'] });
+  const chain = Array.from({ length: 20_000 }, (_, index) =>
+    makeNode(`${index}`, 'Image', { parentIds: [`${index + 1}`] }),
+  );
+  expect(readDocument({ nodes: chain }).nodes.every(({ parentIds }) => parentIds[0])).toBe(true);
+});
+
 test.each(NONSENSE)('a canvas opens with %j in every place', (value) => {
   const nodes = [
     makeNode('a', 'Image', { groupId: 'g' }),

@@ -1,6 +1,7 @@
 import * as z from 'zod/mini';
 import type { CanvasDraft } from '../../shared/draft.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts';
+import { breakCircles } from './break-circles.ts';
 import { fillCalloutCodes, INITIAL_CALLOUTS } from './callouts.ts';
 import type { CanvasDocument } from './document.ts';
 import { dropSmallGroups, NEW_GROUP_LABEL } from './groups.ts';
@@ -42,13 +43,14 @@ const groups = z.catch(listOf(group), []);
 /** Nodes of one canvas: two that share an id could not be told apart. */
 export function readNodes(value: unknown): WorkflowNode[] {
   const taken = new Set<string>();
-  return list(value).flatMap((item) => {
+  const nodes = list(value).flatMap((item) => {
     const node = readNode(item);
     if (!node) return [];
     const id = taken.has(node.id) ? crypto.randomUUID() : node.id;
     taken.add(id);
     return id === node.id ? node : { ...node, id };
   });
+  return breakCircles(nodes);
 }
 
 /**
