@@ -51,4 +51,9 @@ test('the backend hears of each change once, and of a failed one again', async (
   send.mockRejectedValueOnce(new Error('gone'));
   await tell({ jobs: [job('c', { status: 'running' })] });
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['c cancelled']]);
+
+  // It came and went before anybody was told of it, and an assistant may wait for it.
+  const brief = job('d');
+  queue.setState({ jobs: [brief] });
+  expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['d cancelled']]);
 });

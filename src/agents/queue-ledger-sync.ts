@@ -21,9 +21,7 @@ export function syncQueueLedger(
   outcomeOf: (job: QueueJob) => JobOutcome = () => ({}),
 ) {
   let told = { workflowId: '', jobs: new Set<QueueJob>(), runs: new Set<QueueRun>() };
-  /** All jobs at that time, whether or not the backend heard of them. */
-  let earlier: readonly QueueJob[] = [];
-  /** Jobs that left the queue before they were made, as those of deleted nodes do. */
+  /** Jobs that have left the queue, as those of deleted nodes do. */
   let lost: readonly QueueJob[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let telling: Promise<void> = Promise.resolve();
@@ -37,22 +35,30 @@ export function syncQueueLedger(
     }, ms);
   }
 
+  /** Some come and go before anybody was told how they ended, and yet somebody waits for them. */
+  function noteLost({ workflowId, jobs }: QueueState, before: QueueState) {
+    const ids = new Set(jobs.map(({ jobId }) => jobId));
+    const isGone = ({ jobId }: QueueJob) => !ids.has(jobId);
+    const isSame = workflowId === before.workflowId;
+    const left = isSame ? before.jobs.filter(isGone) : [];
+    lost = [
+      ...(isSame ? lost.filter(isGone) : []),
+      ...left
+        .filter((job) => isLive(job) || !told.jobs.has(job))
+        .map((job) => (isLive(job) ? { ...job, status: 'cancelled' as const } : job)),
+    ];
+  }
+
   async function tell() {
     const { workflowId, jobs, runs } = queue.getState();
     const isRecovery = workflowId !== told.workflowId;
-    if (!workflowId || (isRecovery && jobs.length === 0)) return;
+    if (!workflowId || (isRecovery && jobs.length + lost.length === 0)) return;
     const before = isRecovery ? { jobs: new Set<QueueJob>(), runs: new Set() } : told;
-    const ids = new Set(jobs.map(({ jobId }) => jobId));
-    const left = isRecovery ? [] : earlier.filter((job) => isLive(job) && !ids.has(job.jobId));
-    lost = [
-      ...(isRecovery ? [] : lost),
-      ...left.map((job) => ({ ...job, status: 'cancelled' as const })),
-    ];
+    const gone = lost;
     const changed = {
-      jobs: [...jobs.filter((job) => !before.jobs.has(job)), ...lost],
+      jobs: [...jobs.filter((job) => !before.jobs.has(job)), ...gone],
       runs: runs.filter((run) => !before.runs.has(run)),
     };
-    earlier = jobs;
     if (changed.jobs.length + changed.runs.length === 0) return;
     told = { workflowId, jobs: new Set(jobs), runs: new Set(runs) };
     const mine = told;
@@ -71,7 +77,7 @@ export function syncQueueLedger(
           })),
         });
       }
-      if (told === mine) lost = [];
+      lost = lost.filter((job) => !gone.includes(job));
       retryMs = FIRST_RETRY_MS;
     } catch (error) {
       console.warn('[Queue Debug] failed to sync durable queue ledger:', error);
@@ -82,7 +88,10 @@ export function syncQueueLedger(
     }
   }
 
-  return queue.subscribe(() => tellIn(PAUSE_MS));
+  return queue.subscribe((state, before) => {
+    if (state.jobs !== before.jobs) noteLost(state, before);
+    tellIn(PAUSE_MS);
+  });
 }
 
 const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] => {
