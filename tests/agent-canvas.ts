@@ -23,6 +23,7 @@ export function openAgentCanvas(workflowId = 'film') {
         enqueuedNodeIds: [...targetNodeIds],
       }),
       foresee: ({ targetNodeIds = [] }) => targetNodeIds,
+      waitInVain: () => false,
     },
     getCapabilities: () => capabilities,
     getReferenceAssets: () => [],

@@ -210,12 +210,14 @@ test('before anybody agrees, one sees all that a call would have made', async ()
     makeNode('frame', 'Image', { prompt: 'A boat', parentIds: ['done'] }),
     makeNode('clip', 'Video', { prompt: 'It floats', parentIds: ['frame'] }),
   ]);
-  const made = (mode: string) =>
+  const made = (nodeId: string, mode: string) =>
     tools
-      .findNodesToMake({ toolName: 'queueNodes', input: { nodeIds: ['clip'], mode } })
+      .findNodesToMake({ toolName: 'queueNodes', input: { nodeIds: [nodeId], mode } })
       .map(({ id }) => id);
-  expect(made('dependency_graph')).toEqual(['frame', 'clip']);
-  expect(made('targets_only')).toEqual(['clip']);
+  expect(made('clip', 'dependency_graph')).toEqual(['frame', 'clip']);
+  expect(made('frame', 'targets_only')).toEqual(['frame']);
+  // By itself it would wait for a picture that nobody has asked for.
+  expect(made('clip', 'targets_only')).toEqual(['frame', 'clip']);
 });
 
 test('pictures are read where there are some', async () => {

@@ -16,7 +16,7 @@ import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
 
 export interface AgentCanvasToolsDependencies {
   canvas: Canvas;
-  queue: Pick<Queue, 'triggerQueue' | 'foresee'>;
+  queue: Pick<Queue, 'triggerQueue' | 'foresee' | 'waitInVain'>;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
   /** Whether the person is writing on a card, which has to stay selected for that. */
@@ -74,7 +74,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (!asked) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(asked);
     return data
-      ? { operation: meanCopies(resolveClientRefs(data, recall().clientRefs), runId) }
+      ? { operation: meanInputs(meanCopies(resolveClientRefs(data, recall().clientRefs), runId)) }
       : { problem: describeProblem(error, `${toolName} input is invalid`) };
   }
 
@@ -89,6 +89,15 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       return copy?.status === 'idle' ? { nodeId: copy.id } : target;
     });
     return { ...operation, targets };
+  }
+
+  /** Who asks only for a clip whose picture has yet to be made means both: it would wait for ever. */
+  function meanInputs(operation: CanvasOperation): CanvasOperation {
+    if (operation.type !== 'queueNodes') return operation;
+    const ids = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
+    return dependencies.queue.waitInVain(ids)
+      ? { ...operation, mode: 'dependency_graph' }
+      : operation;
   }
 
   function perform(

@@ -326,6 +326,18 @@ export function createQueue(
 
     startNodes,
 
+    /** Whether one of the nodes would wait for something that nobody has asked for. */
+    waitInVain(nodeIds: readonly string[]) {
+      const index = indexNodes(canvas.getState().nodes);
+      const attempts = Map.groupBy(store.getState().jobs, ({ nodeId }) => nodeId);
+      return nodeIds
+        .flatMap((id) => index.get(id) ?? [])
+        .flatMap((node) => findMissingInputs({ dependencies: [] }, node, index, attempts))
+        .some(
+          ({ parent, job }) => !job && parent.status === 'idle' && !nodeIds.includes(parent.id),
+        );
+    },
+
     /** Ends every run that is under way; without one, whatever else is left over. */
     cancelQueue() {
       forgetWaiting();
