@@ -61,6 +61,7 @@ export const assistant = createAssistant(
     getIdToken: getSignInIdToken,
     hasAgreed,
     modelTags: getModelTags,
+    storage: localStorage,
     hands,
     onRunCompleted() {
       playSuccessCue();

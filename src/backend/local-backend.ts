@@ -1,6 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
+import type { StreamListener } from './stream-listener.ts';
 
 /** Asks the backend itself. Its address is asked for each time: one that was restarted has another. */
 export async function fetchLocalBackend(path: string, { headers, ...request }: RequestInit = {}) {
@@ -15,15 +16,6 @@ export async function fetchLocalBackend(path: string, { headers, ...request }: R
 
 const FIRST_PAUSE_MS = 300;
 const LONGEST_PAUSE_MS = 5000;
-
-export interface StreamListener {
-  /** Also after each connection that was lost. */
-  onOpen?(): void;
-  onEvent(event: { id: string; data: string }): void;
-  onReconnecting?(): void;
-  /** The backend has nothing to tell here, now or later. */
-  onRefused?(): void;
-}
 
 /**
  * Follows the events under an address until the returned function is called. After a lost

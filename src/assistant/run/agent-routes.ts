@@ -5,6 +5,7 @@ import type {
   AgentToolResult,
 } from '../../../shared/agent/run.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf, filledTextOf, textOf } from '../../../shared/fields.ts';
 import type { Surroundings } from './surroundings.ts';
 
 const RUNS = '/api/new-agent/runs';
@@ -25,11 +26,11 @@ export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
     });
 
   async function read<Answer>(answer: Response, what: string) {
-    const body = await answer.json().catch(() => ({}));
+    const body = fieldsOf(await answer.json().catch(() => undefined));
     if (answer.ok) return body as Answer;
     throw new Failure(`${what} failed (${answer.status})`, {
       statusCode: answer.status,
-      code: body.code,
+      code: filledTextOf(body.code),
     });
   }
 
@@ -65,9 +66,11 @@ export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
         try {
           const answer = await post(`${RUNS}/${runId}/tool-results`, { toolCallId, result });
           if (answer.ok) return;
-          const { error } = await answer.json().catch(() => ({}));
+          const { error } = fieldsOf(await answer.json().catch(() => undefined));
           const { status: statusCode } = answer;
-          failure = new Failure(error || `Tool result rejected (${statusCode})`, { statusCode });
+          failure = new Failure(textOf(error) || `Tool result rejected (${statusCode})`, {
+            statusCode,
+          });
         } catch (error) {
           failure = error;
         }

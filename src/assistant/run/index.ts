@@ -48,6 +48,7 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     store,
     routes,
     hands,
+    storage: surroundings.storage,
     context: { current: () => context, refresh: async () => void (await see()) },
   });
   const follower = createRunFollower({
@@ -92,6 +93,8 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
       return false;
     }
     const messageId = beginTurn({ ...turn, text });
+    // An older conversation may be about to open: it must not take the place of what is said now.
+    era += 1;
     const mine = era;
     try {
       const target = await hands.ensureProjectSaved();

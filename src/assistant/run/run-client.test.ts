@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AgentRun, RUN_WAS_INTERRUPTED } from '../../../shared/agent/run.ts';
+import { createFakeStorage } from '../../queue/testing.ts';
 import { openAssistant, toolCall } from './testing.ts';
 
 let opened: ReturnType<typeof openAssistant>;
@@ -170,6 +171,39 @@ test('a change that could not be saved is saved and told later, not made again',
   expect(opened.streamPath()).toContain('afterEventId=e2');
 });
 
+test('the next window answers what this one has done and saved, and does it no second time', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const storage = createFakeStorage();
+  opened = openAssistant({ storage });
+  await say('A film');
+  for (let i = 0; i < 3; i += 1) opened.refusals.push({ path: /tool-results/, status: 503 });
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  opened.assistant.close();
+
+  opened = openAssistant({ storage });
+  opened.runs.set('run-1', savedRun());
+  await opened.assistant.openSavedConversation('run-1');
+  await settle();
+  expect(opened.executed).toEqual([]);
+  const { result } = opened.posted('/tool-results')[0]!.body;
+  expect(result).toMatchObject({ ok: true, createdNodeIds: { boat: 'boat' } });
+});
+
+test('a conversation that is opened while its run hears of a change does not make it again', async () => {
+  await say('A film');
+  opened.runs.set('run-1', savedRun());
+  const { promise: saved, resolve } = Promise.withResolvers<void>();
+  opened.hands.keepChange.mockReturnValueOnce(saved);
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  await opened.assistant.openSavedConversation('run-1');
+  resolve();
+  await settle();
+  expect(opened.executed).toEqual(['c1']);
+  expect(opened.posted('/tool-results')).toHaveLength(1);
+});
+
 test('an answer that could not be given is given as soon as that is possible', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await say('A film');
@@ -193,6 +227,15 @@ test('a conversation that was opened too late is not shown', async () => {
   expect(opened.executed).toEqual([]);
   await opened.assistant.openNewestConversation();
   expect(state().messages).toEqual([]);
+});
+
+test('what is said while an older conversation opens is not replaced by it', async () => {
+  opened.runs.set('old', { ...savedRun(), runId: 'old', status: 'completed' });
+  const opening = opened.assistant.openSavedConversation('old');
+  await say('A boat');
+  await opening;
+  expect(state().messages.map(({ text }) => text)).toEqual(['A boat']);
+  expect(state().run?.runId).toBe('run-1');
 });
 
 test('a refused result is posted three times, and then said', async () => {

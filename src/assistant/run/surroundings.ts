@@ -2,19 +2,20 @@ import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
 import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
-import type {
-  fetchLocalBackend,
-  openLocalBackendEventSource,
-} from '../../backend/local-backend.ts';
+import type { StreamListener } from '../../backend/stream-listener.ts';
+import type { DoneCallStorage } from './done-calls.ts';
 
 /** What the assistant's client needs of the window around it. */
 export interface Surroundings {
-  fetch: typeof fetchLocalBackend;
-  openEventSource: typeof openLocalBackendEventSource;
+  fetch(path: string, request?: RequestInit): Promise<Response>;
+  /** Follows the events under a path until the returned function is called. */
+  openEventSource(path: string, listener: StreamListener): () => void;
   getIdToken(): Promise<string | null>;
   /** Whether the account has agreed to what the assistant does with data. */
   hasAgreed(): boolean;
   modelTags(): readonly ModelTagEntry[];
+  /** Outlives the window. */
+  storage: DoneCallStorage;
   /** The open canvas. */
   hands: CanvasHands;
   onRunStarted?(run: { workflowId: string; prompt: string }): void;

@@ -7,11 +7,12 @@ import type {
   AgentToolResult,
   NewRunEvent,
 } from '../../../shared/agent/run.ts';
-import type { StreamListener } from '../../backend/local-backend.ts';
+import type { StreamListener } from '../../backend/stream-listener.ts';
+import { createFakeStorage } from '../../queue/testing.ts';
 import { createAssistant } from './index.ts';
 
 /** A backend that answers as the test wants, and a canvas that only notes what is done to it. */
-export function openAssistant() {
+export function openAssistant({ storage = createFakeStorage() } = {}) {
   const project = { workflowId: 'film', openings: 1 };
   const requests: { method: string; path: string; body: Record<string, unknown> }[] = [];
   const refusals: { path: RegExp; status: number; code?: string }[] = [];
@@ -75,6 +76,7 @@ export function openAssistant() {
     getIdToken: async () => 'token',
     hasAgreed: vi.fn(() => true),
     modelTags: () => [],
+    storage,
     hands,
   };
   const assistant = createAssistant(surroundings);

@@ -16,6 +16,7 @@ import {
   upsertToolCard,
 } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
+import { createDoneCalls, type DoneCallStorage, withoutMedia } from './done-calls.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
 import type { CanvasHands } from './surroundings.ts';
 
@@ -31,17 +32,17 @@ interface ToolCallParts {
   store: AssistantStore;
   routes: AgentRoutes;
   hands: CanvasHands;
+  storage: DoneCallStorage;
   /** What the assistant was last told of the canvas; made anew after a change. */
   context: { current(): AgentCanvasContext | undefined; refresh(): Promise<void> };
 }
 
 /** Does on the canvas what the assistant asks for: in its order, once, and with the person's word. */
-export function createToolCalls({ store, routes, hands, context }: ToolCallParts) {
+export function createToolCalls({ store, routes, hands, storage, context }: ToolCallParts) {
   const { getState, setState } = store;
   /** Of the run that is followed; empty for the next one. */
   let dispatched = new Set<string>();
-  /** What was done is done: a call that comes again is only answered again. By run and call. */
-  const results = new Map<string, AgentToolResult>();
+  const done = createDoneCalls(storage);
   let lastExecution: Promise<unknown> = Promise.resolve();
 
   const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
@@ -96,9 +97,10 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     const { run, toolPermissionMode } = getState();
     if (!run || dispatched.has(toolCall.toolCallId)) return;
     dispatched.add(toolCall.toolCallId);
+    if (done.isAnswered(keyOf(toolCall, run))) return;
     if (!toolCall.frontendExecuted) return showCard(toolCall, run, { status: 'running' });
     const approvalReason = getToolApprovalReason(toolCall, toolPermissionMode);
-    if (approvalReason && !results.has(keyOf(toolCall, run))) {
+    if (approvalReason && !done.find(keyOf(toolCall, run))) {
       showCard(toolCall, run, { status: 'approval', approvalReason });
       showLine(toolCall, run, 'pending');
     } else {
@@ -125,7 +127,8 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
   async function execute(toolCall: AgentToolCall, run: FollowedRun) {
     const { toolCallId, toolName } = toolCall;
     const key = keyOf(toolCall, run);
-    const known = results.get(key);
+    if (done.isAnswered(key)) return;
+    const known = done.find(key);
     // Stopped, or another project has taken the place of the one that was meant.
     if (!known && !(isFollowed(run) && isOpen(run))) return;
     const result: AgentToolResult =
@@ -136,11 +139,12 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
         toolName,
         error: messageOf(error) || 'Tool execution failed',
       })));
-    results.set(key, result);
+    done.note(key, result);
 
     if (result.ok && result.nodes) {
       try {
         await keepChange();
+        done.keep();
       } catch (failure) {
         console.error('[Agent Tool] Failed to save canvas change:', failure);
         const error = messageOf(failure) || 'Canvas tool completed locally but could not be saved.';
@@ -157,7 +161,7 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
     showLine(toolCall, run, status);
     if (!isFollowed(run)) return;
     await routes.postToolResult(run.runId, toolCallId, withoutMedia(result)).then(
-      () => results.delete(key),
+      () => done.noteAnswer(key),
       (failure) => {
         console.error('[Agent Tool] Failed to continue after canvas change:', failure);
         if (!isFollowed(run)) return;
@@ -208,12 +212,6 @@ export function createToolCalls({ store, routes, hands, context }: ToolCallParts
 }
 
 const keyOf = ({ toolCallId }: AgentToolCall, { runId }: FollowedRun) => `${runId} ${toolCallId}`;
-
-/** Of the whole canvas, which may be large, the backend needs only how it is connected. */
-const withoutMedia = ({ nodes, ...result }: AgentToolResult) => ({
-  ...result,
-  ...(nodes && { nodes: nodes.map(({ id, parentIds }) => ({ id, parentIds })) }),
-});
 
 /** Why the person is asked first, or nothing. */
 export function getToolApprovalReason(
