@@ -334,6 +334,15 @@ test('the tools of the hand are led by keys as well', async () => {
   await lead('Left '.repeat(30).trim());
   const [across] = (await objects()) as [DoodleStroke];
   expect(across.points.at(-1)?.x).toBe(0);
+
+  await page.evaluate(`
+    editor.selectTool('remove-background');
+    doodlesOf(editor).setState({ pixelEraser: { isOn: true, size: 20 } });
+  `);
+  await find('drawing-canvas').focus();
+  await key('Enter');
+  await lead('Up');
+  expect(await count('pixel-erase')).toBe(1);
 }, 60_000);
 
 test('a text takes on a colour while it is picked, in one step, and is written anew by a click', async () => {

@@ -77,6 +77,50 @@ test('a picture is straightened, cropped, warmed up and named, over the old one 
   expect(await warmth(over!)).toBeGreaterThan((await warmth(lake)) + 10);
 }, 120_000);
 
+test('the same is done by keys alone, which go on from what can be pressed no more', async () => {
+  const { window } = running.application;
+  const focused = () => window.evaluate<string>('document.activeElement.dataset.testid ?? ""');
+  const reach = async (name: string) => {
+    for (let step = 0; (await focused()) !== `image-edit-${name}`; step++) {
+      if (step === 60) throw new Error(`The Tab key never comes to ${name}`);
+      await key('Tab');
+    }
+  };
+  const use = async (name: string, ...keys: string[]) => {
+    await reach(name);
+    for (const one of keys) await key(one);
+  };
+  await openLake();
+  await use('straighten', ...Array(20).fill('ArrowRight'));
+  await use('crop-chip-0', 'Enter', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowRight');
+  await key('Enter');
+  expect(await focused()).toBe('image-edit-crop-chip-0');
+  await use('add-crop', 'Enter');
+  await use('delete-crop', 'Enter', 'Tab');
+  expect(await focused()).toBe('image-edit-crop-chip-0');
+
+  await use('tool-adjustments', 'Enter');
+  await use('adjustment-exposure', ...Array(9).fill('ArrowRight'), 'Enter');
+  await use('effect-slider', 'End');
+  await use('tool-doodle', 'Enter');
+  await use('doodle-accessory-text', 'Enter');
+  await use('drawing-canvas', 'Enter');
+  await window.keyboard.type('Evening');
+  await key('Enter');
+  await find('doodle-text').waitFor();
+  await reach('title');
+  await window.keyboard.type('Dusk');
+  await use('save-options', 'Enter');
+  await expect.poll(focused).toBe('image-edit-save-new-node');
+  await key('ArrowDown');
+  await key('Enter');
+  await find('modal').waitFor({ state: 'detached' });
+  expect(await cards().count()).toBe(1);
+  await cards().getByText('Dusk').waitFor();
+  const { width = 0, height = 1 } = await (await pictures())[0]!.metadata();
+  expect(width / height).toBe(4 / 5);
+}, 120_000);
+
 test('an extended picture is edited on, and each step can be taken back', async () => {
   await openLake();
   await find('tool-outpaint').click();

@@ -93,6 +93,15 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
   entries.at(next % entries.length)?.focus();
 }
 
+/** For a menu that has a button of its own: its first entry takes the focus, and arrow keys lead on. */
+export const menuKeys: Pick<ComponentProps<'div'>, 'onToggle' | 'onKeyDown'> = {
+  onToggle({ newState, currentTarget }) {
+    if (newState !== 'open') return;
+    currentTarget.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });
+  },
+  onKeyDown: moveFocus,
+};
+
 interface MenuItemProps extends ComponentProps<'button'> {
   testId: string;
   icon?: ReactNode;

@@ -10,7 +10,7 @@ import {
 import { useId, useRef } from 'react';
 import { clamp } from '../../../shared/clamp.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { MenuItem } from '../../ui/menu-button.tsx';
+import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { type Editor, useView } from '../editor-context.tsx';
 import { type Point, placeRail, RAIL_WIDTH } from '../view-layout.ts';
@@ -119,6 +119,7 @@ export function SelectionToolbar({ editor, frame }: SelectionToolbarProps) {
           aria-label="Layer order"
           className={`${popupStyles.popup} ${styles.layerMenu}`}
           data-testid="image-edit-doodle-layer-menu"
+          {...menuKeys}
         >
           {LAYER_MOVES.map(({ move, label, Icon }) => (
             <MenuItem

@@ -1,5 +1,5 @@
 import type { Editor } from '../editor-context.tsx';
-import type { DoodleText } from '../model/doodles.ts';
+import type { DoodleObject, DoodleText } from '../model/doodles.ts';
 import type { Size } from '../model/geometry.ts';
 import type { EditSnapshot } from '../model/snapshot.ts';
 import {
@@ -77,9 +77,15 @@ function restyle(
   };
 }
 
+/** Whatever had the focus goes with what is deleted. */
+function deleteAllBut(editor: Editor, left: readonly DoodleObject[]) {
+  commitObjects(editor, left);
+  doodlesOf(editor).getState().surface?.focus({ preventScroll: true });
+}
+
 export function clearAllDoodles(editor: Editor) {
   putDown(editor);
-  commitObjects(editor, []);
+  deleteAllBut(editor, []);
 }
 
 export function duplicateDoodleSelection(editor: Editor) {
@@ -96,7 +102,7 @@ export function duplicateDoodleSelection(editor: Editor) {
 export function deleteDoodleSelection(editor: Editor) {
   const { selectedIds } = doodlesOf(editor).getState();
   const left = objectsOf(editor).filter(({ id }) => !selectedIds.includes(id));
-  if (selectedIds.length > 0) commitObjects(editor, left);
+  if (selectedIds.length > 0) deleteAllBut(editor, left);
   return selectedIds.length > 0;
 }
 

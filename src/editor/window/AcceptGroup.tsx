@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { type PointerEvent, useId, useRef } from 'react';
 import { Button } from '../../ui/button.tsx';
-import { MenuItem } from '../../ui/menu-button.tsx';
+import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useEdit, useEditor } from '../editor-context.tsx';
@@ -76,6 +76,7 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
         aria-label="Save options"
         className={`${popupStyles.popup} ${styles.menu}`}
         data-testid="image-edit-save-menu"
+        {...menuKeys}
       >
         <MenuItem
           role="menuitem"

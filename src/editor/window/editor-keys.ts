@@ -8,19 +8,30 @@ const FOCUSABLE_SELECTOR =
 /** The keys that hold everywhere in the editor; what has keys of its own keeps them to itself. */
 export function useEditorKeys(editor: Editor, root: RefObject<HTMLElement | null>) {
   useEffect(() => {
+    let focused: Element | undefined;
+    const onFocus = ({ target }: FocusEvent) => {
+      if (target instanceof Element) focused = target;
+    };
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || !root.current) return;
-      if (handleEditorKeyDown(event, editor, root.current)) event.preventDefault();
+      const isHandled =
+        event.key === 'Tab'
+          ? wrapFocus(root.current, event.shiftKey, focused)
+          : handleEditorKeyDown(event, editor, root.current);
+      if (isHandled) event.preventDefault();
     };
+    window.addEventListener('focusin', onFocus);
     window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
+    return () => {
+      window.removeEventListener('focusin', onFocus);
+      window.removeEventListener('keydown', onKeyDown);
+    };
   }, [editor, root]);
 }
 
 function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLElement) {
   const { key, shiftKey, ctrlKey, metaKey, altKey, target } = event;
   const { session, view } = editor;
-  if (key === 'Tab') return wrapFocus(root, shiftKey);
   if (key === 'Escape') return goBack(editor, root);
   if (isTyping(target)) return false;
   if ((ctrlKey || metaKey) && key.toLowerCase() === 'z') {
@@ -42,8 +53,8 @@ function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLEle
 const isTyping = (target: EventTarget | null) =>
   isTextEntryTarget(target) && !(target instanceof HTMLInputElement && target.type === 'range');
 
-/** Beyond the last control comes the first. */
-function wrapFocus(root: HTMLElement, isBackwards: boolean) {
+/** Beyond the last control comes the first. One that can't be pressed any more has lost the focus. */
+function wrapFocus(root: HTMLElement, isBackwards: boolean, focused: Element | undefined) {
   const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((element) =>
     element.checkVisibility({ visibilityProperty: true }),
   );
@@ -51,7 +62,13 @@ function wrapFocus(root: HTMLElement, isBackwards: boolean) {
   const { activeElement } = document;
   const isInside = root.contains(activeElement) && activeElement !== root;
   if (isInside && activeElement !== (isBackwards ? first : last)) return false;
-  (isBackwards ? last : (first ?? root))?.focus({ preventScroll: true });
+  const lost = activeElement === document.body && root.contains(focused ?? null) && focused;
+  const isAfter = (stop: Element) =>
+    lost && lost.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const next = isBackwards
+    ? (stops.findLast((stop) => lost && !isAfter(stop)) ?? last)
+    : (stops.find(isAfter) ?? first);
+  (next ?? root).focus({ preventScroll: true });
   return true;
 }
 
