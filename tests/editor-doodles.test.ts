@@ -308,6 +308,7 @@ test('the tools of the hand are led by keys as well', async () => {
   const [start, end] = [drawn.points[0], drawn.points.at(-1)];
   expect([start?.x, start?.y]).toEqual([0.5, 0.5]);
   expect((end?.x ?? 0) - (start?.x ?? 0)).toBeCloseTo(100 / 882, 3);
+  expect(new Set(drawn.points.map(({ width }) => width)).size).toBe(1);
 
   // What Escape takes back was never there.
   await key('Enter', 'Shift+ArrowLeft', 'Escape');

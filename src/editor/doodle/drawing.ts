@@ -82,7 +82,8 @@ function isOnSelectedStroke(editor: Editor, point: Point) {
 function drawStroke(editor: Editor, { before, show }: EditGesture, event: PointerEvent): Drawing {
   const { displaySize } = editor.view.getState();
   const list = isErasingPixels(editor) ? 'pixelEraseStrokes' : 'doodleObjects';
-  const stroke = newStroke(editor);
+  // Led by keys, a pen has no haste, and its line is equally thick all along.
+  const stroke = newStroke(editor, event.pointerType !== '');
   const { size, velocityResponse } = stroke;
   let points: readonly PenPoint[] = [];
   const draw = (events: readonly PointerEvent[]) => {
@@ -100,7 +101,7 @@ function drawStroke(editor: Editor, { before, show }: EditGesture, event: Pointe
   return { follow: draw };
 }
 
-function newStroke(editor: Editor): DoodleStroke {
+function newStroke(editor: Editor, hasHaste: boolean): DoodleStroke {
   const { tool, settings, color, pixelEraser } = doodlesOf(editor).getState();
   const isErasing = isErasingPixels(editor);
   const isInk = tool === 'ink' && !isErasing;
@@ -113,7 +114,7 @@ function newStroke(editor: Editor): DoodleStroke {
     // As thick on the picture as it is seen now, however much that is enlarged.
     size: fromScreenPixels(isErasing ? pixelEraser.size : thickness, editor.view.getState()),
     smoothing: isInk ? 0 : settings.smoothing,
-    velocityResponse: isInk ? settings.velocityResponse : 0,
+    velocityResponse: isInk && hasHaste ? settings.velocityResponse : 0,
     points: [],
   };
 }
