@@ -10,8 +10,9 @@ export async function benchEditor() {
   try {
     const photo = await drawPhoto();
     await page.evaluate(`(async () => {
-      photo = URL.createObjectURL(await (await fetch('${photo}')).blob());
+      file = await (await fetch('${photo}')).blob();
     })()`);
+    await page.evaluate(`(${openOnce})()`);
     await printWait(page, 'opening a photo, until it is seen', showBare, openPhoto);
     await printWait(page, 'saving it', saveBare, savePhoto);
 
@@ -28,6 +29,8 @@ export async function benchEditor() {
     print('drawing a stroke on it, work of the window for a frame', meanAndWorst(stroke));
     await page.evaluate(`closeEditor(); (${drawOnBare})()`);
     print('  bare', meanAndWorst(await followMouse(page, 'bare')));
+    await page.evaluate(`(${slideBare})()`);
+    print('a bare slider', meanAndWorst(await followMouse(page, 'bare-slider')));
   } finally {
     await close();
   }
@@ -65,17 +68,30 @@ const watch = `async (work) => {
   });
   await work();
   const time = performance.now() - start;
-  await new Promise((done) => setTimeout(done, 100));
+  await new Promise((done) => setTimeout(done, 1000));
   clearInterval(beat);
   return { time, stall };
 }`;
 
+/** What any window does once, such as loading its sounds, has long been done when somebody edits. */
+const openOnce = `async () => {
+  const canvas = new OffscreenCanvas(30, 20);
+  canvas.getContext('2d');
+  openEditor(URL.createObjectURL(await canvas.convertToBlob()));
+  await new Promise((done) => setTimeout(done, 3000));
+  closeEditor();
+}`;
+
+/** At a new address, or the browser would remember it from the last time. */
 const showBare = `async () => {
-  const image = Object.assign(new Image(), { src: photo });
+  const image = Object.assign(new Image(), { src: URL.createObjectURL(file), width: 882 });
+  document.body.append(image);
   await image.decode();
+  setTimeout(() => image.remove(), 1000);
 }`;
 
 const openPhoto = `async () => {
+  photo = URL.createObjectURL(file);
   edited = openEditor(photo);
   while (!document.querySelector('[alt="Editable preview"]')?.complete) {
     await new Promise(requestAnimationFrame);
@@ -84,7 +100,6 @@ const openPhoto = `async () => {
 }`;
 
 const saveBare = `async () => {
-  const file = await (await fetch(photo)).blob();
   const size = { resizeWidth: 1800, resizeHeight: 1200, resizeQuality: 'high' };
   const image = await createImageBitmap(file, size);
   const canvas = new OffscreenCanvas(1800, 1200);
@@ -108,6 +123,12 @@ const drawOnBare = `() => {
     context.lineTo(offsetX, offsetY);
     context.stroke();
   };
+}`;
+
+const slideBare = `() => {
+  const slider = Object.assign(document.createElement('input'), { type: 'range' });
+  slider.dataset.testid = 'bare-slider';
+  document.body.append(slider);
 }`;
 
 /** What the main thread does for each frame while a hand moves over something. */
