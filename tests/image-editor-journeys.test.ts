@@ -57,6 +57,12 @@ test('a picture is straightened, cropped, warmed up and named, over the old one 
   await slider.focus();
   await key('End');
   await find('title').fill('Evening');
+
+  const { window } = running.application;
+  await window.route('**/images/file?*', (route) => route.abort(), { times: 1 });
+  await find('accept').click();
+  await find('error').getByText('The file did not arrive. Try again.').waitFor();
+  // Nothing of the edit is lost.
   await save('save-overwrite');
   expect(await cards().count()).toBe(1);
   await cards().getByText('Evening').waitFor();

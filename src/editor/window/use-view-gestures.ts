@@ -69,10 +69,12 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
     }
 
     function liftFinger(event: PointerEvent) {
+      // A third one, or a palm, comes and goes as it likes.
+      const isOfPinch = [...fingers.keys()].indexOf(event.pointerId) < 2;
       if (!fingers.delete(event.pointerId)) return;
       if (!isPinching) return;
       keep(event);
-      pinch = undefined;
+      if (isOfPinch) pinch = undefined;
       if (fingers.size > 0) return;
       isPinching = false;
       view.move('still');
