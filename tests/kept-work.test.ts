@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from './application.ts';
@@ -81,4 +81,32 @@ test('a damaged project says so in the list, which fills up again after deletion
   await damaged.getByTitle('Project 9').click();
   await window.getByTestId('alert').getByText('The file of this project is damaged').waitFor();
   expect(projectFiles()).toContain('9.json');
+}, 120_000);
+
+test('a library that can’t be read isn’t shown as an empty one', async () => {
+  const { window } = running.application;
+  const folders = ['workflows', 'images', 'blueprints', 'assets'].map((name) =>
+    join(running.profile.libraryDir, name),
+  );
+  for (const folder of folders) {
+    renameSync(folder, `${folder}-away`);
+    writeFileSync(folder, '');
+  }
+  await window.getByTestId('topbar-projects').click();
+  await window.getByText('Your projects could not be read.').waitFor();
+  for (const [panel, words] of [
+    ['blueprint', 'Your blueprints could not be read.'],
+    ['asset-library', 'Your assets could not be read.'],
+    ['history', 'Your images could not be read.'],
+  ] as const) {
+    await window.getByTestId(`toolbar-${panel}`).click();
+    await window.getByText(words).waitFor();
+  }
+
+  for (const folder of folders) {
+    rmSync(folder);
+    renameSync(`${folder}-away`, folder);
+  }
+  await window.getByTestId('read-list-again').click();
+  await window.getByText('No images found').waitFor();
 }, 120_000);

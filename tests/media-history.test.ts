@@ -80,6 +80,18 @@ test('what the library holds is looked through, brought back onto the canvas and
   await find('history-panel').waitFor({ state: 'detached' });
 }, 120_000);
 
+test('whoever deletes a picture hears that a card has it', async () => {
+  await find('canvas-background').dblclick({ position: { x: 900, y: 200 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A fox');
+  await find('node-generate-button').click();
+  await find('canvas-node').getByAltText('Generated').waitFor();
+  await find('toolbar-history').click();
+  await find('history-item').hover();
+  await find('history-delete').click();
+  await find('history-delete-question').getByText('1 card shows it on this canvas').waitFor();
+}, 120_000);
+
 test('more assets than their panel has room for lie in rows, not over one another', async () => {
   const assets = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name: `${index}` }));
   const folder = join(running.profile.libraryDir, 'assets');

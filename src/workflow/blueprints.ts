@@ -11,9 +11,15 @@ export type ListedBlueprint = Pick<BlueprintSummary, 'id' | 'name' | 'nodeCount'
 interface BlueprintList {
   blueprints: readonly ListedBlueprint[];
   isLoading: boolean;
+  /** Nothing is known of what there is. */
+  isUnread: boolean;
 }
 
-export const useBlueprints = create<BlueprintList>(() => ({ blueprints: [], isLoading: false }));
+export const useBlueprints = create<BlueprintList>(() => ({
+  blueprints: [],
+  isLoading: false,
+  isUnread: false,
+}));
 const { getState, setState } = useBlueprints;
 
 const without = (id: string) => getState().blueprints.filter((blueprint) => blueprint.id !== id);
@@ -23,9 +29,10 @@ export async function loadBlueprints() {
   try {
     const stored = await callShell('list-blueprints');
     const saving = getState().blueprints.filter(({ isSaving }) => isSaving);
-    setState({ blueprints: [...saving, ...stored] });
+    setState({ blueprints: [...saving, ...stored], isUnread: false });
   } catch (error) {
     console.error('Failed to fetch blueprints:', error);
+    setState({ isUnread: true });
   } finally {
     setState({ isLoading: false });
   }

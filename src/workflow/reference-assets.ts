@@ -7,18 +7,25 @@ import { canvas } from '../document/store.ts';
 interface ReferenceAssets {
   assets: readonly LibraryAsset[];
   isLoading: boolean;
+  /** Nothing is known of what there is. */
+  isUnread: boolean;
 }
 
 /** The person's characters, backgrounds, products, styles and sounds, newest first. */
-export const useReferenceAssets = create<ReferenceAssets>(() => ({ assets: [], isLoading: false }));
+export const useReferenceAssets = create<ReferenceAssets>(() => ({
+  assets: [],
+  isLoading: false,
+  isUnread: false,
+}));
 const { getState, setState, subscribe } = useReferenceAssets;
 
 export async function loadReferenceAssets() {
   setState({ isLoading: getState().assets.length === 0 });
   try {
-    setState({ assets: await callShell('list-library-assets') });
+    setState({ assets: await callShell('list-library-assets'), isUnread: false });
   } catch (error) {
     console.error('Failed to load library:', error);
+    setState({ isUnread: true });
   } finally {
     setState({ isLoading: false });
   }

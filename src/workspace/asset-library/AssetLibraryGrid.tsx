@@ -17,6 +17,7 @@ import {
 } from '../../workflow/reference-assets.ts';
 import { arrowsAmongTiles, PanelTabButton } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
+import { UnreadList } from '../side-panels/UnreadList.tsx';
 import styles from './asset-library.module.css';
 
 const ALL = 'All';
@@ -35,7 +36,7 @@ export const AssetTabs = ({ tab, onChoose }: { tab: AssetTab; onChoose(tab: Asse
 
 /** A press puts one on the canvas, a drag where it is let go. */
 export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void }) {
-  const { assets, isLoading } = useReferenceAssets();
+  const { assets, isLoading, isUnread } = useReferenceAssets();
   const [doomed, setDoomed] = useState<string>();
   useEffect(() => {
     loadReferenceAssets();
@@ -43,6 +44,9 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
   const shown = assets.filter(
     ({ category }) => tab === ALL || normalizeAssetCategory(category) === tab,
   );
+  if (assets.length === 0 && isUnread && !isLoading) {
+    return <UnreadList what="assets" onRetry={loadReferenceAssets} />;
+  }
   if (shown.length === 0) {
     return (
       <div className={tiles.empty}>

@@ -36,6 +36,7 @@ export function CreateAssetModal() {
     <Window
       isOpen={node !== undefined}
       className={styles.window}
+      data-canvas-theme="dark"
       testId="create-asset"
       closedBy="closerequest"
       firstFocus="input"

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { loadBlueprints, useBlueprints } from '../../workflow/blueprints.ts';
 import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
+import { UnreadList } from '../side-panels/UnreadList.tsx';
 import { BlueprintCard } from './BlueprintCard.tsx';
 import styles from './blueprint-panel.module.css';
 
@@ -30,11 +31,14 @@ export function BlueprintPanel() {
 }
 
 function OwnBlueprints() {
-  const { blueprints, isLoading } = useBlueprints();
+  const { blueprints, isLoading, isUnread } = useBlueprints();
   useEffect(() => {
     loadBlueprints();
   }, []);
   if (isLoading) return <p className={tiles.empty}>Loading blueprints...</p>;
+  if (blueprints.length === 0 && isUnread) {
+    return <UnreadList what="blueprints" onRetry={loadBlueprints} />;
+  }
   if (blueprints.length === 0) {
     return (
       <div className={tiles.empty}>

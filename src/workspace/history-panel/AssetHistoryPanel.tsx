@@ -3,6 +3,7 @@ import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from '
 import { count } from '../../../shared/count.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { placeFromHistory } from '../../canvas/uploads/place-from-history.ts';
+import { findPicture } from '../../document/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -11,6 +12,7 @@ import { useIsNear } from '../../ui/use-is-near.ts';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
 import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
+import { UnreadList } from '../side-panels/UnreadList.tsx';
 import { HistoryTile, type HistoryTileProps } from './HistoryTile.tsx';
 import {
   deleteFromHistory,
@@ -51,7 +53,7 @@ export function AssetHistoryPanel() {
 }
 
 function HistoryItems() {
-  const { tab, items, loading, hasMore } = useHistoryPages();
+  const { tab, items, loading, isUnread, hasMore } = useHistoryPages();
   const [doomed, setDoomed] = useState<AssetHistoryItem>();
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => openHistoryTab(useHistoryPages.getState().tab), []);
@@ -71,7 +73,8 @@ function HistoryItems() {
           <Spinner size={20} />
         </div>
       )}
-      {items.length === 0 && !loading && (
+      {isUnread && <UnreadList what={tab} onRetry={() => openHistoryTab(tab)} />}
+      {items.length === 0 && !loading && !isUnread && (
         <div className={tiles.empty}>
           <span className={tiles.sign}>
             {tab === 'images' ? <Picture size={22} /> : <Film size={22} />}
@@ -168,8 +171,7 @@ const Tiles = memo(
 
 /** Cards go on naming what is deleted, and have nothing to show then. */
 function describeUse({ url }: AssetHistoryItem) {
-  const { nodes } = canvas.getState();
-  const users = nodes.filter((node) => [node.resultUrl, ...(node.resultUrls ?? [])].includes(url));
+  const users = canvas.getState().nodes.filter((node) => findPicture(node, url));
   return users.length > 0
     ? `${count(users.length, 'card shows', 'cards show')} it on this canvas, and will lose it.`
     : 'Other projects that show it will lose it.';

@@ -1,6 +1,8 @@
 import { create } from 'zustand';
+import { messageOf } from '../../../shared/failure.ts';
 import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library-documents.ts';
 import { callShell } from '../../backend/shell.ts';
+import { showAlert } from '../../ui/alerts.tsx';
 
 export type HistoryTab = 'images' | 'videos';
 
@@ -11,6 +13,8 @@ interface HistoryState {
   items: readonly AssetHistoryItem[];
   /** Which page is on its way. */
   loading?: 'first' | 'next';
+  /** Nothing is known of what there is. */
+  isUnread: boolean;
   hasMore: boolean;
   totals: Record<HistoryTab, number>;
 }
@@ -19,6 +23,7 @@ interface HistoryState {
 export const useHistoryPages = create<HistoryState>(() => ({
   tab: 'images',
   items: [],
+  isUnread: false,
   hasMore: true,
   totals: { images: 0, videos: 0 },
 }));
@@ -33,7 +38,7 @@ const setTotal = (tab: HistoryTab, total = 0) =>
 
 /** Begins at the newest item: also what came while the panel was closed is there. */
 export function openHistoryTab(tab: HistoryTab) {
-  setState({ tab, items: [], hasMore: true, loading: undefined });
+  setState({ tab, items: [], isUnread: false, hasMore: true, loading: undefined });
   loadPage();
   const counting = (['images', 'videos'] as const).map(async (type) =>
     setTotal(type, (await askForPage(type, 1, 0)).total),
@@ -54,7 +59,8 @@ async function loadPage() {
   // Another tab, or the same one from its beginning, may have been asked for meanwhile.
   if (request !== newest) return;
   setState(({ items, hasMore }) => {
-    if (!answer) return { loading: undefined, hasMore: items.length > 0 && hasMore };
+    const isUnread = items.length === 0;
+    if (!answer) return { loading: undefined, isUnread, hasMore: hasMore && !isUnread };
     // Whatever was made since the last page has moved its items on by one place.
     const known = new Set(items.map(({ id }) => id));
     return {
@@ -72,15 +78,15 @@ export function loadMoreHistory() {
 }
 
 export async function deleteFromHistory({ id }: AssetHistoryItem) {
-  const { tab, totals } = getState();
+  const { tab } = getState();
   try {
     await callShell('delete-media', { type: tab, assetId: id });
   } catch (error) {
     console.error('Failed to delete asset:', error);
-    return;
+    return showAlert(`It could not be deleted. ${messageOf(error)}`);
   }
   setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
-  setTotal(tab, totals[tab] - 1);
+  setTotal(tab, getState().totals[tab] - 1);
 }
 
 /** The local days of the items, newest first, each with its items in their order. */

@@ -1,7 +1,9 @@
 import { Plus } from 'lucide-react';
 import { type UIEvent, useEffect, useRef, useState } from 'react';
+import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowSummary } from '../../../shared/library-documents.ts';
 import { callShell } from '../../backend/shell.ts';
+import { showAlert } from '../../ui/alerts.tsx';
 import { MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
 import { ProjectRow } from './ProjectRow.tsx';
@@ -19,6 +21,7 @@ interface ProjectsMenuProps {
 export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [projects, setProjects] = useState<readonly WorkflowSummary[]>([]);
   const [isLoading, setLoading] = useState(true);
+  const [isUnread, setUnread] = useState(false);
   const hasMore = useRef(true);
 
   /** All of them again: whatever is saved meanwhile moves to the top. */
@@ -33,8 +36,10 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       const newest = (await Promise.all(requests)).flat();
       hasMore.current = newest.length === count;
       setProjects(newest);
+      setUnread(false);
     } catch (error) {
       console.error('Failed to load recent workflows:', error);
+      setUnread(true);
     } finally {
       setLoading(false);
     }
@@ -56,6 +61,7 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       await load(projects.length);
     } catch (error) {
       console.error('Failed to delete workflow:', error);
+      showAlert(`The project could not be deleted. ${messageOf(error)}`);
     }
   };
 
@@ -80,8 +86,13 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       <MenuDivider />
       <h2 className={styles.heading}>Recent Projects</h2>
       <div className={styles.list} onScroll={loadMore} data-testid="projects-list">
-        {projects.length === 0 && (
+        {projects.length === 0 && !isUnread && (
           <p className={styles.empty}>{isLoading ? 'Loading...' : 'No recent projects'}</p>
+        )}
+        {isUnread && (
+          <p className={styles.trouble} role="alert">
+            Your projects could not be read.
+          </p>
         )}
         {projects.map((summary) => (
           <ProjectRow
