@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { askShell } from './ask-shell.ts';
 import { runApplication } from './run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
@@ -46,6 +47,18 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await card.dragTo(find('canvas-background'), { targetPosition: { x: 900, y: 600 } });
   await expect.poll(() => find('canvas-node').count()).toBe(2);
   expect(await find('blueprint-ghost-hint').count()).toBe(0);
+
+  // A quick hand lets go before it is read.
+  await keyboard.press('Control+Z');
+  await expect.poll(() => find('canvas-node').count()).toBe(0);
+  const [stored] = await askShell(window, 'list-blueprints');
+  await window.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('application/x-blueprint-id', '${stored!.id}');
+    const drop = { dataTransfer, clientX: 900, clientY: 600, bubbles: true, cancelable: true };
+    document.querySelector('#canvas-background').dispatchEvent(new DragEvent('drop', drop));
+  }`);
+  await expect.poll(() => find('canvas-node').count()).toBe(2);
 
   // By the keys it comes to lie beside what stands in the middle of the view.
   await find('toolbar-blueprint').click();

@@ -26,8 +26,13 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   await sound().getByText('Not trimmed yet').waitFor();
   await sound().getByTestId('trim-edit').press('Enter');
   await expect.poll(() => secondsOf('end')).toBe(6);
-  await sound().getByTestId('trim-duration').fill('0.5');
+  const length = sound().getByTestId('trim-duration');
+  await length.fill('9');
+  await page.keyboard.press('Escape');
+  expect(await length.inputValue()).toBe('6.00');
+  await length.fill('0.5');
   await page.keyboard.press('Enter');
+  await sound().locator('[data-testid="trim-end"]:focus').waitFor();
   await sound().getByTestId('trim-range').press('End');
   expect([await secondsOf('start'), await secondsOf('end')]).toEqual([5.5, 6]);
   await page.keyboard.press('Shift+ArrowLeft');

@@ -24,18 +24,22 @@ const { getState, setState } = usePlacing;
 
 let asked = 0;
 
+async function fetchOrTell(id: string) {
+  try {
+    return await fetchBlueprint(id);
+  } catch (error) {
+    console.error('Failed to fetch blueprint by id:', error);
+    showAlert(messageOf(error));
+  }
+}
+
 /** Takes a blueprint in hand: from now on it follows the pointer. */
 export async function pickUpBlueprint(id: string) {
   asked += 1;
   const request = asked;
   const point = toCanvas(middleOfView(), canvas.getState().viewport);
-  try {
-    const blueprint = await fetchBlueprint(id);
-    if (request === asked) setState({ blueprint, point });
-  } catch (error) {
-    console.error('Failed to fetch blueprint by id:', error);
-    showAlert(messageOf(error));
-  }
+  const blueprint = await fetchOrTell(id);
+  if (blueprint && request === asked) setState({ blueprint, point });
 }
 
 export const moveBlueprint = (point: CanvasPoint) => setState({ point });
@@ -43,6 +47,16 @@ export const moveBlueprint = (point: CanvasPoint) => setState({ point });
 export function dropBlueprint() {
   asked += 1;
   setState({ blueprint: undefined });
+}
+
+/** Ends a drag. A quick hand lets go before the blueprint is there. */
+export async function putDownDragged(id: string, point: CanvasPoint) {
+  if (getState().blueprint?.id === id) return putDownBlueprint(point);
+  const { openings } = canvas.getState();
+  const blueprint = await fetchOrTell(id);
+  if (!blueprint || canvas.getState().openings !== openings) return;
+  setState({ blueprint });
+  putDownBlueprint(point);
 }
 
 export function putDownBlueprint(point: CanvasPoint, { isAimed = true } = {}) {

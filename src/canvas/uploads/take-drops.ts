@@ -10,7 +10,7 @@ import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { fileKindFor, fillNode } from '../actions/fill-node.ts';
-import { BLUEPRINT_TYPE, moveBlueprint, putDownBlueprint } from '../blueprints/placing.ts';
+import { BLUEPRINT_TYPE, moveBlueprint, putDownDragged } from '../blueprints/placing.ts';
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, bringFiles, bringMedia, kindOfFile } from './bring-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
@@ -96,7 +96,8 @@ function takeDrop(event: DragEvent, data: DataTransfer) {
   const [reference, item] = [data.getData(REFERENCE_TYPE), data.getData(HISTORY_TYPE)];
   if (reference) return dropReference(reference, point);
   if (item) return dropFromHistory(item, point);
-  if (data.types.includes(BLUEPRINT_TYPE)) return putDownBlueprint(point);
+  const blueprintId = data.getData(BLUEPRINT_TYPE);
+  if (blueprintId) return putDownDragged(blueprintId, point);
   const { files, folders, addresses, text } = readDropped(data);
   const visible = visibleBox();
   const arrange: Arrangement = (nodes) => placeInRows(nodes, point, visible);

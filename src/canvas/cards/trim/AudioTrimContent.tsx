@@ -94,6 +94,13 @@ function AudioTrimEditor({ id, sourceUrl, title, trimming }: AudioTrimEditorProp
   );
 }
 
+/** The keys go on with what the new length has moved. */
+const focusEnd = (field: HTMLElement) =>
+  field
+    .closest('[data-testid="audio-trim-editor"]')
+    ?.querySelector<HTMLElement>('[data-testid="trim-end"]')
+    ?.focus();
+
 /** How long the range is; another length moves its end. */
 function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled: boolean }) {
   const { range, duration, setRange } = trimming;
@@ -109,8 +116,11 @@ function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled:
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setWritten(currentTarget.value)}
       onKeyDown={(event) => {
+        // Escape takes back what is written here, and only then what is set.
+        if (event.key === 'Escape' && written === undefined) return;
         event.stopPropagation();
-        if (event.key === 'Enter') event.currentTarget.blur();
+        if (event.key === 'Escape') setWritten(undefined);
+        if (event.key === 'Enter') focusEnd(event.currentTarget);
       }}
       onBlur={() => {
         if (written !== undefined) setRange(resizeRange(range, written, duration));
