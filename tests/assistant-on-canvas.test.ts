@@ -83,6 +83,29 @@ async function letAssistantCall(...toolCalls: { name: string; input: object }[])
   await find('new-agent-send-button').click();
 }
 
+test('the controls of a card make room for the assistant', async () => {
+  const { mouse } = running.application.window;
+  await mouse.move(600, 700);
+  await mouse.wheel(-700, 0);
+  await card('lake').click({ position: corner });
+  const controls = (await find('node-controls').boundingBox())!;
+  await find('ask-morly-button').click();
+  const isClear = async () => {
+    const [{ x, width }, panel] = await Promise.all([
+      find('node-controls')
+        .boundingBox()
+        .then((box) => box!),
+      find('new-agent-panel').boundingBox(),
+    ]);
+    return x < controls.x && x + width <= panel!.x;
+  };
+  await expect.poll(isClear).toBe(true);
+  await find('new-agent-close').click();
+  await expect.poll(() => find('node-controls').boundingBox()).toEqual(controls);
+  await mouse.move(600, 700);
+  await mouse.wheel(700, 0);
+});
+
 test('a copy that the assistant makes is not left under its panel', async () => {
   const { mouse } = running.application.window;
   await mouse.move(600, 700);

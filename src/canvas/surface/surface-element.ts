@@ -45,7 +45,9 @@ export function elementAt({ x, y }: ScreenPoint) {
 export function visibleArea(): Box {
   const { width, height } = surfaceSize();
   const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
-  const overlays = [...document.querySelectorAll('[data-canvas-overlay]')].map((overlay) => {
+  // One that is inert is about to leave.
+  const found = document.querySelectorAll('[data-canvas-overlay]:not([inert])');
+  const overlays = [...found].map((overlay) => {
     const box = overlay.getBoundingClientRect();
     return {
       left: box.left - left,
@@ -57,7 +59,26 @@ export function visibleArea(): Box {
   return subtractOverlays({ left: 0, top: 0, right: width, bottom: height }, overlays);
 }
 
-/** The same in canvas units. */
+/** Calls back whenever another part of the surface is free. Answers with the way to stop. */
+export function watchVisibleArea(onChange: () => void) {
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener('resize', onChange, { signal });
+  // A panel beside the canvas tells its width there, and then slides to its place.
+  const beside = new MutationObserver(onChange);
+  beside.observe(document.documentElement, { attributeFilter: ['style'] });
+  const onSlide = ({ target, propertyName }: TransitionEvent) => {
+    const isOverlay = target instanceof Element && target.matches('[data-canvas-overlay]');
+    if (isOverlay && propertyName === 'translate') onChange();
+  };
+  document.addEventListener('transitionend', onSlide, { signal });
+  return () => {
+    listening.abort();
+    beside.disconnect();
+  };
+}
+
+/** The free part in canvas units. */
 export function visibleBox(): Box {
   const { viewport } = canvas.getState();
   const { left, top, right, bottom } = visibleArea();

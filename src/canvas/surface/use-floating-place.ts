@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react';
 import { type Box, type ScreenPoint, toScreen } from '../../document/points.ts';
 import { canvas } from '../../document/store.ts';
 import type { Size } from '../../document/viewport.ts';
-import { visibleArea } from './surface-element.ts';
+import { visibleArea, watchVisibleArea } from './surface-element.ts';
 
 /** A control that lies in something on the canvas, and still keeps its size and stays in view. */
 export interface FloatingControl {
@@ -79,19 +79,19 @@ export function useFloatingPlace(
       measure();
       follow();
     };
-    const onWindowResize = () => {
+    const onOtherView = () => {
       measure();
       settle();
     };
 
-    onWindowResize();
+    onOtherView();
     element.addEventListener('pointerenter', onPoint);
     element.addEventListener('pointerdown', onPoint);
     element.addEventListener('pointerleave', onLeave);
     element.addEventListener('input', onWrite);
     const observer = new ResizeObserver(onResize);
     observer.observe(element);
-    window.addEventListener('resize', onWindowResize);
+    const stopWatching = watchVisibleArea(onOtherView);
     const unsubscribe = canvas.subscribe((state, before) => {
       if (state.viewport !== before.viewport) settle();
       else if (state.nodes !== before.nodes) follow();
@@ -103,7 +103,7 @@ export function useFloatingPlace(
       element.removeEventListener('pointerleave', onLeave);
       element.removeEventListener('input', onWrite);
       observer.disconnect();
-      window.removeEventListener('resize', onWindowResize);
+      stopWatching();
       unsubscribe();
     };
   }, [control, owner, scale, place]);
