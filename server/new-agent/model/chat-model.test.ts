@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { messageOf } from '../../../shared/failure.ts';
 import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
 import { createChatModel } from './chat-model.ts';
 
@@ -98,6 +99,15 @@ test('takes no more calls at once than anybody means', async () => {
   const many = Array.from({ length: 129 }, (_, index) => call(index, `${index}`, 'place', '{}'));
   await expect(stream([...many, finish])).rejects.toMatchObject({ code: 'ANSWER_TOO_LARGE' });
   expect(callsOf(await stream([...many.slice(1), finish]))).toHaveLength(128);
+});
+
+test('tells a model that writes nonsense without end only the first of what is wrong', async () => {
+  const list = { description: '', inputSchema: z.object({ names: z.array(z.string()) }) };
+  const written = `{"names":[${'1,'.repeat(10_000)}1]}`;
+  const parts = await stream([call(0, 'a', 'list', written), finish], { tools: { list } });
+  const message = messageOf(callsOf(parts)[0]?.error);
+  expect(message).toContain('names[0]');
+  expect(message.length).toBeLessThan(2000);
 });
 
 test('an answer that ends before its end calls nothing', async () => {

@@ -7,6 +7,9 @@ import { endless } from './server-events.ts';
 /** Services allow no more at once either. */
 const MOST_CALLS = 128;
 
+/** Whoever is told of these knows what the others are: a long list would be sent on with each step. */
+const MOST_OBJECTIONS = 10;
+
 interface Call {
   index: unknown;
   id: string;
@@ -69,8 +72,6 @@ function readInput(tools: NonNullable<ModelRequest['tools']>, name: string, writ
   }
   const checked = tools[name]!.inputSchema.safeParse(input);
   if (checked.success) return { input: checked.data };
-  return invalid(
-    input,
-    `The arguments of ${name} are not valid.\n${z.prettifyError(checked.error)}`,
-  );
+  const first = new z.ZodError(checked.error.issues.slice(0, MOST_OBJECTIONS));
+  return invalid(input, `The arguments of ${name} are not valid.\n${z.prettifyError(first)}`);
 }
