@@ -310,6 +310,25 @@ test('the tools of the hand are led by keys as well', async () => {
   expect((end?.x ?? 0) - (start?.x ?? 0)).toBeCloseTo(100 / 882, 3);
   expect(new Set(drawn.points.map(({ width }) => width)).size).toBe(1);
 
+  // Two arrows lead aslant.
+  await key('Enter');
+  await page.keyboard.down('ArrowLeft');
+  await key('ArrowUp', 'ArrowUp');
+  await page.keyboard.up('ArrowLeft');
+  await key('Enter');
+  const [, aslant] = (await objects()) as [DoodleStroke, DoodleStroke];
+  const way = aslant.points.map(({ x, y }) => [
+    Math.round((x - (end?.x ?? 0)) * 882),
+    Math.round((y - (end?.y ?? 0)) * 588),
+  ]);
+  expect(way).toEqual([
+    [0, 0],
+    [-2, 0],
+    [-4, -2],
+    [-6, -4],
+  ]);
+  await key('Control+z');
+
   // What Escape takes back was never there.
   await key('Enter', 'Shift+ArrowLeft', 'Escape');
   expect(await count('stroke')).toBe(1);

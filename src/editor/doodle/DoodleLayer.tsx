@@ -94,6 +94,10 @@ export function DoodleLayer() {
           event.preventDefault();
           event.stopPropagation();
         }}
+        onKeyUp={(event) => {
+          pen.releaseKey(event);
+          keys.onKeyUp();
+        }}
         onFocus={({ currentTarget }) =>
           doodlesOf(editor).setState({ isReachedByKeys: currentTarget.matches(':focus-visible') })
         }

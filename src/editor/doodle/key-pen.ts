@@ -8,6 +8,8 @@ import { startDrawing } from './hold.ts';
 import { fromMiddle, inSight } from './picture-space.ts';
 
 const PRESSING_KEYS = ['Enter', ' '];
+/** A short press; held keys are quicker. */
+const FINE_STEP_PX = 2;
 /** As wide as the rails and the panel that lie over an enlarged picture. */
 const COVERED_PX = 140;
 
@@ -27,6 +29,8 @@ export function useKeyPen() {
 function createKeyPen(editor: Editor) {
   const doodles = doodlesOf(editor);
   let drawing: ReturnType<typeof startDrawing> | undefined;
+  /** Two of them lead aslant, though only the last one repeats. */
+  const heldArrows = new Set<string>();
 
   function show(place: Point) {
     doodles.setState({ keyPen: { place, isDown: drawing !== undefined } });
@@ -53,7 +57,7 @@ function createKeyPen(editor: Editor) {
       (gesture) => beginDrawing(editor, gesture, eventAt(place), start),
       () => {
         drawing = undefined;
-        show(place);
+        show(doodles.getState().keyPen?.place ?? place);
       },
     );
     show(place);
@@ -63,6 +67,7 @@ function createKeyPen(editor: Editor) {
     const { keyPen } = doodles.getState();
     const ended = drawing;
     drawing = undefined;
+    heldArrows.clear();
     if (keyPen) show(keyPen.place);
     ended?.end();
   }
@@ -98,18 +103,25 @@ function createKeyPen(editor: Editor) {
       surface?.focus({ preventScroll: true });
     },
 
+    releaseKey: ({ key }: KeyboardEvent) => heldArrows.delete(key),
+
     /** Answers whether the key was meant for it. */
     takeKey(event: KeyboardEvent) {
-      const { key, ctrlKey, metaKey, altKey, repeat } = event;
+      const { key, shiftKey, ctrlKey, metaKey, altKey, repeat } = event;
       const { keyPen, tool, selectedIds } = doodles.getState();
       if (ctrlKey || metaKey || altKey) return false;
       const isErasing = isErasingPixels(editor);
-      const arrow = ARROWS[key];
-      if (arrow) {
+      if (ARROWS[key]) {
         // What is selected is moved by them.
         if (!keyPen || (!drawing && !isErasing && selectedIds.length > 0)) return false;
-        const step = stepOf(event);
-        move(keyPen.place, { x: arrow.x * step, y: arrow.y * step });
+        heldArrows.add(key);
+        const step = repeat || shiftKey ? stepOf(event) : FINE_STEP_PX;
+        const by = { x: 0, y: 0 };
+        for (const held of heldArrows) {
+          by.x += step * (ARROWS[held]?.x ?? 0);
+          by.y += step * (ARROWS[held]?.y ?? 0);
+        }
+        move(keyPen.place, by);
         return true;
       }
       if (!PRESSING_KEYS.includes(key)) return false;
