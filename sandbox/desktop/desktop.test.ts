@@ -131,6 +131,14 @@ test('a long message arrives whole, and before what is sent after it', async () 
   const place = facts.indexOf('’'.repeat(200_000));
   expect(place).toBeGreaterThanOrEqual(0);
   expect(place).toBeLessThan(facts.indexOf('after it'));
+  const isWhole = inPage(`(async () => {
+    const [long, next] = await Promise.all([
+      bridge.invoke('repeat', { text: 'wave ', times: 500_000 }),
+      bridge.invoke('echo', 'after it'),
+    ]);
+    return long === 'wave '.repeat(500_000) && next === 'after it';
+  })()`);
+  expect(await isWhole).toBe(true);
 });
 
 test.each([

@@ -59,9 +59,15 @@ export function preparePage(settings, createPlainData, preload) {
   const waiting = new Map();
   let lastId = 0;
 
+  let begun = '';
+
   addEventListener(settings.binding, (event) => {
     event.stopImmediatePropagation();
-    const [kind, ...details] = decode(event.detail);
+    begun += event.detail.slice(1);
+    if (event.detail.startsWith('+')) return;
+    const message = begun;
+    begun = '';
+    const [kind, ...details] = decode(message);
     if (kind === 'event') {
       const [channel, args] = details;
       for (const listener of [...(listeners.get(channel) ?? [])]) {

@@ -37,6 +37,8 @@ const consoleLevels: Record<string, string> = {
   assert: 'error',
   debug: 'debug',
 };
+/** The browser ends when it is told more than 100 MB at once, and the page halts for each message. */
+const PART_LENGTH = 2 ** 20;
 let lastId = 0;
 
 export class WebContents extends StrictEmitter {
@@ -281,14 +283,21 @@ export class WebContents extends StrictEmitter {
   private tell(message: unknown[], context: Protocol.Runtime.ExecutionContextId | undefined) {
     const text = plainData.encode(message);
     if (context === undefined) return;
-    this.command((session) =>
-      session.send('Runtime.callFunctionOn', {
-        executionContextId: context,
-        functionDeclaration:
-          '(name, detail) => { dispatchEvent(new CustomEvent(name, { detail })); }',
-        arguments: [{ value: this.binding }, { value: text }],
-      }),
-    );
+    this.command(async (session) => {
+      const sent = [];
+      for (let end = PART_LENGTH; end < text.length + PART_LENGTH; end += PART_LENGTH) {
+        const part = (end < text.length ? '+' : '.') + text.slice(end - PART_LENGTH, end);
+        sent.push(
+          session.send('Runtime.callFunctionOn', {
+            executionContextId: context,
+            functionDeclaration:
+              '(name, detail) => { dispatchEvent(new CustomEvent(name, { detail })); }',
+            arguments: [{ value: this.binding }, { value: part }],
+          }),
+        );
+      }
+      await Promise.all(sent);
+    });
   }
 
   private listenTo(session: Session) {
