@@ -1,7 +1,7 @@
 import { createDefaultImageEffectsState } from '../../../shared/image-edit-effects.ts';
 import { Button } from '../../ui/button.tsx';
 import popupStyles from '../../ui/popup.module.css';
-import { type ConfirmationKind, useEditor } from '../editor-context.tsx';
+import { type ConfirmationKind, useEdit, useEditor } from '../editor-context.tsx';
 import styles from './confirmations.module.css';
 
 const CONFIRMATIONS = {
@@ -47,6 +47,7 @@ export function openConfirmation(kind: ConfirmationKind) {
 /** The questions before something is lost. */
 export function Confirmations({ onDiscard }: { onDiscard(): void }) {
   const { session } = useEditor();
+  const isBusy = useEdit(({ busyWith }) => busyWith !== undefined);
   const confirm: Record<ConfirmationKind, () => void> = {
     close: onDiscard,
     'reset-effects': () => {
@@ -72,6 +73,7 @@ export function Confirmations({ onDiscard }: { onDiscard(): void }) {
       <Button
         look="danger"
         testId={words.actionTestId}
+        disabled={isBusy}
         onClick={() => {
           find(testId)?.hidePopover();
           setTimeout(confirm[kind as ConfirmationKind], FADES_FOR_MS);
