@@ -4,12 +4,12 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { collectResults } from './result-files.ts';
 
-function setUp() {
+function setUp(nodeId = 'n') {
   const folder = temporaryFolder('results');
   const isMedia = (name: string) => !/^\.(sidecar|lock)/.test(name);
   const collect = (...contents: string[]) =>
     collectResults({
-      ...{ type: 'image', folder, asList: true, label: 'Fal', names: { nodeId: 'n' } },
+      ...{ type: 'image', folder, asList: true, label: 'Fal', names: { nodeId } },
       media: contents.map((text) => ({ bytes: Buffer.from(text), extension: 'png' })),
       description: { prompt: '', model: 'm', providerTaskId: 'task' },
     });
@@ -32,3 +32,12 @@ test('a result that cannot be kept takes no other with it, and comes with the ne
   });
   expect(files()).toHaveLength(6);
 });
+
+test.each(['漢'.repeat(150), '../../a', 'x'.repeat(10_000)])(
+  'a result is kept, whatever a foreign project calls its node',
+  async (nodeId) => {
+    const { collect, files } = setUp(nodeId);
+    expect((await collect('a', 'b')).missing).toEqual([]);
+    expect(files()).toHaveLength(4);
+  },
+);

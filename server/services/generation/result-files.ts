@@ -29,7 +29,9 @@ export function sidecarNodeId(nodeId: string | undefined) {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no file system should see them
     /^[^.\\/:*?"<>|\u0000-\u001f][^\\/:*?"<>|\u0000-\u001f]{0,150}$/.test(nodeId ?? '') &&
     !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(nodeId!) &&
-    !/[. ]$/.test(nodeId!);
+    !/[. ]$/.test(nodeId!) &&
+    // File systems count these, and a letter may have four.
+    Buffer.byteLength(nodeId!) <= 151;
   return isPlain ? nodeId : undefined;
 }
 

@@ -41,6 +41,11 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
   expect(items.map(({ filename }) => filename)).toEqual(names);
 });
 
+test('no file is named into another folder', () => {
+  const node = makeNode('../../a', 'Image', { title: '..', resultUrl: '/a.png' });
+  expect(getNodeDownloadItems(node, true)[0]?.filename).toBe('.._.._.._a.png');
+});
+
 test('the files of several nodes sort as one reads the canvas', () => {
   const shot = (id: string, x: number, y: number) =>
     makeNode(id, 'Image', { x, y, prompt: 'Fox', resultUrl: '/a.png' });

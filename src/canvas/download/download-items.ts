@@ -47,10 +47,12 @@ export function getNodeDownloadItems(node: WorkflowNode, all: boolean): Download
     isUploadedMediaNode(node) ? getUploadedAssetDisplayName(name) : name,
     kind,
   );
+  // In a foreign project it may be a path, which some programs follow as they unpack.
+  const id = cleanName(node.id, kind);
   return getNodeOutputs(node, { all }).map((url, i, { length }) => {
     const type = guessMediaFileType(url, kind);
     const number = length > 1 ? `_${i + 1}` : '';
-    return { url, filename: `${base}_${node.id}${number}${type.extensions[0]}`, ...type };
+    return { url, filename: `${base}_${id}${number}${type.extensions[0]}`, ...type };
   });
 }
 
