@@ -22,8 +22,6 @@ export interface EditorView extends ViewChoices, ViewLayout {
   renderCount: number;
 }
 
-export type EditorViewStore = ReturnType<typeof createEditorView>;
-
 const ZOOM_STEP_PERCENT = 10;
 const VIEW_TRANSITION_MS = 340;
 

@@ -1,4 +1,3 @@
-import { dataUrlOf } from '../../backend/data-url.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 
 /** The address to load; an inline picture has no query, whatever was put behind it. */
@@ -19,12 +18,4 @@ export async function loadEditImage(sourceUrl: string) {
     image.src = normalizeEditImageUrl(sourceUrl);
   });
   return image;
-}
-
-export async function canvasToPngDataUrl(canvas: HTMLCanvasElement) {
-  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
-  if (!file) throw new Error('Could not export the edited image.');
-  const url = await dataUrlOf(file);
-  if (!url) throw new Error('Could not encode the edited image.');
-  return url;
 }

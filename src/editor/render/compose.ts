@@ -33,6 +33,10 @@ export async function composePng(
     context.globalCompositeOperation = 'source-over';
   }
   if (drawing) context.drawImage(drawing, 0, 0);
+  return canvasToPngDataUrl(canvas);
+}
+
+async function canvasToPngDataUrl(canvas: OffscreenCanvas) {
   const file = await canvas.convertToBlob().catch(() => {
     throw new Error('Could not export the edited image.');
   });
