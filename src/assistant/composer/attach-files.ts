@@ -1,9 +1,12 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { fetchLocalBackend } from '../../backend/local-backend.ts';
 import { callShell } from '../../backend/shell.ts';
+import { getCurrentSignInUser } from '../../session/index.ts';
 import { ensureWorkflowSaved } from '../../workflow/index.ts';
 import { assistant } from '../assistant.ts';
 import { attach } from './draft.ts';
+import { sendFiles } from './send-files.ts';
 
 interface StoredFile {
   name: string;
@@ -11,14 +14,23 @@ interface StoredFile {
   url: string;
 }
 
-/** Lets the person choose files, which go to the project or the library, and into the next message. */
-export async function attachFilesToComposer() {
+/**
+ * Puts files into the project or the library, and into the next message. The shell lets the person choose
+ * them; in a browser they are given.
+ */
+export async function attachFilesToComposer(files?: readonly File[]) {
   assistant.store.setState({ error: undefined });
   const { conversationId } = assistant.store.getState();
   try {
     const workflowId = await ensureWorkflowSaved();
     if (!workflowId) return;
-    const { documents = [], media = [] } = await callShell('upload-documents', { workflowId });
+    const { documents = [], media = [] } = files
+      ? await sendFiles(files, {
+          fetchBackend: fetchLocalBackend,
+          workflowId,
+          account: getCurrentSignInUser(),
+        })
+      : await callShell('upload-documents', { workflowId });
     // They belong to the project that was open, and to what was being said about it.
     if (conversationId !== assistant.store.getState().conversationId) return;
     attach([...documents.map(toDocumentAttachment), ...media.map(buildUploadedFileAttachment)]);

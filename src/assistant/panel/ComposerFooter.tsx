@@ -1,5 +1,5 @@
 import { Brain, Hand, Mic, Paperclip, Square } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   PromptInputButton,
   PromptInputFooter,
@@ -12,6 +12,7 @@ import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import { isFreeModel } from '../agent-models.ts';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer } from '../composer/attach-files.ts';
+import { AGENT_ATTACHMENT_ACCEPT } from '../composer/send-files.ts';
 import { AgentModelMenu } from './AgentModelMenu.tsx';
 import styles from './composer.module.css';
 import { useConversation } from './use-conversation.ts';
@@ -30,22 +31,39 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
   const mode = useConversation((state) => state.toolPermissionMode);
   const { setState } = assistant.store;
   const [isUploading, setUploading] = useState(false);
+  const picker = useRef<HTMLInputElement>(null);
 
-  async function upload() {
+  async function upload(files?: readonly File[]) {
     setUploading(true);
-    await attachFilesToComposer();
+    await attachFilesToComposer(files);
     setUploading(false);
   }
 
   return (
     <PromptInputFooter>
+      {!window.morlavex && (
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          multiple
+          accept={AGENT_ATTACHMENT_ACCEPT}
+          data-testid="new-agent-document-input"
+          onChange={({ target }) => {
+            const files = [...(target.files ?? [])];
+            // The same files may be chosen again.
+            target.value = '';
+            if (files.length > 0) void upload(files);
+          }}
+        />
+      )}
       <TooltipGroup as={PromptInputTools}>
         <Tooltip label="Upload Files">
           <PromptInputButton
             aria-label="Upload files"
             data-testid="new-agent-document-upload"
             disabled={isRunning || isUploading}
-            onClick={upload}
+            onClick={() => (picker.current ? picker.current.click() : upload())}
           >
             <Paperclip size={16} aria-hidden />
           </PromptInputButton>
@@ -73,7 +91,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             onClick={() => setState({ toolPermissionMode: mode === 'auto' ? 'request' : 'auto' })}
           >
             <Hand size={16} aria-hidden />
-            {mode === 'auto' ? 'Yolo' : 'Request'}
+            <span className={styles.ruleName}>{mode === 'auto' ? 'Yolo' : 'Request'}</span>
           </PromptInputButton>
         </Tooltip>
       </TooltipGroup>

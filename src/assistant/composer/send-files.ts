@@ -1,0 +1,64 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { UploadedDocuments } from '../../../shared/library-documents.ts';
+import { MAX_ASSET_UPLOAD_BYTES } from '../../../shared/media-types.ts';
+
+/** What the file picker of a browser offers. */
+export const AGENT_ATTACHMENT_ACCEPT =
+  'image/*,video/*,audio/*,.md,.doc,.docx,.docm,.ppt,.pps,.pot,.pptx,.pptm,.ppsx,.ppsm,' +
+  '.xls,.xlsx,.xlsm,.xlsb,.odt,.ods,.odp,.rtf,.epub,.csv,.pdf';
+
+const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
+
+interface Destination {
+  fetchBackend(path: string, request: RequestInit): Promise<Response>;
+  workflowId: string;
+  account?: { uid: string; email?: string | null } | null;
+}
+
+const isMedia = ({ type }: File) => /^(?:image|video|audio)\//.test(type);
+
+/**
+ * Where no shell picks and keeps files, the page sends them: documents to the project, media to the library.
+ */
+export async function sendFiles(
+  files: readonly File[],
+  { fetchBackend, workflowId, account }: Destination,
+): Promise<Pick<UploadedDocuments, 'documents' | 'media'>> {
+  if (files.some((file) => isMedia(file) && file.size > MAX_ASSET_UPLOAD_BYTES)) {
+    throw new Failure('Media files must be no larger than 100 MB');
+  }
+
+  async function send<Answer>(file: File, path: string, query: object, headers: object) {
+    const address = `/api/${path}?${new URLSearchParams({ ...query })}`;
+    const request = { method: 'POST', headers: { ...headers }, body: file };
+    const answer = await fetchBackend(address, request);
+    const { error, ...stored } = (await answer.json().catch(() => ({}))) as { error?: string };
+    if (answer.ok) return stored as Answer;
+    throw new Failure(error || `Failed to upload ${file.name}`, { statusCode: answer.status });
+  }
+
+  const documents: UploadedDocuments['documents'] = [];
+  const owner = account ? { accountId: account.uid, accountEmail: account.email ?? '' } : {};
+  for (const file of files.filter((each) => !isMedia(each))) {
+    if (file.size > MAX_DOCUMENT_BYTES) throw new Failure(`${file.name} is larger than 50 MB`);
+    const path = `workflows/${encodeURIComponent(workflowId)}/documents`;
+    const stored = await send<{ document: (typeof documents)[number] }>(file, path, owner, {
+      'Content-Type': 'application/octet-stream',
+      'X-Morlavex-Filename': encodeURIComponent(file.name),
+    });
+    documents.push(stored.document);
+  }
+  const media: UploadedDocuments['media'] = [];
+  for (const file of files.filter(isMedia)) {
+    const { name, type } = file;
+    const path = `assets/${type.split('/', 1)[0]}s/file`;
+    const { url } = await send<{ url: string }>(
+      file,
+      path,
+      { prompt: name },
+      { 'Content-Type': type },
+    );
+    media.push({ name, mediaType: type, url });
+  }
+  return { documents, media };
+}
