@@ -47,6 +47,7 @@ test('a question about a document and a clip is answered from what is in them', 
   await cards.nth(1).waitFor(PATIENCE);
   await ask('What is this about? sandbox:attached');
   await find('new-agent-agree').click();
+  await focused('new-agent-prompt-input');
   await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
   await answer().getByText('received your media').waitFor();
   // They went along with the message.

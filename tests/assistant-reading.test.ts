@@ -105,16 +105,28 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
       expect(await head.boundingBox()).toEqual(place);
     }
   }
+
+  // A larger window shows more of what was said, and not an empty place below it.
+  const question = log().locator('[data-scroll-anchor]').last();
+  const top = async () => (await question.boundingBox())!.y;
+  expect(await top()).toBeLessThan(0);
+  await window.setViewportSize({ width: 1024, height: 1200 });
+  await expect.poll(top).toBeGreaterThan(100);
 }, 60_000);
 
 /** The number of the first question that one sees whole, once the view has come to rest. */
 const QUESTION_IN_SIGHT = `(async () => {
   const view = document.querySelector('[role="log"]');
   await new Promise((done) => view.addEventListener('scrollend', done));
-  const { top } = view.getBoundingClientRect();
-  const questions = [...view.querySelectorAll('[data-scroll-anchor]')];
-  const inSight = questions.find((each) => each.getBoundingClientRect().top > top);
-  return Number(/boat (\\d+)/.exec(inSight.textContent)[1]);
+  const { top, bottom } = view.getBoundingClientRect();
+  const isInSight = (entry) => {
+    const place = entry.getBoundingClientRect();
+    return place.bottom > top && place.top < bottom;
+  };
+  const find = () => [...view.firstElementChild.children].filter(isInSight);
+  while (find().some((entry) => !entry.textContent)) await new Promise(requestAnimationFrame);
+  const question = find().slice(1).find((entry) => 'scrollAnchor' in entry.dataset);
+  return Number(/boat (\\d+)/.exec(question.textContent)[1]);
 })()`;
 
 test('a long conversation opens at its end, and its beginning is one key away', async () => {

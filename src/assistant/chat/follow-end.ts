@@ -18,6 +18,7 @@ export function followEnd(
   let peek = 0;
   let lastTop = 0;
   let lastHeight = 0;
+  let lastWindowHeight = 0;
   let isHeld = false;
 
   const distance = () => viewport.scrollHeight - viewport.scrollTop - viewport.clientHeight;
@@ -47,7 +48,11 @@ export function followEnd(
     const forAnswer = latest ? height - peek - belowAnchor : 0;
     // What goes away below leaves its room to what comes next: the words above it don't move.
     const wasFilled = lastTop + height - (length - room);
-    const most = isHeld ? height : room + Math.max(0, height - lastHeight);
+    // A larger window shows more of what was said instead.
+    const isSameWindow = window.innerHeight === lastWindowHeight;
+    lastWindowHeight = window.innerHeight;
+    const freed = isSameWindow ? Math.max(0, height - lastHeight) : 0;
+    const most = isHeld ? height : room + freed;
     const needed = Math.max(0, forAnswer, isNew || !latest ? 0 : Math.min(wasFilled, most));
     lastHeight = height;
     if (needed !== room) {

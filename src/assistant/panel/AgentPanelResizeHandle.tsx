@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import styles from './new-agent-panel.module.css';
+import { AGENT_PANEL_MAX_WIDTH, AGENT_PANEL_MIN_WIDTH } from './panel-width.ts';
 
 const STEP = 32;
 
@@ -23,6 +24,8 @@ export function AgentPanelResizeHandle({
       aria-orientation="vertical"
       aria-label="Resize agent panel"
       aria-valuenow={width}
+      aria-valuemin={AGENT_PANEL_MIN_WIDTH}
+      aria-valuemax={AGENT_PANEL_MAX_WIDTH}
       tabIndex={0}
       data-testid="agent-panel-resize"
       onPointerDown={(event) => {

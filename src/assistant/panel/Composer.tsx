@@ -26,6 +26,9 @@ import { useModelTags } from '../model-tags.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import styles from './composer.module.css';
 
+/** From this width on, a panel has room for all words below the field. */
+const ROOMY = 408;
+
 /** Where the person writes. */
 export function Composer({ panelWidth }: { panelWidth: number }) {
   const { text, cursorIndex, attachments } = useDraft();
@@ -96,7 +99,11 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
 
   const isDictating = voice.isStarting || voice.isListening || voice.isTranscribing;
   return (
-    <PromptInput className={styles.composer} onSubmit={send}>
+    <PromptInput
+      className={styles.composer}
+      data-narrow={panelWidth < ROOMY || undefined}
+      onSubmit={send}
+    >
       <SlashModelMenu menu={menu} />
       <PromptInputHeader>
         {attachments.length > 0 && (

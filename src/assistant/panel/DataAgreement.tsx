@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import { pageSettings } from '../../backend/page-settings.ts';
+import { openAssistant } from '../../document/open-view.ts';
 import { authBackendClient } from '../../session/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { acceptAgreement } from '../agreement.ts';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
-import { useConversation } from './use-conversation.ts';
 
 const pages = [
   { name: 'Privacy Policy', path: '/privacy' },
@@ -16,11 +16,6 @@ const pages = [
 
 /** What has to be agreed to before the first words leave. */
 export function DataAgreement() {
-  const isAsked = useConversation(({ unsentTurn }) => unsentTurn !== undefined);
-  return isAsked && <Agreement />;
-}
-
-function Agreement() {
   const [isSaving, setSaving] = useState(false);
   const agreeButton = useRef<HTMLButtonElement>(null);
   useEffect(() => agreeButton.current?.focus(), []);
@@ -31,6 +26,8 @@ function Agreement() {
     try {
       await acceptAgreement();
       if (isDraft(assistant.store.getState().unsentTurn)) clearDraft();
+      // One goes on where one writes, unless the panel was closed meanwhile.
+      if (agreeButton.current) openAssistant();
       await assistant.sendUnsentTurn();
     } catch (failure) {
       const error = messageOf(failure) || 'Could not save the Agent data agreement';
@@ -44,7 +41,6 @@ function Agreement() {
       <div
         className={styles.dialog}
         role="dialog"
-        aria-modal="true"
         aria-labelledby="agent-agreement-title"
         data-testid="new-agent-data-agreement"
       >

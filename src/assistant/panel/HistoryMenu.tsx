@@ -37,9 +37,17 @@ export const HistoryMenu = () => (
 
 function HistoryList({ close }: { close(): void }) {
   const [entries, setEntries] = useState<readonly AgentRunSummary[]>();
+  const [opening, setOpening] = useState<AgentRunSummary>();
   useEffect(() => {
     assistant.loadConversationHistory().then(setEntries);
   }, []);
+
+  /** A long conversation takes a moment. */
+  async function open(entry: AgentRunSummary) {
+    setOpening(entry);
+    await assistant.openSavedConversation(entry.runId);
+    close();
+  }
 
   async function remove(entry: AgentRunSummary) {
     try {
@@ -52,22 +60,22 @@ function HistoryList({ close }: { close(): void }) {
   }
 
   return (
-    <div className={styles.list} data-testid="new-agent-history-menu" aria-busy={!entries}>
+    <div
+      className={styles.list}
+      data-testid="new-agent-history-menu"
+      aria-busy={!entries || opening !== undefined}
+    >
       {!entries && <p className={styles.note}>Loading history...</p>}
       {entries?.length === 0 && (
         <p className={styles.note}>No saved conversations for this project.</p>
       )}
       {entries?.map((entry) => (
         <div key={conversationOf(entry)} className={styles.entry}>
-          <MenuItem
-            testId="new-agent-history-entry"
-            onClick={() => {
-              close();
-              void assistant.openSavedConversation(entry.runId);
-            }}
-          >
+          <MenuItem testId="new-agent-history-entry" onClick={() => open(entry)}>
             <span className={styles.title}>{getSavedConversationTitle(entry)}</span>
-            <span className={styles.time}>{formatHistoryTime(entry)}</span>
+            <span className={styles.time}>
+              {entry === opening ? 'Loading history...' : formatHistoryTime(entry)}
+            </span>
           </MenuItem>
           <IconButton
             label="Delete conversation"

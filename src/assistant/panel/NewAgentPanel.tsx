@@ -60,6 +60,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
   }, [isLeaving, width]);
   useOpenNewestConversation();
   const conversationId = useConversation((state) => state.conversationId);
+  const isAsked = useConversation(({ unsentTurn }) => unsentTurn !== undefined);
   const isEmpty = useConversation(
     ({ messages, toolCards }) => !messages.length && !toolCards.length,
   );
@@ -103,15 +104,18 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
           <X size={16} aria-hidden />
         </IconButton>
       </header>
-      {isEmpty && <ConversationPlaceholder />}
-      <Conversation>
-        <CrashGuard key={conversationId} instead={<CouldNotShow />}>
-          <ConversationItems />
-        </CrashGuard>
-      </Conversation>
-      <AboveComposer />
-      <Composer panelWidth={width} />
-      <DataAgreement />
+      {/* What the question lies over can't be reached by keys either. */}
+      <div className={styles.below} inert={isAsked}>
+        {isEmpty && <ConversationPlaceholder />}
+        <Conversation>
+          <CrashGuard key={conversationId} instead={<CouldNotShow />}>
+            <ConversationItems />
+          </CrashGuard>
+        </Conversation>
+        <AboveComposer />
+        <Composer panelWidth={width} />
+      </div>
+      {isAsked && <DataAgreement />}
     </aside>
   );
 }

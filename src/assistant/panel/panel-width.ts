@@ -1,6 +1,6 @@
 export const AGENT_PANEL_DEFAULT_WIDTH = 440;
-const AGENT_PANEL_MIN_WIDTH = 340;
-const AGENT_PANEL_MAX_WIDTH = 720;
+export const AGENT_PANEL_MIN_WIDTH = 340;
+export const AGENT_PANEL_MAX_WIDTH = 720;
 const WINDOW_MARGIN = 16;
 
 export const clampAgentPanelWidth = (width: number, windowWidth: number) => {
