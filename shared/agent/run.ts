@@ -16,9 +16,12 @@ const finished: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
 export const isFinishedRunStatus = (status: AgentRunStatus) => finished.includes(status);
 export const isActiveRunStatus = (status: AgentRunStatus) => !isFinishedRunStatus(status);
 
-/** The end of a run whose process was killed: nobody was there to read it. */
+/**
+ * The end of a run whose process was killed: nobody was there to read it. Who says the same words again
+ * may pay again for what is there already.
+ */
 export const RUN_WAS_INTERRUPTED =
-  'The assistant was interrupted before it was through. Retry the turn; your canvas changes are preserved.';
+  'The assistant was interrupted before it was through. Ask it to go on; your canvas changes are preserved.';
 
 /** What the window asks for: one turn of a conversation about one canvas. */
 export interface AgentRunRequest {

@@ -47,10 +47,7 @@ const connectNodes = {
 
 const queue = (targets: object[]) => ({
   name: 'queueNodes',
-  input: {
-    ...{ targets, mode: 'dependency_graph', autoStart: true },
-    failurePolicy: 'continue_independent',
-  },
+  input: { targets, mode: 'dependency_graph', autoStart: true },
 });
 
 const clipsThat = ({ jobs, node }: Scene, status: 'succeeded' | 'failed') =>

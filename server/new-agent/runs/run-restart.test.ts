@@ -95,7 +95,7 @@ test('what a killed process left in the middle ends, and what can still go on do
 
   expect(atStart.recoverStaleModelStreams()).toBe(1);
   expect(atStart.runs.getRun(begun.runId)?.events.at(-1)).toMatchObject({
-    error: expect.stringMatching(/interrupted.*Retry the turn/),
+    error: expect.stringMatching(/interrupted.*Ask it to go on/),
   });
 
   expect(parked.recoverStaleModelStreams(later)).toBe(0);
