@@ -95,6 +95,12 @@ test('a picture becomes a reference, which takes four pictures and keeps what ot
   expect(await sandbox.requests()).toHaveLength(orders);
 });
 
+test('a picture that was paid for is kept, however long the name of its reference', async () => {
+  const order = { name: 'A lake at dusk. '.repeat(20), category: 'Background', sourceUrl: LAKE };
+  const { asset } = (await ask('POST', '/library', order)).body;
+  expect(existsSync(fileOf(asset.url))).toBe(true);
+});
+
 test('one picture of a reference is replaced by another, as it is', async () => {
   const create = { name: 'Lake', category: 'Background', sourceUrl: PNG };
   const { asset } = (await ask('POST', '/library', create)).body;

@@ -93,6 +93,17 @@ test('documents of one name stand beside each other, and nobody else reads them'
   await expect(save('x.md', '', '../film')).rejects.toThrow('Invalid project ID');
 });
 
+test('a document keeps a name as long as any file can have', async () => {
+  for (const name of [`${'字'.repeat(83)}.docx`, `${'a'.repeat(250)}.pdf`]) {
+    const saved = [await save(name, '1', 'long-names'), await save(name, '2', 'long-names')];
+    const contents = saved.map(({ relativePath }) =>
+      readFileSync(join(libraryDir, 'workspaces/long-names', relativePath), 'utf8'),
+    );
+    expect(contents).toEqual(['1', '2']);
+    expect(name.startsWith(saved[0]!.name.slice(0, 50))).toBe(true);
+  }
+});
+
 test('the assistant gets as much as it can take in', async () => {
   for (const name of ['a', 'b', 'c']) await save(`${name}.md`, name.repeat(50_000), 'long');
   const read = () =>

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { cutToBytes } from '../../../shared/cut-text.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
 import { readStart, unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
@@ -38,12 +39,15 @@ export function decodeMarkdownBytes(bytes: Uint8Array) {
   }
 }
 
+/** In bytes. There has to be room for a number and for what is added while writing. */
+const LONGEST_STEM = 200;
+
 /** Without its last ending, and without what some systems don't take in a name. */
 function stemOf(sourceFilename: string) {
   const name = basename(sourceFilename.replaceAll('\\', '/'));
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
   const safe = basename(name, extname(name)).replace(/[<>:"/\\|?*\x00-\x1f]/g, '_');
-  return safe.trim() || 'document';
+  return cutToBytes(safe, LONGEST_STEM).trim() || 'document';
 }
 
 interface NewDocument {

@@ -11,9 +11,15 @@ import { makeUsable } from '../library/media-intake.ts';
 
 type Owner = Pick<LibraryAsset, 'id' | 'name' | 'category'>;
 
+/** Any text can be the name of a reference, but not of a file. */
+const LONGEST_NAME = 100;
+
 /** A file for the picture at this place, counted from 0. */
 export function makeAssetFileName(name: string, slot: number, extension: string) {
-  const safeName = name.replace(/[^a-z\d]/gi, '_').toLowerCase();
+  const safeName = name
+    .slice(0, LONGEST_NAME)
+    .replace(/[^a-z\d]/gi, '_')
+    .toLowerCase();
   return `${safeName}_${Date.now()}_${slot + 1}_${randomToken(6)}${extension}`;
 }
 

@@ -41,6 +41,15 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
   expect(items.map(({ filename }) => filename)).toEqual(names);
 });
 
+test('a file takes a long name in any script', () => {
+  const node = makeNode(crypto.randomUUID(), 'Image', {
+    ...{ prompt: '雨の中の小さな舟'.repeat(20), resultUrl: '/a.png' },
+  });
+  const filename = getNodeDownloadItems(node, true)[0]?.filename;
+  expect(filename).toMatch(/^雨の中の小さな舟.*[^\uFFFD]_[\da-f-]{36}\.png$/);
+  expect(new TextEncoder().encode(filename).length).toBeLessThan(240);
+});
+
 test('no file is named into another folder', () => {
   const node = makeNode('../../a', 'Image', { title: '..', resultUrl: '/a.png' });
   expect(getNodeDownloadItems(node, true)[0]?.filename).toBe('.._.._.._a.png');

@@ -1,3 +1,4 @@
+import { cutToBytes } from '../../../shared/cut-text.ts';
 import {
   formatOfExtension,
   formatOfMimeType,
@@ -48,7 +49,7 @@ export function getNodeDownloadItems(node: WorkflowNode, all: boolean): Download
     kind,
   );
   // In a foreign project it may be a path, which some programs follow as they unpack.
-  const id = cleanName(node.id, kind);
+  const id = cutToBytes(cleanName(node.id, kind), LONGEST_ID_BYTES);
   return getNodeOutputs(node, { all }).map((url, i, { length }) => {
     const type = guessMediaFileType(url, kind);
     const number = length > 1 ? `_${i + 1}` : '';
@@ -72,10 +73,14 @@ export function getDownloadItems(nodes: readonly WorkflowNode[], all: boolean): 
 }
 
 const LONGEST_NAME = 80;
+/** A file has room for 255 in all, and a Japanese letter takes three. */
+const LONGEST_NAME_BYTES = 150;
+const LONGEST_ID_BYTES = 76;
 
-const cleanName = (name: string, fallback: string) =>
-  [...name.trim()]
+function cleanName(name: string, fallback: string) {
+  const letters = [...name.trim()]
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no file system takes them.
     .map((sign) => (/[<>:"/\\|?*\u0000-\u001f]/.test(sign) ? '_' : sign))
-    .slice(0, LONGEST_NAME)
-    .join('') || fallback;
+    .slice(0, LONGEST_NAME);
+  return cutToBytes(letters.join(''), LONGEST_NAME_BYTES) || fallback;
+}
