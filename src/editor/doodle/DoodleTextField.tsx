@@ -40,7 +40,8 @@ export function DoodleTextField({ textEdit }: { textEdit: DoodleTextEdit }) {
   const write = (value: string) => doodles.setState({ textEdit: { ...textEdit, value } });
   const backToPicture = () => {
     const { surface } = doodles.getState();
-    requestAnimationFrame(() => surface?.focus({ preventScroll: true }));
+    const focusVisible = textEdit.isByKeys;
+    requestAnimationFrame(() => surface?.focus({ preventScroll: true, focusVisible }));
   };
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {

@@ -18,6 +18,8 @@ export interface DoodleTextEdit {
   /** Where its first line begins, which stays there however long it becomes. */
   corner: Point;
   value: string;
+  /** The focus is shown again afterwards only to those who go by it. */
+  isByKeys: boolean;
 }
 
 export interface DoodleState {

@@ -19,7 +19,8 @@ export function handleDoodlePointerDown(editor: Editor, event: ReactPointerEvent
   if (event.button !== 0 || !start) return;
   event.preventDefault();
   event.stopPropagation();
-  (event.currentTarget as HTMLElement).focus({ preventScroll: true });
+  // Whoever has just typed goes on with the pointer now.
+  (event.currentTarget as HTMLElement).focus({ preventScroll: true, focusVisible: false });
   commitOpenTextEditor(editor);
 
   const { tool } = doodlesOf(editor).getState();

@@ -31,6 +31,7 @@ export function openTextEditor(editor: Editor, point: Point, text?: DoodleText) 
       id: text?.id,
       corner: text ? cornerOf(text, displaySize) : point,
       value: text?.text ?? '',
+      isByKeys: document.activeElement?.matches(':focus-visible') ?? false,
     },
     ...(text && {
       color: text.color,
