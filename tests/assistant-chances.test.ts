@@ -125,6 +125,9 @@ async function playOnce(random: Random) {
       const { x, y } = window.canvas.getNode(id) ?? { x: 0, y: 0 };
       own.set(id, { ...own.get(id), x, y });
     },
+    remove: () => window.canvas.edit({ kind: 'remove', ids: [anyId()] }),
+    undo: () => void (window.canvas.undo() && own.clear()),
+    generate: () => void window.queue.startNodes([anyId()]),
     say: () => void window.assistant.sendAgentMessage({ text: next('A boat'), attachments: [] }),
     answer() {
       const card = pick(state().toolCards.filter(({ status }) => status === 'approval'));
@@ -161,7 +164,17 @@ async function playOnce(random: Random) {
     },
   };
   const usual = ['write', 'move', 'say', 'answer', 'answer'] as const;
-  const rare = ['stop', 'beginAnew', 'reopen', 'reopen', 'openProject', 'restart'] as const;
+  const rare = [
+    'remove',
+    'undo',
+    'generate',
+    'stop',
+    'beginAnew',
+    'reopen',
+    'reopen',
+    'openProject',
+    'restart',
+  ] as const;
 
   const finish = async () => {
     const jobId = pick(world.provider.underWay());
@@ -182,7 +195,7 @@ async function playOnce(random: Random) {
     await pause(between(0, 250));
     if (chance(0.3)) await finish();
     else if (chance(0.02)) world.killBackend();
-    else await person[pick(chance(0.9) ? usual : rare)]();
+    else await person[pick(chance(0.85) ? usual : rare)]();
     check();
   }
 

@@ -89,8 +89,9 @@ export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
           ({ status }) => status < 500,
           () => false,
         );
-        if (hasArrived) return;
+        if (hasArrived) return true;
       }
+      return false;
     },
   };
 }

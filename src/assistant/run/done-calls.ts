@@ -1,44 +1,29 @@
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
-import { listOf } from '../../../shared/fields.ts';
+import { type AssistantStorage, keptList } from './kept-list.ts';
 
-export type DoneCallStorage = Pick<Storage, 'getItem' | 'setItem'>;
-
-const KEY = 'morlavex.assistant.done-calls.v1';
 const MOST_KEPT = 20;
-
-type Entry = [key: string, result: AgentToolResult];
 
 /**
  * What was done on the canvas, until the run has heard of it. A call that comes again is only answered
  * again, by the next window too as soon as the change is on the disk.
  */
-export function createDoneCalls(storage: DoneCallStorage) {
-  const results = new Map<string, AgentToolResult>(read());
+export function createDoneCalls(storage: AssistantStorage) {
+  const list = keptList<[key: string, result: AgentToolResult]>(
+    storage,
+    'morlavex.assistant.done-calls.v1',
+  );
+  const results = new Map(list.read());
   let saved = new Set(results.keys());
   /** Whoever opens the conversation just then may still read that the run waits for them. */
   const answered = new Set<string>();
 
-  function read(): Entry[] {
-    try {
-      return listOf<Entry>(JSON.parse(storage.getItem(KEY) ?? '[]'));
-    } catch {
-      return [];
-    }
-  }
-
-  function write() {
-    const entries = [...results].filter(([key]) => saved.has(key)).slice(-MOST_KEPT);
-    const told = entries.map(([key, result]) => [key, withoutMedia(result)]);
-    try {
-      storage.setItem(KEY, JSON.stringify(told));
-    } catch (error) {
-      console.warn('[Agent Tool] Failed to note what was done:', error);
-    }
-  }
+  const write = () => list.write([...results].filter(([key]) => saved.has(key)).slice(-MOST_KEPT));
 
   return {
     find: (key: string) => results.get(key),
-    note: (key: string, result: AgentToolResult) => void results.set(key, result),
+    note(key: string, result: AgentToolResult) {
+      results.set(key, withoutMedia(result) as AgentToolResult);
+    },
 
     /** The canvas was saved, with all that was done to it so far. */
     keep() {

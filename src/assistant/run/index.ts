@@ -23,6 +23,7 @@ import {
   emptyConversation,
   type Turn,
 } from './state.ts';
+import { createStoppedRuns } from './stopped-runs.ts';
 import type { Surroundings } from './surroundings.ts';
 import { createToolCalls } from './tool-calls.ts';
 
@@ -34,6 +35,7 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
   const store = createAssistantStore(settings);
   const { getState, setState } = store;
   const routes = createAgentRoutes(surroundings.fetch);
+  const stoppedRuns = createStoppedRuns(surroundings.storage, routes.cancel);
   let context: AgentCanvasContext | undefined;
   /** Goes up when another conversation takes the place of this one: what was on its way is dropped. */
   let era = 0;
@@ -110,7 +112,7 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
         modelOptions: modelOptionsOf(getState()),
       });
       if (mine !== era) {
-        void routes.cancel(run.runId);
+        stoppedRuns.stop(run.runId);
         return true;
       }
       surroundings.onRunStarted?.({ workflowId, prompt: text });
@@ -149,13 +151,13 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     const stopped = { type: 'run_cancelled', runId, eventId: '', createdAt: '' } as const;
     setState(({ tasks }) => ({ tasks: followProgress(tasks, stopped) }));
     follower.end(runId);
-    if (run) void routes.cancel(run.runId);
+    if (run) stoppedRuns.stop(run.runId);
   }
 
   /** An empty conversation in place of the open one, whose run ends. */
   function startNewConversation() {
     const { run } = getState();
-    if (run) void routes.cancel(run.runId);
+    if (run) stoppedRuns.stop(run.runId);
     reset();
     leftEmptyFor = hands.openProject()?.workflowId;
     hands.restoreClientRefs({});
@@ -183,6 +185,7 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     era += 1;
     const mine = era;
     try {
+      await stoppedRuns.settle(runId);
       const run = await routes.getRun(runId);
       const conversationId = conversationOf(run);
       const others = await routes.listTurns(run.workflowId, conversationId).catch(() => []);
@@ -239,7 +242,7 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     /** Another project was opened: its conversations are others. */
     leaveProject() {
       const { run } = getState();
-      if (run) void routes.cancel(run.runId);
+      if (run) stoppedRuns.stop(run.runId);
       reset();
       leftEmptyFor = undefined;
     },

@@ -100,6 +100,23 @@ test('a stopped run stops at once, however late the backend hears of it', async 
   expect(opened.executed).toEqual([]);
 });
 
+test('a run whose window closes before the backend hears of its stop is stopped by the next one', async () => {
+  const storage = createFakeStorage();
+  opened = openAssistant({ storage });
+  await say('A film');
+  opened.refusals.push(...Array(6).fill({ path: /cancel/, status: 503 }));
+  opened.assistant.cancelRun();
+  opened.assistant.close();
+  await vi.advanceTimersByTimeAsync(60_000);
+
+  opened = openAssistant({ storage });
+  await settle();
+  expect(opened.posted('/run-1/cancel')).toHaveLength(1);
+  opened = openAssistant({ storage });
+  await settle();
+  expect(opened.posted('/run-1/cancel')).toEqual([]);
+});
+
 test('a turn that is stopped before it began never begins', async () => {
   const sending = opened.assistant.sendAgentMessage({ text: 'A film', attachments: [] });
   opened.assistant.cancelRun();

@@ -3,7 +3,7 @@ import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.t
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
 import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
 import type { StreamListener } from '../../backend/stream-listener.ts';
-import type { DoneCallStorage } from './done-calls.ts';
+import type { AssistantStorage } from './kept-list.ts';
 
 /** What the assistant's client needs of the window around it. */
 export interface Surroundings {
@@ -15,7 +15,7 @@ export interface Surroundings {
   hasAgreed(): boolean;
   modelTags(): readonly ModelTagEntry[];
   /** Outlives the window. */
-  storage: DoneCallStorage;
+  storage: AssistantStorage;
   /** The open canvas. */
   hands: CanvasHands;
   onRunStarted?(run: { workflowId: string; prompt: string }): void;

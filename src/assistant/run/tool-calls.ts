@@ -16,7 +16,8 @@ import {
   upsertToolCard,
 } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
-import { createDoneCalls, type DoneCallStorage, withoutMedia } from './done-calls.ts';
+import { createDoneCalls, withoutMedia } from './done-calls.ts';
+import type { AssistantStorage } from './kept-list.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
 import type { CanvasHands } from './surroundings.ts';
 
@@ -32,7 +33,7 @@ interface ToolCallParts {
   store: AssistantStore;
   routes: AgentRoutes;
   hands: CanvasHands;
-  storage: DoneCallStorage;
+  storage: AssistantStorage;
   /** What the assistant was last told of the canvas; made anew after a change. */
   context: { current(): AgentCanvasContext | undefined; refresh(): Promise<void> };
 }

@@ -1,0 +1,21 @@
+import { listOf } from '../../../shared/fields.ts';
+
+export type AssistantStorage = Pick<Storage, 'getItem' | 'setItem'>;
+
+/** A short list that outlives the window. */
+export const keptList = <Entry>(storage: AssistantStorage, key: string) => ({
+  read(): Entry[] {
+    try {
+      return listOf<Entry>(JSON.parse(storage.getItem(key) ?? '[]'));
+    } catch {
+      return [];
+    }
+  },
+  write(entries: Iterable<Entry>) {
+    try {
+      storage.setItem(key, JSON.stringify([...entries]));
+    } catch (error) {
+      console.warn(`[Agent] Failed to keep ${key}:`, error);
+    }
+  },
+});
