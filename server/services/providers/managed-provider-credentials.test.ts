@@ -121,8 +121,11 @@ test.each<{ answer?: ServiceAnswer; outcome: object }>([
   });
 });
 
-test('an agreement check outlives one lost connection', async () => {
-  const answers = [undefined, { body: { accepted: true } }];
+test.each<{ trouble?: ServiceAnswer }>([
+  {},
+  { trouble: { status: 503, body: 'Back in a moment' } },
+])('an agreement check outlives a moment of $trouble', async ({ trouble }) => {
+  const answers = [trouble, { body: { accepted: true } }];
   await using service = await startLocalService(() => answers.shift());
   const managed = createManagedProviderCredentials();
   const check = managed.requireAgentDataConsent(context(service.url));

@@ -12,6 +12,9 @@ import { cloudBaseUrl, withoutTrailingSlashes } from '../../utils/cloud-base-url
 
 const REPAIR_TIMEOUT_MS = 30_000;
 const DEFAULT_RETRY_MS = 5000;
+const PAUSE_BEFORE_CHECK_MS = 1000;
+/** What stands before a service answers while that starts anew. */
+const AWAY = [502, 503, 504];
 
 interface Credential {
   apiKey?: string;
@@ -167,13 +170,17 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
     const patience = AbortSignal.timeout(repairTimeoutMs);
     const end = signal ? AbortSignal.any([signal, patience]) : patience;
     const check = () => ask(context, '/me/agent-data-consent', { signal: end });
-    // The assistant asks before each step, and one lost connection is no reason to end a whole run.
-    const { response, body } = await check()
-      .catch(check)
-      .catch((cause) => {
+    const checkAgain = async () => {
+      await pause(PAUSE_BEFORE_CHECK_MS, end);
+      return check().catch((cause) => {
         signal?.throwIfAborted();
         throw checkFailed('Could not verify the Agent data agreement. Try again.', 503, cause);
       });
+    };
+    const first = await check().catch(() => undefined);
+    // The assistant asks before each step, and a moment's trouble is no reason to end a whole run.
+    const isAway = !first || AWAY.includes(first.response.status);
+    const { response, body } = isAway ? await checkAgain() : first;
     signal?.throwIfAborted();
     if (!response.ok) {
       const message = body.error || 'Could not verify the Agent data agreement.';
