@@ -350,10 +350,14 @@ test('the tools of the hand are led by keys as well', async () => {
 
   // What is enlarged comes to meet the pen, so that all of it can be reached.
   await use('ink');
+  await key('Enter', 'Shift+ArrowRight');
   await page.evaluate('editor.view.setZoom(300)');
-  await lead('Left '.repeat(30).trim());
-  const [across] = (await objects()) as [DoodleStroke];
-  expect(across.points.at(-1)?.x).toBe(0);
+  for (let step = 0; step < 40; step++) await key('Shift+ArrowLeft');
+  await key('Enter');
+  const [{ points: across }] = (await objects()) as [DoodleStroke];
+  expect(across.at(-1)?.x).toBeCloseTo(0);
+  const steps = across.slice(1).map(({ x }, at) => Math.abs(x - across[at]!.x));
+  expect(Math.max(...steps)).toBeCloseTo(50 / 882, 3);
 
   await page.evaluate(`
     editor.selectTool('remove-background');

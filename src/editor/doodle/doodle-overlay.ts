@@ -5,7 +5,6 @@ import type { Point } from '../view-layout.ts';
 import { doodlesOf } from './doodle-state.ts';
 import { drawDoodleObject, drawPixelErasures } from './draw-doodles.ts';
 import { createGrowingDrawing } from './growing-drawing.ts';
-import { penOnPicture } from './picture-space.ts';
 
 const MOST_PIXELS_ACROSS = 4096;
 
@@ -36,7 +35,7 @@ export function startDoodleOverlay(
     const { lasso, eraserTrail, settings, keyPen } = doodles.getState();
     // The keys move what is selected, and write where a text is open.
     const isPenShown = keyPen && (keyPen.isDown || (selectedIds.length === 0 && !textEdit));
-    const tip = isPenShown ? penOnPicture(view.getState(), keyPen.place) : undefined;
+    const tip = isPenShown ? keyPen.place : undefined;
     const isAnythingOver = tip || lasso.length + eraserTrail.length > 0;
     // As sharp as the screen, once the view has come to rest.
     if (motion === 'still') {

@@ -35,7 +35,7 @@ export interface DoodleState {
   /** What the vector eraser has touched goes when it is lifted. */
   pendingEraseIds: readonly string[];
   eraserTrail: readonly Point[];
-  /** Of those who draw with keys; from the middle of the window. */
+  /** Of those who draw with keys; it stays on its place of the picture. */
   keyPen?: { place: Point; isDown: boolean };
   /** The keys have come to what is drawn on. */
   isReachedByKeys: boolean;

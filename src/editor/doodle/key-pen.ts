@@ -5,7 +5,7 @@ import type { Point } from '../view-layout.ts';
 import { doodlesOf, isErasingPixels, selectedText, useDoodles } from './doodle-state.ts';
 import { beginDrawing } from './drawing.ts';
 import { startDrawing } from './hold.ts';
-import { fromMiddle, inSight } from './picture-space.ts';
+import { fromMiddle, inSight, toScreen } from './picture-space.ts';
 
 const PRESSING_KEYS = ['Enter', ' '];
 /** A short press; held keys are quicker. */
@@ -37,24 +37,21 @@ function createKeyPen(editor: Editor) {
   }
 
   /** As a pointer there would report it. */
-  function eventAt({ x, y }: Point) {
-    const { previewCanvas, frameOffset } = editor.view.getState();
-    const picture = previewCanvas?.getBoundingClientRect() ?? new DOMRect();
+  function eventAt(place: Point) {
+    const view = editor.view.getState();
+    const picture = view.previewCanvas?.getBoundingClientRect() ?? new DOMRect();
+    const { x, y } = toScreen(view, place);
     return new PointerEvent('pointermove', {
-      clientX: picture.x + picture.width / 2 + x - frameOffset.x,
-      clientY: picture.y + picture.height / 2 + y - frameOffset.y,
+      clientX: picture.x + picture.width / 2 + x - view.frameOffset.x,
+      clientY: picture.y + picture.height / 2 + y - view.frameOffset.y,
     });
   }
 
-  function press(from: Point) {
-    const view = editor.view.getState();
-    // The picture may have been made smaller since.
-    const place = inSight(view, from);
-    const start = fromMiddle(view, place);
+  function press(place: Point) {
     drawing = startDrawing(
       editor,
       { isNewPicture: true },
-      (gesture) => beginDrawing(editor, gesture, eventAt(place), start),
+      (gesture) => beginDrawing(editor, gesture, eventAt(place), place),
       () => {
         drawing = undefined;
         show(doodles.getState().keyPen?.place ?? place);
@@ -74,15 +71,18 @@ function createKeyPen(editor: Editor) {
 
   function move(from: Point, by: Point) {
     const { view } = editor;
-    const { pan } = view.getState();
-    const { x, y } = inSight(view.getState(), from);
+    const before = view.getState();
+    const { x, y } = toScreen(before, from);
     const wanted = { x: x + by.x, y: y + by.y };
-    const free = inSight(view.getState(), wanted, COVERED_PX);
+    const free = inSight(before, wanted, COVERED_PX);
     // An enlarged picture comes to meet it, as far as there is more of it.
-    view.setPan({ x: pan.x + free.x - wanted.x, y: pan.y + free.y - wanted.y });
-    const { pan: moved } = view.getState();
-    const met = { x: wanted.x + moved.x - pan.x, y: wanted.y + moved.y - pan.y };
-    const place = inSight(view.getState(), met);
+    view.setPan({ x: before.pan.x + free.x - wanted.x, y: before.pan.y + free.y - wanted.y });
+    const after = view.getState();
+    const met = {
+      x: wanted.x + after.pan.x - before.pan.x,
+      y: wanted.y + after.pan.y - before.pan.y,
+    };
+    const place = fromMiddle(after, inSight(after, met));
     drawing?.follow([eventAt(place)]);
     show(place);
   }
@@ -129,7 +129,7 @@ function createKeyPen(editor: Editor) {
       if (repeat) return true;
       if (drawing) lift();
       else if (keyPen) press(keyPen.place);
-      else show({ x: 0, y: 0 });
+      else show(fromMiddle(editor.view.getState(), { x: 0, y: 0 }));
       return true;
     },
   };

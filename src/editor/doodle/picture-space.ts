@@ -69,10 +69,6 @@ export function inSight({ zoomLayout }: EditorView, { x, y }: Point, margin = 0)
   return { x: within(x, zoomLayout.contentWidth), y: within(y, zoomLayout.contentHeight) };
 }
 
-/** The picture may have been made smaller since the pen came there. */
-export const penOnPicture = (view: EditorView, place: Point) =>
-  fromMiddle(view, inSight(view, place));
-
 const isOnPicture = ({ x, y }: Point) => Math.min(x, y) >= -0.0001 && Math.max(x, y) <= 1.0001;
 
 export function imagePointFromPointer(editor: Editor, event: ClientPoint) {

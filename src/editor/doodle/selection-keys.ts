@@ -3,7 +3,7 @@ import { createArrowGesture } from '../arrow-gesture.ts';
 import { type Editor, useEditor } from '../editor-context.tsx';
 import { deleteDoodleSelection } from './doodle-edits.ts';
 import { doodlesOf, selectedText } from './doodle-state.ts';
-import { penOnPicture, wayOnPicture } from './picture-space.ts';
+import { fromMiddle, wayOnPicture } from './picture-space.ts';
 import { moveDoodleSelection } from './selection.ts';
 import { cornerOf, openTextEditor } from './text-edits.ts';
 
@@ -52,7 +52,7 @@ function write(editor: Editor) {
   if (!text && tool !== 'text') return false;
   const place = text
     ? cornerOf(text, view.displaySize)
-    : penOnPicture(view, keyPen?.place ?? { x: 0, y: 0 });
+    : (keyPen?.place ?? fromMiddle(view, { x: 0, y: 0 }));
   openTextEditor(editor, place, text);
   return true;
 }
