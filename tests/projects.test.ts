@@ -47,8 +47,10 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await window.getByTestId('node-generate-button').click();
   await window.getByTestId('node-status').getByText('Generating').waitFor();
 
-  await window.getByTestId('topbar-projects').click();
-  await project('Lanterns').getByTitle('Lanterns').click();
+  await window.getByTestId('topbar-projects').press('Enter');
+  await window.locator('[data-testid="projects-new"]:focus').waitFor();
+  await project('Lanterns').waitFor();
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await window.keyboard.press(key);
   await title.getByText('Lanterns').waitFor();
   await window.getByTestId('canvas-node-card').click();
   expect(await prompt.inputValue()).toBe('A lantern on the lake');

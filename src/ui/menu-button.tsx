@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -38,10 +39,18 @@ export function MenuButton({
   const anchor = `--menu-${id.replace(/\W/g, '')}`;
   const menu = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
+  const isByKeys = useRef(false);
+  useLayoutEffect(() => {
+    const isTaken = menu.current?.contains(document.activeElement);
+    if (isOpen && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
+  }, [isOpen]);
   return (
     <>
       <button
         type="button"
+        onClick={({ detail }) => {
+          isByKeys.current = detail === 0;
+        }}
         className={`${styles.button} ${className}`}
         style={{ anchorName: anchor }}
         aria-label={typeof face === 'string' ? `${label}: ${face}` : label}
@@ -77,17 +86,19 @@ export function MenuButton({
   );
 }
 
+const entriesOf = (menu: HTMLElement) => [
+  ...menu.querySelectorAll<HTMLElement>('button:enabled:not([aria-pressed], [data-beside-entry])'),
+];
+
 /** Keys inside a menu belong to it. Switches and tools beside an entry are reached by Tab. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
+  // The key that has opened the menu may still be held.
+  if (event.repeat && event.key === 'Enter') event.preventDefault();
   const isDown = event.key === 'ArrowDown';
   if ((!isDown && event.key !== 'ArrowUp') || event.target instanceof HTMLInputElement) return;
   event.preventDefault();
-  const entries = [
-    ...event.currentTarget.querySelectorAll<HTMLElement>(
-      'button:enabled:not([aria-pressed], [data-beside-entry])',
-    ),
-  ];
+  const entries = entriesOf(event.currentTarget);
   const now = entries.indexOf(document.activeElement as HTMLElement);
   const next = isDown ? now + 1 : Math.max(now, 0) - 1;
   entries.at(next % entries.length)?.focus();

@@ -62,6 +62,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
             face={<ArrowRightLeft size={13} />}
             align="beside"
             width={224}
+            data-beside-entry
           >
             {(close) => <AccountChoice workflowId={summary.id ?? ''} onDone={close} />}
           </MenuButton>
@@ -71,6 +72,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
           title="Delete project"
           label={`Delete ${title}`}
           testId="project-delete"
+          data-beside-entry
           onClick={() => setAsking(true)}
         >
           <Trash2 size={13} />
