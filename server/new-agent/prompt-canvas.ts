@@ -1,5 +1,14 @@
 import { type Fields, fieldsOf, listOf, textOf } from '../../shared/fields.ts';
-import { labelled, labelledQuote, listed, oneLine, quote, section, word } from './prompt-text.ts';
+import {
+  compact,
+  labelled,
+  labelledQuote,
+  listed,
+  oneLine,
+  quote,
+  section,
+  word,
+} from './prompt-text.ts';
 
 const MOST_NODES = 40;
 const MOST_EDGES = 40;
@@ -49,10 +58,10 @@ const wholePrompt = ({ prompt }: Fields, selectedCount: number) =>
   textOf(prompt).slice(0, Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selectedCount));
 
 const describeAsset = ({ id, referenceKind, name }: Fields) =>
-  `${word(id)}: ${word(referenceKind)} ${quote(oneLine(name))}`;
+  `${word(id)}: ${word(referenceKind)} ${quote(compact(name))}`;
 
 function describeNode(node: Fields, hasResult: boolean) {
-  const title = oneLine(node.title);
+  const title = compact(node.title);
   return [
     `${word(node.id)}: ${node.type}`,
     labelled('callout', node.calloutCode),

@@ -49,7 +49,7 @@ export const describeProduction = (state: Fields) => [
     'Durable recent take reviews:',
     lastOf(state.takeReviews, MOST_REVIEWS).map(
       ({ nodeId, verdict = 'needs_human_review', modelId, resultUrl, reason }) =>
-        `${word(nodeId)}:${word(verdict)}${labelled('model', modelId)}${presence(resultUrl)}` +
+        `${word(compact(nodeId))}:${word(verdict)}${labelled('model', modelId)}${presence(resultUrl)}` +
         labelledQuote('reason', compact(reason, LONGEST_REASON)),
     ),
   ),
@@ -57,7 +57,7 @@ export const describeProduction = (state: Fields) => [
     'Durable video project capsules:',
     lastOf(Object.values(fieldsOf(state.videoProjects)), MOST_PROJECTS).map(
       ({ projectId = 'project', stateRevision = 0, currentClipId, currentActualState }) =>
-        `${word(projectId)} rev=${word(stateRevision)}${labelled('clip', currentClipId)}` +
+        `${word(compact(projectId))} rev=${word(stateRevision)}${labelled('clip', currentClipId)}` +
         labelledQuote('state', compact(currentActualState, LONGEST_STATE)),
     ),
   ),

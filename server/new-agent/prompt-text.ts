@@ -5,7 +5,8 @@ const LONGEST_TEXT = 120;
  * ours. Of control characters some break lines too.
  */
 export const oneLine = (text: unknown) =>
-  String(text ?? '')
+  // What a model noted may be anything, and not every object can say what it is.
+  String((typeof text === 'object' && text ? JSON.stringify(text) : text) ?? '')
     .replace(/[\s\p{Cc}]+/gu, ' ')
     .trim();
 
@@ -34,7 +35,7 @@ export function title(text: unknown) {
 
 /** " label=value", or nothing where there is no value. */
 export const labelled = (label: string, value: unknown) =>
-  value === undefined || value === null || value === '' ? '' : ` ${label}=${word(value)}`;
+  value === undefined || value === null || value === '' ? '' : ` ${label}=${word(compact(value))}`;
 
 export const labelledQuote = (label: string, text: string) =>
   text ? ` ${label}=${quote(text)}` : '';

@@ -34,6 +34,9 @@ const text = optional(z.string());
 const shortText = z.string().check(z.maxLength(10_000));
 export const label = optional(shortText);
 
+/** Also names files, and is told to the assistant's model again and again. */
+const nodeId = z.string().check(z.minLength(1), z.maxLength(120));
+
 const upTo = (most: number) => z.number().check(z.gte(0), z.lte(most));
 const seconds = optional(upTo(1e6));
 const count = optional(z.int().check(z.gte(0), z.lte(1000)));
@@ -115,14 +118,14 @@ const providerGeneration = z.looseObject({
 });
 
 const fields = {
-  id: z.catch(shortText.check(z.minLength(1)), () => crypto.randomUUID()),
+  id: z.catch(nodeId, () => crypto.randomUUID()),
   type: z.enum(NodeType),
   x: place,
   y: place,
   prompt: z.catch(z.string(), ''),
   model: z.catch(shortText, ''),
   status: z.catch(z.enum(NodeStatus), 'idle'),
-  parentIds: z.catch(listOf(shortText), []),
+  parentIds: z.catch(listOf(nodeId), []),
 
   title: label,
   calloutCode: optional(z.string().check(z.regex(/^[1-9]\d{0,8}[A-Z]{0,6}$/))),
