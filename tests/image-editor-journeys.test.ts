@@ -205,6 +205,7 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   };
   await find('rotate-right').click();
   await expect.poll(turned).toBe(true);
+  await find('title').fill('Evening');
   const endSession = async () => {
     await fetch(`${running.profile.cloud.url}/sandbox/account`, {
       method: 'POST',
@@ -219,6 +220,7 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   await window.getByLabel('Password').fill('lovelace');
   await window.getByRole('button', { name: 'Log in' }).click();
   await find('error').getByText('Your session has expired.').waitFor();
+  expect(await find('title').inputValue()).toBe('Evening');
   await find('tool-crop').click();
   await expect.poll(turned).toBe(true);
 

@@ -1,8 +1,10 @@
 import type { RefObject } from 'react';
-import { useEdit } from '../editor-context.tsx';
+import { perEditor, useEdit, useEditor } from '../editor-context.tsx';
 import styles from './heading.module.css';
 
 const TITLE_MAX_LENGTH = 140;
+/** What somebody has called it, also while the whole page has to go. */
+const chosenOf = perEditor((): { title?: string } => ({}));
 
 interface HeadingProps {
   title: RefObject<HTMLInputElement | null>;
@@ -13,6 +15,7 @@ interface HeadingProps {
 /** What the result will be called, what the picture was made from, and what went wrong. */
 export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
   const error = useEdit((edit) => edit.error);
+  const chosen = chosenOf(useEditor());
   return (
     <div className={styles.heading}>
       <input
@@ -20,7 +23,10 @@ export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
         className={styles.title}
         aria-label="Image name"
         data-testid="image-edit-title"
-        defaultValue={sourceTitle || 'Edit Image'}
+        defaultValue={chosen.title ?? (sourceTitle || 'Edit Image')}
+        onChange={({ currentTarget }) => {
+          chosen.title = currentTarget.value;
+        }}
         maxLength={TITLE_MAX_LENGTH}
         spellCheck={false}
         autoComplete="off"
