@@ -31,6 +31,11 @@ test.each(seeds)(
   (seed) => playOnce(createRandom(seed)),
 );
 
+interface Update {
+  target: { nodeId: string };
+  patch: object;
+}
+
 async function playOnce(random: Random) {
   const { pick, chance, between } = random;
   const faults: string[] = [];
@@ -68,7 +73,8 @@ async function playOnce(random: Random) {
       done.add(key);
       unsaved.add(key);
       if (toolName !== 'updateNodes') return;
-      for (const { target } of (input as { updates: { target: { nodeId: string } }[] }).updates) {
+      for (const { target, patch } of (input as { updates: Update[] }).updates) {
+        if (Object.keys(patch).join() !== 'prompt') faults.push('a change that nobody asked for');
         const { prompt: _, ...rest } = own.get(target.nodeId) ?? {};
         own.set(target.nodeId, rest);
       }

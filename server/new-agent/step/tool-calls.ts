@@ -46,10 +46,14 @@ export function createToolCalls({
 
   /** The call waits for the window, with what the person chose in so many words put in its place. */
   function park(run: AgentRunRecord, call: Omit<AgentToolCall, 'frontendExecuted'>) {
-    const { capabilities, nodes } = run.canvasContext;
+    const { capabilities } = run.canvasContext;
     const turnIntent = parseTurnIntent(run.message);
     const { toolName } = call;
-    const input = bindTurnIntentToToolInput(toolName, call.input, turnIntent, capabilities, nodes);
+    // Which model a node has by now, only the window knows: it puts the choices into a change itself.
+    const input =
+      toolName === 'updateNodes'
+        ? call.input
+        : bindTurnIntentToToolInput(toolName, call.input, turnIntent, capabilities);
     const parked = { ...call, input, frontendExecuted: true, turnIntent };
     runs.addPendingToolCall(run, parked);
     runs.appendRunEvent(run, { type: 'tool_call', ...parked });
