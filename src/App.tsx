@@ -31,6 +31,7 @@ import { StandingNotices } from './workspace/StandingNotices.tsx';
 import { Toolbar } from './workspace/toolbar/Toolbar.tsx';
 import { TopBar } from './workspace/top-bar/TopBar.tsx';
 import { UnkeptChangesDialog } from './workspace/UnkeptChangesDialog.tsx';
+import { useOutsideAgents } from './workspace/use-outside-agents.ts';
 
 /** The canvas and everything around it, for the account that is signed in. */
 export default function App({ session }: { session: DesktopAuth }) {
@@ -56,6 +57,7 @@ export default function App({ session }: { session: DesktopAuth }) {
   }, [opened]);
 
   const isOpening = useProject((state) => state.isOpening);
+  useOutsideAgents(!isOpening && opened > 0);
   return (
     <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
       <AnalyticsBootstrap />

@@ -43,7 +43,7 @@ const isWritingOnCard = () =>
   document.activeElement?.closest('[data-node-id]') !== null;
 
 /** Each agent has tools of its own: what one calls its nodes is no name for another. */
-const createTools = () =>
+export const createTools = () =>
   createAgentCanvasTools({
     canvas,
     queue: generationQueue,

@@ -5,6 +5,7 @@ import { createAutosave } from './autosave.ts';
 import { createLastCanvas } from './last-canvas.ts';
 import { clearLastWorkflowId, getLastWorkflowId, takeEmptyStart } from './last-project.ts';
 import { createOpenCanvas } from './open-canvas.ts';
+import { writeProject } from './project-file.ts';
 import { isDamaged, type ProjectLibrary } from './project-library.ts';
 import { createProjectStore } from './project-state.ts';
 import { type ChangesFor, createStoredProjects, type StoredProject } from './stored-projects.ts';
@@ -116,8 +117,11 @@ export function createProject(
 
     bringToSafety,
 
-    /** Opens another project; false when it can't be opened or the open one can't be saved. */
-    async open(workflowId: string) {
+    /**
+     * Opens another project; false when it can't be opened or the open one can't be saved. Whoever asks
+     * for somebody else looks once more, just before, whether the open one `mayLeave`.
+     */
+    async open(workflowId: string, mayLeave: () => boolean = () => true) {
       const isAwaited = takeTurn();
       try {
         let found: StoredProject;
@@ -126,7 +130,7 @@ export function createProject(
           found = await projects.read(workflowId);
           // What was drawn while it was on its way is saved as well.
         } while (isAwaited() && canvas.hasUnsavedChanges());
-        if (!isAwaited()) return false;
+        if (!isAwaited() || !mayLeave()) return false;
         if (!projects.isShown(found)) await projects.show(found);
         return true;
       } catch (error) {
@@ -143,6 +147,13 @@ export function createProject(
     },
 
     discardAndStartNew: discardOpen,
+
+    /** The id of a new project that waits in the library; the open one stays. */
+    async createEmpty(title: string) {
+      const project = writeProject({ ...EMPTY_DOCUMENT, title });
+      const { id } = await library.save({ ...project, id: crypto.randomUUID() });
+      return id;
+    },
 
     /** The id under which the open canvas is saved, for whatever refers to it. */
     async ensureWorkflowSaved() {

@@ -18,6 +18,14 @@ export function fitWorkflow() {
   flyTo(bounds ? fitInView(bounds, visibleArea()) : { x: 0, y: 0, zoom: 1 });
 }
 
+/** Selects nodes and brings all of them into view. */
+export function focusCanvasNodes(ids: readonly string[]) {
+  const nodes = ids.flatMap((id) => canvas.getNode(id) ?? []);
+  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
+  canvas.select(ids);
+  flyTo(fitInView(bounds, visibleArea()));
+}
+
 /** Moves the view only when a part of the nodes would stay out of sight, and never closer. */
 export function revealNodes(nodes: readonly WorkflowNode[]) {
   const { viewport } = canvas.getState();

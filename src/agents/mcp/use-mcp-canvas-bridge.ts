@@ -1,0 +1,41 @@
+import { useEffect } from 'react';
+import { messageOf } from '../../../shared/failure.ts';
+import type { McpCanvasRequest, McpOutcome } from '../../../shared/mcp/types.ts';
+import { callShell } from '../../backend/shell.ts';
+import { createMcpCanvasHandler } from './canvas-handler.ts';
+import type { McpCanvasWindow } from './canvas-window.ts';
+
+/** Lets outside agents work on this window's canvas while it `isReady`, one request after the other. */
+export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boolean) {
+  useEffect(() => {
+    const { morlavex } = window;
+    if (!morlavex || !isReady) return;
+    const handle = createMcpCanvasHandler(canvasWindow);
+    let isOver = false;
+    let queue = Promise.resolve();
+
+    async function serve(request: McpCanvasRequest) {
+      const { id } = request;
+      if (isOver) return;
+      // Nobody waits any more for one that can't be claimed.
+      const { ok } = await callShell('mcp-claim', { id });
+      if (!ok || isOver) return;
+      const result = await handle(request).catch(
+        (error): McpOutcome => ({ ok: false, error: messageOf(error) || 'Canvas tool failed' }),
+      );
+      await callShell('mcp-reply', { id, result });
+    }
+
+    const stopListening = morlavex.onMcpCanvasRequest((request) => {
+      queue = queue.then(() => serve(request)).catch(reportLoss);
+    });
+    callShell('mcp-ready', { ready: true }).catch(reportLoss);
+    return () => {
+      isOver = true;
+      stopListening();
+      callShell('mcp-ready', { ready: false }).catch(reportLoss);
+    };
+  }, [canvasWindow, isReady]);
+}
+
+const reportLoss = (error: unknown) => console.error('[MCP] the shell did not hear:', error);

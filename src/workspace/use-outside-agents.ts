@@ -1,0 +1,24 @@
+import { buildAgentCanvasContextPayload, createTools } from '../agents/index.ts';
+import type { McpCanvasWindow } from '../agents/mcp/canvas-window.ts';
+import { useMcpCanvasBridge } from '../agents/mcp/use-mcp-canvas-bridge.ts';
+import { assistant } from '../assistant/assistant.ts';
+import { callShell } from '../backend/shell.ts';
+import { focusCanvasNodes } from '../canvas/view/focus.ts';
+import { useOpenView } from '../document/open-view.ts';
+import { canvas } from '../document/store.ts';
+import { project } from '../workflow/index.ts';
+
+const canvasWindow: McpCanvasWindow = {
+  canvas,
+  project,
+  getAccountId: () => project.store.getState().accountId,
+  isMorlyRunning: () => assistant.store.getState().isRunning,
+  isCanvasInUse: () => useOpenView.getState().editedPicture !== undefined,
+  describe: buildAgentCanvasContextPayload,
+  listProjects: (page) => callShell('recent-workflows', page),
+  createTools,
+  focusNodes: focusCanvasNodes,
+};
+
+/** Outside agents work on the canvas from when it is open. */
+export const useOutsideAgents = (isOpen: boolean) => useMcpCanvasBridge(canvasWindow, isOpen);
