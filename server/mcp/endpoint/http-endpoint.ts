@@ -1,0 +1,195 @@
+import { timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import {
+  localhostHostValidation,
+  localhostOriginValidation,
+  toWebRequest,
+} from '@modelcontextprotocol/node';
+import {
+  isLegacyRequest,
+  WebStandardStreamableHTTPServerTransport,
+} from '@modelcontextprotocol/server';
+import {
+  createNewestProtocol,
+  createProtocolServer,
+  type McpProtocolOptions,
+} from './mcp-server.ts';
+
+const MAX_BODY_BYTES = 1024 ** 2;
+const MAX_REQUESTS = 16;
+const REQUEST_TIMEOUT_MS = 120_000;
+const LIMITS = { requestTimeout: 15_000, headersTimeout: 10_000, keepAliveTimeout: 5000 };
+const MAX_CONNECTIONS = 32;
+
+export interface McpServerOptions extends McpProtocolOptions {
+  token: string;
+  /** 0 lets the system choose. */
+  port?: number;
+  requestTimeoutMs?: number;
+}
+
+export interface McpServerStatus {
+  running: boolean;
+  port: number;
+  url?: string;
+}
+
+class Refusal extends Error {
+  readonly status: number;
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/** The loopback address at which outside agents find the tools. Only the token opens it. */
+export function createMorlavexMcpServer({
+  token,
+  port = 31415,
+  requestTimeoutMs = REQUEST_TIMEOUT_MS,
+  ...options
+}: McpServerOptions) {
+  if (token.length < 32) throw new Error('MCP requires a strong local access token.');
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error('Invalid MCP port.');
+
+  const authorization = Buffer.from(`Bearer ${token}`);
+  const isLoopbackHost = localhostHostValidation();
+  const isLoopbackOrigin = localhostOriginValidation();
+  let listener: Server | undefined;
+  let newestProtocol: ReturnType<typeof createNewestProtocol> | undefined;
+  let inFlight = 0;
+  /** Starting and stopping wait for one another. */
+  let changing: Promise<unknown> = Promise.resolve();
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    if (!isLoopbackHost(request, response) || !isLoopbackOrigin(request, response)) return;
+    if (!hasToken(request)) {
+      response.setHeader('WWW-Authenticate', 'Bearer realm="Morlavex"');
+      throw new Refusal(401, 'Unauthorized');
+    }
+    if (request.url !== '/mcp') throw new Refusal(404, 'Not found');
+    if (request.method !== 'POST') {
+      // An event stream on which nothing ever comes would only take a place.
+      response.setHeader('Allow', 'POST');
+      throw new Refusal(405, 'Method not allowed');
+    }
+    if (inFlight >= MAX_REQUESTS) throw new Refusal(429, 'Too many MCP requests');
+    if (Number(request.headers['content-length']) > MAX_BODY_BYTES) {
+      throw new Refusal(413, 'Request too large');
+    }
+
+    inFlight += 1;
+    const exchange = new AbortController();
+    const deadline = setTimeout(
+      () => refuse(response, new Refusal(504, 'MCP request timed out')),
+      requestTimeoutMs,
+    );
+    response.once('close', () => {
+      inFlight -= 1;
+      clearTimeout(deadline);
+      exchange.abort(new Error('Nobody waits for the answer any more'));
+    });
+    const body = await readBody(request);
+    if (response.writableEnded) return;
+    await send(await serve(request, body, exchange.signal), response);
+  }
+
+  function hasToken({ headers }: IncomingMessage) {
+    const given = Buffer.from(headers.authorization ?? '');
+    return given.length === authorization.length && timingSafeEqual(given, authorization);
+  }
+
+  /** Clients of the newest generation and of the one before it get their own protocol. */
+  async function serve(incoming: IncomingMessage, parsedBody: unknown, signal: AbortSignal) {
+    const request = await toWebRequest(incoming, parsedBody, { signal });
+    if (!(await isLegacyRequest(request, parsedBody))) {
+      newestProtocol ??= createNewestProtocol(options);
+      return newestProtocol.fetch(request, { parsedBody });
+    }
+    const server = createProtocolServer(options, { signal });
+    const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true });
+    await server.connect(transport);
+    // Whoever hangs up gets no answer, and the library would wait for the tool for ever.
+    signal.addEventListener('abort', () => void server.close().catch(() => {}), { once: true });
+    return transport.handleRequest(request, { parsedBody });
+  }
+
+  function listen() {
+    const opened = createServer(LIMITS, (request, response) => {
+      answer(request, response).catch((error) => {
+        const isExpected = error instanceof Refusal;
+        refuse(response, isExpected ? error : new Refusal(400, 'Invalid MCP request'));
+      });
+    });
+    opened.maxConnections = MAX_CONNECTIONS;
+    opened.listen(port, '127.0.0.1');
+    return once(opened, 'listening').then(() => opened);
+  }
+
+  function status(): McpServerStatus {
+    const address = listener?.address() as AddressInfo | null | undefined;
+    if (!address) return { running: false, port };
+    return { running: true, port: address.port, url: `http://127.0.0.1:${address.port}/mcp` };
+  }
+
+  function inTurn<Result>(change: () => Promise<Result>) {
+    const result = changing.then(change);
+    changing = result.catch(() => {});
+    return result;
+  }
+
+  return {
+    status,
+
+    start: () =>
+      inTurn(async () => {
+        listener ??= await listen();
+        return status();
+      }),
+
+    stop: () =>
+      inTurn(async () => {
+        const closing = listener;
+        listener = undefined;
+        if (!closing) return;
+        const closed = once(closing, 'close');
+        closing.close();
+        closing.closeAllConnections();
+        await newestProtocol?.close();
+        newestProtocol = undefined;
+        await closed;
+      }),
+  };
+}
+
+export type MorlavexMcpServer = ReturnType<typeof createMorlavexMcpServer>;
+
+async function readBody(request: IncomingMessage): Promise<unknown> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  // Ending the loop early would destroy the connection before its answer is sent.
+  for await (const part of request.iterator({ destroyOnReturn: false })) {
+    size += part.length;
+    if (size > MAX_BODY_BYTES) {
+      request.resume();
+      throw new Refusal(413, 'Request too large');
+    }
+    parts.push(part);
+  }
+  return JSON.parse(Buffer.concat(parts).toString());
+}
+
+function refuse(response: ServerResponse, { status, message }: Refusal) {
+  if (response.headersSent) return void response.destroy();
+  response.writeHead(status, { 'Content-Type': 'application/json', Connection: 'close' });
+  response.end(JSON.stringify({ error: message }));
+}
+
+async function send(answer: Response, response: ServerResponse) {
+  const body = Buffer.from(await answer.arrayBuffer());
+  if (response.headersSent || response.destroyed) return;
+  response.writeHead(answer.status, Object.fromEntries(answer.headers));
+  response.end(body);
+}
