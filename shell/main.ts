@@ -167,6 +167,7 @@ function start() {
           baseUrl: await backend.ensureBackendProcess(),
           windowToken,
         }),
+        backendCapability: async () => ({ token: capabilityToken }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
       },

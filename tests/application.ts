@@ -32,6 +32,7 @@ export async function createProfile() {
       LIBRARY_DIR: join(folder, 'library'),
       MORLAVEX_BACKEND_RUNTIME: process.execPath,
       MORLAVEX_SANDBOX_DEBUG_PORT: '0',
+      MORLAVEX_MCP_PORT: '0',
       ...cloud.settings,
     } as NodeJS.ProcessEnv,
     async remove() {

@@ -52,6 +52,7 @@ const messages = createMessageProcess({
     backendAddress: async () => ({ baseUrl: await backend.ensureBackendProcess(), windowToken }),
     handOverCredentials: outsideAddress ? nothing : backend.handOverCredentials,
     clearCredentials: backend.clearCredentials,
+    backendCapability: async () => ({ token: '' }),
     pushToPage: async () => ({ isDelivered: false }),
   },
 });

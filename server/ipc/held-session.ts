@@ -9,6 +9,8 @@ export interface HeldSession {
   cloudBaseUrl?: string;
   account?: ProjectAccount;
   managed?: ManagedProviderBootstrap;
+  /** Whether the page lets outside agents work on its canvas. */
+  isCanvasReady?: boolean;
 }
 
 export type SessionHolder = ReturnType<typeof createSessionHolder>;

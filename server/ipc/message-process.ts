@@ -6,6 +6,7 @@ import { openChannel } from './channel.ts';
 import { createSessionHolder } from './held-session.ts';
 import { createImageTools } from './image-tools/index.ts';
 import { createManagedGenerations } from './managed-generations.ts';
+import { createOutsideAgents } from './outside-agents.ts';
 import { createPreviewFinder } from './preview-finder.ts';
 import type { MessageServices, ShellServices } from './process-services.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
@@ -41,20 +42,22 @@ export async function answerMessages(
     countWithoutTask: async () => ({
       count: managedGenerations.countWithoutTask() + imageTools.countRunning(),
     }),
-    canvasClosed: async () => {},
+    canvasClosed: async () => outsideAgents.canvasClosed(),
     giveSignOfLife: async () => {},
     finish,
   };
   async function finish() {
-    await Promise.race([Promise.all(underWay), pause(LAST_WORK_MS)]);
+    await Promise.race([Promise.all([...underWay, outsideAgents.stop()]), pause(LAST_WORK_MS)]);
   }
   const channel = openChannel<ShellServices>(new Socket({ fd: SHELL_PIPE }), services);
   const shell = channel.other;
   const session = createSessionHolder((held) => void shell.holdSession(held).catch(() => {}));
   const managedGenerations = createManagedGenerations(libraryDir, pollOptions);
   const imageTools = createImageTools(libraryDir, () => session.current.cloudBaseUrl);
+  const outsideAgents = createOutsideAgents({ shell, session, libraryDir, userDataFolder });
   const request = registerIpcHandlers({
     ...{ shell, session, managedGenerations, imageTools, libraryDir, userDataFolder },
+    outsideAgentHandlers: outsideAgents.handlers,
   });
 
   // A killed shell closes the pipe as well, and what it had sent before is still done.

@@ -19,6 +19,8 @@ export interface ShellServices {
   askForMicrophone(): Promise<{ isAllowed: boolean }>;
   openOutside(address: { url: string }): Promise<void>;
   backendAddress(): Promise<BackendAddress>;
+  /** Opens what only the application itself may ask of the backend. */
+  backendCapability(): Promise<{ token: string }>;
   handOverCredentials(bootstrap: ManagedProviderBootstrap): Promise<void>;
   clearCredentials(): Promise<void>;
   /** Holds what the next process has to know, should this one end. */

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { createDraftStore } from '../services/library/draft-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { createMediaSources } from '../services/library/media-source.ts';
@@ -25,6 +26,7 @@ interface Dependencies {
   imageTools: ImageTools;
   libraryDir: string;
   userDataFolder: string;
+  outsideAgentHandlers: Handlers;
 }
 
 /** Everything that answers the page's requests. */
@@ -35,6 +37,7 @@ export function registerIpcHandlers({
   imageTools,
   libraryDir,
   userDataFolder,
+  outsideAgentHandlers,
 }: Dependencies) {
   const account = createAccountCallbacks({
     session,
@@ -95,6 +98,7 @@ export function registerIpcHandlers({
     }),
   );
 
+  registry.register(outsideAgentHandlers);
   registry.register(createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }));
   return registry.request;
 }

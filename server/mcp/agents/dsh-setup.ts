@@ -1,0 +1,120 @@
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { isMap, isSeq, parseDocument, type YAMLMap, type YAMLSeq } from 'yaml';
+import { Failure } from '../../../shared/failure.ts';
+import { asObject } from '../../../shared/fields.ts';
+import type { McpConnection } from '../../../shared/mcp/types.ts';
+import type { AgentSetup } from './agent-setup.ts';
+import { expandHome, type Home, httpEntry } from './agent-targets.ts';
+import { readConfig, saveConfig } from './config-file.ts';
+import { addToSequence, removeFrom } from './formats/yaml.ts';
+import { OLDER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+
+const PLUGIN_ID = 'mcp-morlavex';
+const PLUGIN_NAME = '@deepseek-ai/dsh-mcp-client';
+
+const dshPlugin = (connection: McpConnection) => ({
+  id: PLUGIN_ID,
+  name: PLUGIN_NAME,
+  config: { serverName: SERVER_NAME, transport: 'streamable-http', ...httpEntry(connection) },
+});
+
+/** A plugin that a patch inserts, and where. */
+interface Row {
+  patch: number;
+  place: number;
+  value: Record<string, unknown>;
+}
+
+/** Its configuration is a list of patches, one of which brings our plugin. */
+export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSetup {
+  const file = join(expandHome(env.DSH_HOME || join(homeDir, '.dsh'), homeDir), 'cordis.patch.yml');
+
+  function read() {
+    const config = readConfig(file);
+    const isBlank = isDeepStrictEqual(config.data, {});
+    if (!isBlank && !Array.isArray(config.data)) {
+      throw new Failure('DSH patches must be a YAML sequence. The file was left unchanged.');
+    }
+    const patches = (isBlank ? [] : config.data) as unknown[];
+    const rows = patches.flatMap((value, patch): Row[] => {
+      const inserted = asObject(value)?.insert;
+      if (!Array.isArray(inserted)) return [];
+      return inserted.flatMap((row, place) => {
+        const plugin = asObject(row);
+        return plugin ? { patch, place, value: plugin } : [];
+      });
+    });
+    return { config, patches, rows, candidates: rows.filter(isCandidate) };
+  }
+
+  return {
+    describe: () => ({ configPath: file, paths: [file] }),
+
+    isInstalled(connection) {
+      const { candidates } = read();
+      return (
+        candidates.length === 1 && isDeepStrictEqual(candidates[0]?.value, dshPlugin(connection))
+      );
+    },
+
+    set(enabled, connection) {
+      const { config, patches, rows, candidates } = read();
+      const plugin = dshPlugin(connection);
+      const isOurs = ({ value }: Row) =>
+        own.isOurs(file, value, connection) || own.isOurs(file, value.config, connection);
+      const owned = candidates.filter(isOurs);
+      if (candidates.some((row) => nameOf(row) === SERVER_NAME && !isOurs(row))) {
+        throw new Failure(
+          'The Morlavex server name belongs to another connection. It was left unchanged.',
+        );
+      }
+      if (enabled && rows.some((row) => row.value.id === PLUGIN_ID && !owned.includes(row))) {
+        throw new Failure(
+          'DSH already uses the mcp-morlavex plugin ID. Rename that conflicting plugin before connecting.',
+        );
+      }
+      const isRight = enabled
+        ? owned.length === 1 && isDeepStrictEqual(owned[0]?.value, plugin)
+        : owned.length === 0;
+      if (!isRight) {
+        const left = owned.toReversed().reduce(removeRow, config.content);
+        const added = enabled ? addToSequence(left, sequenceOf(left), { insert: [plugin] }) : left;
+        const kept = withoutRows(patches, owned);
+        saveConfig(config, added, enabled ? [...kept, { insert: [plugin] }] : kept);
+      }
+      if (enabled) own.remember(file, plugin);
+      else own.forget(file);
+    },
+  };
+}
+
+const nameOf = ({ value }: Row) => asObject(value.config)?.serverName;
+
+const isCandidate = (row: Row) =>
+  row.value.name === PLUGIN_NAME && [SERVER_NAME, ...OLDER_NAMES].includes(String(nameOf(row)));
+
+function sequenceOf(text: string) {
+  const { contents } = parseDocument(text, { logLevel: 'error' });
+  return isSeq(contents) ? contents : undefined;
+}
+
+/** Whether the patch does nothing but insert, so that it goes with its last row. */
+const onlyInserts = (patch: unknown) => isDeepStrictEqual(Object.keys(patch as object), ['insert']);
+
+function removeRow(text: string, { patch, place }: Row) {
+  const sequence = sequenceOf(text) as YAMLSeq;
+  const holder = sequence.items[patch] as YAMLMap;
+  const inserted = holder.get('insert', true) as unknown as YAMLSeq;
+  const isEmptied = inserted.items.length === 1 && isMap(holder) && holder.items.length === 1;
+  return isEmptied ? removeFrom(text, sequence, patch) : removeFrom(text, inserted, place);
+}
+
+const withoutRows = (patches: readonly unknown[], owned: readonly Row[]) =>
+  patches.flatMap((value, patch) => {
+    const gone = owned.filter((row) => row.patch === patch).map(({ place }) => place);
+    if (gone.length === 0) return [value];
+    const holder = value as { insert: unknown[] };
+    const insert = holder.insert.filter((_, place) => !gone.includes(place));
+    return insert.length === 0 && onlyInserts(holder) ? [] : [{ ...holder, insert }];
+  });

@@ -1,0 +1,75 @@
+import { isDeepStrictEqual } from 'node:util';
+import { Failure } from '../../../shared/failure.ts';
+import type { McpConnection } from '../../../shared/mcp/types.ts';
+import type { AgentSetup } from './agent-setup.ts';
+import type { AgentConfigTarget } from './agent-targets.ts';
+import { findSection, readConfig, saveConfig } from './config-file.ts';
+import { OLDER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+
+/** Sets an agent up that reads our entry from one or more of its own files. */
+export function createEntrySetup(
+  findTargets: () => readonly AgentConfigTarget[],
+  own: OwnEntries,
+): AgentSetup {
+  const read = ({ file, keys, json5 = false }: AgentConfigTarget) => {
+    const config = readConfig(file, { mayBeJson5: json5 });
+    return { config, section: findSection(config.data, keys) ?? {} };
+  };
+  const isSetUp = (target: AgentConfigTarget, connection: McpConnection) =>
+    isDeepStrictEqual(read(target).section[SERVER_NAME], target.entry(connection));
+
+  function write(target: AgentConfigTarget, enabled: boolean, connection: McpConnection) {
+    const { config, section } = read(target);
+    const entry = enabled ? target.entry(connection) : undefined;
+    const older = OLDER_NAMES.filter((name) => own.pointsHere(section[name], connection));
+    const names = SERVER_NAME in section ? [...older, SERVER_NAME] : older;
+    const isUnchanged = older.length === 0 && isDeepStrictEqual(section[SERVER_NAME], entry);
+    if (isUnchanged) return;
+
+    const pathOf = (name: string) => [...target.keys, name];
+    const left = names.reduce(
+      (text, name) => config.format.remove(text, pathOf(name)),
+      config.content,
+    );
+    const text = entry ? config.format.add(left, pathOf(SERVER_NAME), entry) : left;
+    const kept = Object.entries(section).filter(([name]) => !names.includes(name));
+    const changed = Object.fromEntries(entry ? [...kept, [SERVER_NAME, entry]] : kept);
+    saveConfig(config, text, withSection(config.data, target.keys, changed));
+  }
+
+  return {
+    describe() {
+      const paths = findTargets().map(({ file }) => file);
+      return { configPath: paths[0], paths };
+    },
+
+    isInstalled: (connection) => findTargets().every((target) => isSetUp(target, connection)),
+
+    set(enabled, connection) {
+      const targets = findTargets();
+      // All of them before any file is changed.
+      for (const target of targets) {
+        const present = read(target).section[SERVER_NAME];
+        if (present === undefined || own.isOurs(target.file, present, connection)) continue;
+        throw new Failure(
+          'The Morlavex server name belongs to another connection. It was left unchanged.',
+        );
+      }
+      for (const target of targets) {
+        write(target, enabled, connection);
+        if (enabled) own.remember(target.file, target.entry(connection));
+        else own.forget(target.file);
+      }
+      const isRight = (target: AgentConfigTarget) =>
+        enabled ? isSetUp(target, connection) : !(SERVER_NAME in read(target).section);
+      if (targets.every(isRight)) return;
+      throw new Failure('The agent configuration changed before verification. Try again.');
+    },
+  };
+}
+
+function withSection(data: unknown, [key, ...rest]: readonly string[], section: object): unknown {
+  if (key === undefined) return section;
+  const holder = data as Record<string, unknown> | undefined;
+  return { ...holder, [key]: withSection(holder?.[key], rest, section) };
+}

@@ -1,0 +1,98 @@
+import { type AST, getStaticTOMLValue, parseTOML } from 'toml-eslint-parser';
+import { addItem, type CommaList, cut, removeItem } from './comma-list.ts';
+import { type ConfigFormat, nest, startsWith } from './config-format.ts';
+
+export const toml: ConfigFormat = {
+  parse: (text) => getStaticTOMLValue(parseTOML(text)),
+
+  add(text, path, entry) {
+    const inline = [...entriesOf(text)].find(
+      ({ names, entry: { value } }) => value.type === 'TOMLInlineTable' && startsWith(path, names),
+    );
+    if (inline) {
+      const { list, depth } = descend(
+        inline.entry.value as AST.TOMLInlineTable,
+        inline.names,
+        path,
+      );
+      const [name = '', ...missing] = path.slice(depth);
+      const item = `${write(name)} = ${inlineValue(nest(missing, entry))}`;
+      // An inline table has to stay on its line.
+      return list.items.length > 0
+        ? addItem(text, list, item, { own: ' ', outer: ' ' })
+        : cut(text, ...list.inner, ` ${item} `);
+    }
+    const start = text.trim() ? `${text.trimEnd()}\n\n` : '';
+    const lines = Object.entries(entry).map(
+      ([name, value]) => `${write(name)} = ${inlineValue(value)}`,
+    );
+    return `${start}[${path.map(write).join('.')}]\n${lines.join('\n')}\n`;
+  },
+
+  remove(text, path) {
+    const [top] = parseTOML(text).body;
+    const table = top.body.find(
+      (node) => node.type === 'TOMLTable' && startsWith(node.resolvedKey, path),
+    );
+    if (table) return toml.remove(cutLines(text, table.range), path);
+    for (const { names, entry } of entriesOf(text)) {
+      if (startsWith(names, path)) return toml.remove(cutLines(text, entry.range), path);
+      if (entry.value.type !== 'TOMLInlineTable' || !startsWith(path, names)) continue;
+      const { list, items, depth } = descend(entry.value, names, path.slice(0, -1));
+      const index = items.findIndex((item) => namesOf(item.key)[0] === path.at(-1));
+      if (depth === path.length - 1 && index >= 0) return removeItem(text, list, index);
+    }
+    return text;
+  },
+};
+
+const namesOf = ({ keys }: AST.TOMLKey) =>
+  keys.map((key) => (key.type === 'TOMLBare' ? key.name : key.value));
+
+/** Every line with a value, and its full name. */
+function* entriesOf(text: string) {
+  const [top] = parseTOML(text).body;
+  for (const node of top.body) {
+    const inTable = node.type === 'TOMLTable';
+    for (const entry of inTable ? node.body : [node]) {
+      yield { names: [...(inTable ? node.resolvedKey : []), ...namesOf(entry.key)], entry };
+    }
+  }
+}
+
+function descend(table: AST.TOMLInlineTable, names: readonly unknown[], path: readonly string[]) {
+  let inner = table;
+  let depth = names.length;
+  for (const name of path.slice(depth)) {
+    const value = inner.body.find(
+      ({ key }) => namesOf(key)[0] === name && key.keys.length === 1,
+    )?.value;
+    if (value?.type !== 'TOMLInlineTable') break;
+    inner = value;
+    depth += 1;
+  }
+  const [start, end] = inner.range;
+  const list: CommaList = {
+    inner: [start + 1, end - 1],
+    items: inner.body.map(({ range }) => range),
+  };
+  return { list, items: inner.body, depth };
+}
+
+/** All lines of a node, with what is remarked at their end and one of two empty lines around them. */
+function cutLines(text: string, [from, to]: readonly [number, number]) {
+  const start = text.lastIndexOf('\n', from - 1) + 1;
+  const end = text.indexOf('\n', to) + 1 || text.length;
+  const isBetween = text.slice(0, start).endsWith('\n\n') && /^(?:\r?\n|$)/.test(text.slice(end));
+  return cut(text, isBetween ? start - 1 : start, end);
+}
+
+const write = (name: string) => (/^[\w-]+$/.test(name) ? name : JSON.stringify(name));
+
+function inlineValue(value: unknown): string {
+  if (typeof value !== 'object' || !value) return JSON.stringify(value);
+  const items = Object.entries(value).map(
+    ([name, item]) => `${write(name)} = ${inlineValue(item)}`,
+  );
+  return `{ ${items.join(', ')} }`;
+}

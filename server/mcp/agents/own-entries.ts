@@ -1,0 +1,59 @@
+import { isDeepStrictEqual } from 'node:util';
+import { asObject } from '../../../shared/fields.ts';
+import type { McpConnection } from '../../../shared/mcp/types.ts';
+
+export const SERVER_NAME = 'Morlavex';
+/** Under which earlier versions wrote it. */
+export const OLDER_NAMES = ['morlavex', 'morlavex-mcp'];
+
+/** Tells our entries in other people's files from those that somebody else has written. */
+export function createOwnEntries(isFormerToken: (token: string) => boolean) {
+  /** What was written last into each file. */
+  const written = new Map<string, unknown>();
+
+  function pointsHere(entry: unknown, { url, token }: McpConnection) {
+    const found = readEntry(entry);
+    return (
+      isOurAddress(found.url) && found.url === url && found.authorization === `Bearer ${token}`
+    );
+  }
+
+  return {
+    pointsHere,
+
+    /** Whether the entry may be replaced or taken away. */
+    isOurs(file: string, entry: unknown, connection: McpConnection) {
+      const { url, authorization = '' } = readEntry(entry);
+      return (
+        pointsHere(entry, connection) ||
+        (written.has(file) && isDeepStrictEqual(entry, written.get(file))) ||
+        (isOurAddress(url) && isFormerToken(authorization.replace(/^Bearer /, '')))
+      );
+    },
+
+    remember: (file: string, entry: unknown) => written.set(file, entry),
+    forget: (file: string) => written.delete(file),
+  };
+}
+
+export type OwnEntries = ReturnType<typeof createOwnEntries>;
+
+function readEntry(entry: unknown) {
+  const { url, env, headers, http_headers: httpHeaders, auth } = asObject(entry) ?? {};
+  const variables = asObject(env) ?? {};
+  const [authorization] = [headers, httpHeaders, asObject(auth)?.headers].flatMap(
+    (holder) => asObject(holder)?.Authorization ?? [],
+  );
+  const token = variables.MORLAVEX_MCP_TOKEN;
+  return {
+    url: textOf(url ?? variables.MORLAVEX_MCP_URL),
+    authorization: textOf(authorization ?? (token && `Bearer ${token}`)),
+  };
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+function isOurAddress(address: string | undefined) {
+  const url = URL.parse(address ?? '');
+  return url?.protocol === 'http:' && url.hostname === '127.0.0.1' && url.pathname === '/mcp';
+}

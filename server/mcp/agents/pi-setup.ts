@@ -1,0 +1,62 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { McpConnection } from '../../../shared/mcp/types.ts';
+import { APPLICATION_FOLDER } from '../../application-folder.ts';
+import type { AgentSetup } from './agent-setup.ts';
+import { expandHome, type Home } from './agent-targets.ts';
+import { backUp, readOwnedFile, replaceFile } from './config-file.ts';
+
+const SHIPPED = {
+  'index.ts': 'resources/pi-extension/index.ts',
+  'pi-mcp-client.cjs': 'dist/pi-mcp-client.cjs',
+  'pi-mcp-client.LICENSE.txt': 'dist/pi-mcp-client.LICENSE.txt',
+};
+
+/** It knows no such tools by itself, so it gets an extension that does. */
+export function createPiSetup({ homeDir, env }: Home): AgentSetup {
+  const agentFolder = expandHome(env.PI_CODING_AGENT_DIR || join(homeDir, '.pi/agent'), homeDir);
+  const folder = join(agentFolder, 'extensions/morlavex-mcp');
+  const names = [...Object.keys(SHIPPED), 'connection.json'];
+  const paths = names.map((name) => join(folder, name));
+
+  const read = (path: string) =>
+    readOwnedFile(path, 'The Morlavex extension path is not a regular file.');
+
+  function wantedTexts({ token, url }: McpConnection) {
+    const shipped = Object.values(SHIPPED).map((path) =>
+      readFileSync(join(APPLICATION_FOLDER, path), 'utf8'),
+    );
+    return [...shipped, JSON.stringify({ token, url }, null, 2)].map((text) =>
+      text.endsWith('\n') ? text : `${text}\n`,
+    );
+  }
+
+  return {
+    describe: () => ({
+      ...{ configPath: folder, paths, detail: 'Uses the Morlavex extension for Pi.' },
+    }),
+
+    isInstalled(connection) {
+      const found = paths.map(read);
+      if (!found.every(({ exists }) => exists)) return false;
+      const wanted = wantedTexts(connection);
+      return found.every(({ text }, index) => text === wanted[index]);
+    },
+
+    set(enabled, connection) {
+      const found = paths.map(read);
+      if (enabled) {
+        const wanted = wantedTexts(connection);
+        for (const [index, file] of found.entries()) {
+          if (!file.exists || file.text !== wanted[index]) replaceFile(file, wanted[index]!);
+        }
+        return;
+      }
+      for (const { path, exists } of found) {
+        if (!exists) continue;
+        backUp(path);
+        rmSync(path);
+      }
+    },
+  };
+}

@@ -1,0 +1,10 @@
+import { join } from 'node:path';
+import type { McpConnection } from '../../../shared/mcp/types.ts';
+import { APPLICATION_FOLDER } from '../../application-folder.ts';
+
+/** For agents that can only start a program: the Node that runs us also runs the bridge. */
+export const describeBridge = ({ url, token }: McpConnection) => ({
+  command: process.execPath,
+  args: [join(APPLICATION_FOLDER, 'resources/morlavex-mcp/stdio-bridge.mjs')],
+  env: { MORLAVEX_MCP_URL: url, MORLAVEX_MCP_TOKEN: token },
+});

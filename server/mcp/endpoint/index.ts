@@ -1,0 +1,182 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import type {
+  McpAgentStatus,
+  McpCanvasRequest,
+  McpClientId,
+  McpConnection,
+  McpHostState,
+} from '../../../shared/mcp/types.ts';
+import { createCanvasRequests } from './canvas-requests.ts';
+import { createMorlavexMcpServer, type MorlavexMcpServer } from './http-endpoint.ts';
+import {
+  hashToken,
+  isMcpClientId,
+  loadMcpSettings,
+  type McpSettings,
+  replaceToken,
+  saveMcpSettings,
+} from './mcp-settings.ts';
+import { createToolCalls, type ToolCallServices } from './tool-calls.ts';
+import { getMorlavexMcpTools } from './tool-catalogue.ts';
+
+/** Brings the way here into the configuration of other people's agents. */
+export interface McpClientManager {
+  list(connection: McpConnection): McpAgentStatus[];
+  /** Fails with a message for the person. */
+  set(id: McpClientId, enabled: boolean, connection: McpConnection): McpAgentStatus;
+  /** Failures stay in what `list` says of the agent. */
+  reconcile(ids: readonly McpClientId[], connection: McpConnection): void;
+}
+
+export interface DesktopMcpOptions
+  extends Pick<ToolCallServices, 'libraryDir' | 'getAccountId' | 'callBackend'> {
+  configDir: string;
+  skillPath: string;
+  /** As given; only a number is a port. */
+  port: string | number;
+  pushToPage(request: McpCanvasRequest): Promise<{ isDelivered: boolean }>;
+  createClientManager(isFormerToken: (token: string) => boolean): McpClientManager;
+  installSkill(): { path: string };
+}
+
+export type DesktopMcp = ReturnType<typeof createDesktopMcp>;
+
+/** The way for outside agents into the application, and what a person sets for it. */
+export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMcpOptions) {
+  const path = join(configDir, 'mcp.json');
+  const port = Number(options.port);
+  const loaded = loadMcpSettings(path);
+  let settings: McpSettings = loaded.settings;
+  let error = loaded.isLost
+    ? 'MCP settings could not be loaded. A new connection will be created.'
+    : '';
+  let server: MorlavexMcpServer | undefined;
+  let isStopped = false;
+  let configuring: Promise<unknown> = Promise.resolve();
+
+  const canvas = createCanvasRequests(options.pushToPage);
+  const callTool = createToolCalls({ ...options, canvas, isStopped: () => isStopped });
+  const clients = options.createClientManager((token) =>
+    settings.formerTokens.includes(hashToken(token)),
+  );
+
+  const connection = (): McpConnection => ({
+    token: settings.token,
+    url: server?.status().url ?? `http://127.0.0.1:${port}/mcp`,
+  });
+
+  function state(): McpHostState {
+    const status = server?.status();
+    return {
+      ...{ enabled: true, token: settings.token, enabledAgents: settings.enabledAgents },
+      ...{ port: status?.port ?? port, running: status?.running ?? false, url: connection().url },
+      ...{ agents: clients.list(connection()), connected: canvas.isReady() },
+      ...(error && { error }),
+    };
+  }
+
+  function change(next: Partial<McpSettings> = {}) {
+    const changed = { ...settings, ...next };
+    saveMcpSettings(path, changed);
+    settings = changed;
+  }
+
+  async function startListener() {
+    if (isStopped || server) return;
+    try {
+      const starting = createMorlavexMcpServer({
+        ...{ token: settings.token, port, callTool },
+        ...{ tools: getMorlavexMcpTools(), skillText: readFileSync(skillPath, 'utf8') },
+      });
+      await starting.start();
+      server = starting;
+      clients.reconcile(settings.enabledAgents, connection());
+      error = '';
+    } catch (cause) {
+      console.error('[MCP] could not start:', cause);
+      error =
+        (cause as NodeJS.ErrnoException).code === 'EADDRINUSE'
+          ? `Port ${port} is already in use. Close the other Morlavex MCP instance and restart Morlavex.`
+          : 'Morlavex MCP could not start. Restart Morlavex to retry.';
+    }
+  }
+
+  /** One change after the other, whatever became of the one before. */
+  function configure(work: () => Promise<unknown>) {
+    const result = configuring.then(work).then(state);
+    configuring = result.catch(() => {});
+    return result;
+  }
+
+  async function start() {
+    change();
+    await startListener();
+  }
+
+  return {
+    start: () => configure(start),
+    canvasClosed: () => canvas.setReady(false),
+
+    async stop() {
+      isStopped = true;
+      canvas.rejectPending('Morlavex is closing.');
+      await configuring;
+      await server?.stop();
+    },
+
+    /** What the page asks for. */
+    handlers: {
+      'mcp-state': async () => state(),
+
+      async 'mcp-configure'({ enabled }: Record<string, unknown>) {
+        if (typeof enabled !== 'boolean') throw new Failure('enabled must be a boolean');
+        return configure(start);
+      },
+
+      async 'mcp-set-agent'({ id, enabled }: Record<string, unknown>) {
+        if (!isMcpClientId(id) || typeof enabled !== 'boolean') {
+          throw new Failure('Choose a valid agent and enabled state.');
+        }
+        return configure(async () => {
+          if (enabled) await startListener();
+          if (enabled && !server?.status().running) {
+            throw new Failure('Morlavex MCP is not running. Restart Morlavex to retry.');
+          }
+          clients.set(id, enabled, connection());
+          const others = settings.enabledAgents.filter((other) => other !== id);
+          change({ enabledAgents: enabled ? [...others, id] : others });
+        });
+      },
+
+      'mcp-rotate-token': () =>
+        configure(async () => {
+          const installed = clients
+            .list(connection())
+            .flatMap((agent) => (agent.installed ? agent.id : []));
+          const enabledAgents = [...new Set([...settings.enabledAgents, ...installed])];
+          change(replaceToken({ ...settings, enabledAgents }));
+          canvas.rejectPending('MCP connection token replaced.');
+          await server?.stop();
+          server = undefined;
+          await startListener();
+        }),
+
+      'mcp-install-skill': async () => options.installSkill(),
+
+      async 'mcp-ready'({ ready }: Record<string, unknown>) {
+        canvas.setReady(ready === true);
+        return { ok: true as const };
+      },
+
+      'mcp-claim': async ({ id }: Record<string, unknown>) => ({ ok: canvas.claim(id) }),
+
+      async 'mcp-reply'({ id, result }: Record<string, unknown>) {
+        canvas.reply(id, fieldsOf(result));
+        return { ok: true as const };
+      },
+    },
+  };
+}

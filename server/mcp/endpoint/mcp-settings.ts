@@ -1,0 +1,75 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { MCP_CLIENTS, type McpClientId } from '../../../shared/mcp/types.ts';
+import { keepDamagedCopy, unlessMissing, writeFileAtomic } from '../../utils/files.ts';
+
+export interface McpSettings {
+  token: string;
+  /** The agents whose configuration is kept up to date, in the order in which they were chosen. */
+  enabledAgents: McpClientId[];
+  /**
+   * Hashes of tokens that were replaced or lost. They prove that an entry in an agent's configuration
+   * is ours, though it no longer leads here.
+   */
+  formerTokens: string[];
+}
+
+const TOKEN = /[0-9a-f]{64}/g;
+const MOST_FORMER_TOKENS = 100;
+
+export const hashToken = (token: string) => createHash('sha256').update(token).digest('hex');
+
+export const isMcpClientId = (id: unknown): id is McpClientId =>
+  MCP_CLIENTS.some((client) => client.id === id);
+
+/** The settings with another token. */
+export const replaceToken = ({ token, ...settings }: McpSettings): McpSettings => ({
+  ...settings,
+  formerTokens: [...settings.formerTokens, hashToken(token)].slice(-MOST_FORMER_TOKENS),
+  token: createToken(),
+});
+
+const createToken = () => randomBytes(32).toString('hex');
+
+/** What was saved, or a new connection. `isLost` says that there was one which can't be read. */
+export function loadMcpSettings(path: string): { settings: McpSettings; isLost: boolean } {
+  let text = '';
+  try {
+    const found = unlessMissing(() => readFileSync(path, 'utf8'));
+    if (found === undefined) return { settings: newSettings(), isLost: false };
+    text = found;
+    return { settings: parse(text), isLost: false };
+  } catch (error) {
+    console.error('[MCP] the settings could not be loaded:', error);
+    if (text) keepDamagedCopy(path);
+    const tokens = text.match(TOKEN) ?? [];
+    return { settings: newSettings(tokens.map(hashToken)), isLost: true };
+  }
+}
+
+const newSettings = (formerTokens: string[] = []): McpSettings => ({
+  ...{ token: createToken(), enabledAgents: [], formerTokens },
+});
+
+function parse(text: string): McpSettings {
+  const { token, enabledAgents, formerTokens } = fieldsOf(JSON.parse(text));
+  if (typeof token !== 'string' || !/^[0-9a-f]{64}$/.test(token)) {
+    throw new Error('The token is none of ours');
+  }
+  return {
+    token,
+    enabledAgents: listOf(enabledAgents).filter(isMcpClientId),
+    formerTokens: listOf(formerTokens).filter((hash) => typeof hash === 'string'),
+  };
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+export function saveMcpSettings(path: string, settings: McpSettings) {
+  const { token, enabledAgents, formerTokens } = settings;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const stored = { enabled: true, token, enabledAgents, formerTokens };
+  writeFileAtomic(path, JSON.stringify(stored), { secret: true });
+}
