@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { InlineConfig } from 'vite';
+import { tellLicences } from './tell-licences.ts';
 
 const root = join(import.meta.dirname, '..');
 const stampFile = join(root, 'dist/.built');
@@ -17,6 +18,21 @@ const bridgeScript: InlineConfig = {
     lib: { entry: 'shell/preload.ts', formats: ['cjs'], fileName: () => 'preload.cjs' },
     rolldownOptions: { external: ['electron'] },
   },
+};
+
+/** What an extension of ours uses in another program, which has none of our packages. */
+const extensionClient: InlineConfig = {
+  ...ownCode,
+  plugins: [tellLicences('pi-mcp-client.LICENSE.txt')],
+  build: {
+    emptyOutDir: false,
+    minify: true,
+    ssr: 'resources/pi-extension/mcp-client.ts',
+    rolldownOptions: {
+      output: { format: 'cjs', entryFileNames: 'pi-mcp-client.cjs', codeSplitting: false },
+    },
+  },
+  ssr: { noExternal: true },
 };
 
 /** Electron can't read our sources: it gets the shell as one file beside its installed packages. */
@@ -56,6 +72,7 @@ async function buildAll({ electron }: { electron: boolean }) {
   // The page first: it empties `dist`.
   await build({ root, logLevel: 'warn' });
   await build(bridgeScript);
+  await build(extensionClient);
   if (electron) await buildShell();
   // The tools leave "production" behind, and what is started next would take itself for installed.
   if (NODE_ENV === undefined) delete process.env.NODE_ENV;
@@ -67,6 +84,7 @@ function fingerprint({ electron }: { electron: boolean }) {
   const sources = [
     '{src,shared}/**/*.*',
     'shell/{preload,page-settings-argument}.ts',
+    'resources/pi-extension/mcp-client.ts',
     'scripts/build.ts',
   ];
   if (electron) sources.push('{shell,server}/**/*.*');

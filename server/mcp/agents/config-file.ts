@@ -10,7 +10,6 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject } from '../../../shared/fields.ts';
 import { writeFileAtomic } from '../../utils/files.ts';
@@ -66,15 +65,19 @@ function formatsFor(file: string, mayBeJson5: boolean) {
 }
 
 /**
- * Writes a text that was made from the file, provided that it says just what is `expected`: other
- * programs read it as well, and somebody's whole work may hang on it.
+ * Writes a text that was made from the file, provided that what it says `isExpected`: other programs
+ * read it as well, and somebody's whole work may hang on it.
  */
-export function saveConfig(file: ConfigFile, content: string, expected: unknown) {
-  let data: unknown;
+export function saveConfig(
+  file: ConfigFile,
+  content: string,
+  isExpected: (data: unknown) => boolean,
+) {
+  let isRight = false;
   try {
-    data = file.format.parse(content);
+    isRight = isExpected(file.format.parse(content));
   } catch {}
-  if (!isDeepStrictEqual(data, expected)) throw new Failure(NOT_PARSED);
+  if (!isRight) throw new Failure(NOT_PARSED);
   replaceFile(file, file.text.startsWith(MARK) ? MARK + content : content);
 }
 

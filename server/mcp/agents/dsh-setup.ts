@@ -81,7 +81,8 @@ export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSe
         const left = owned.toReversed().reduce(removeRow, config.content);
         const added = enabled ? addToSequence(left, sequenceOf(left), { insert: [plugin] }) : left;
         const kept = withoutRows(patches, owned);
-        saveConfig(config, added, enabled ? [...kept, { insert: [plugin] }] : kept);
+        const expected = enabled ? [...kept, { insert: [plugin] }] : kept;
+        saveConfig(config, added, (data) => isDeepStrictEqual(data ?? [], expected));
       }
       if (enabled) own.remember(file, plugin);
       else own.forget(file);

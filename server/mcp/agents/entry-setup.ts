@@ -34,7 +34,12 @@ export function createEntrySetup(
     const text = entry ? config.format.add(left, pathOf(SERVER_NAME), entry) : left;
     const kept = Object.entries(section).filter(([name]) => !names.includes(name));
     const changed = Object.fromEntries(entry ? [...kept, [SERVER_NAME, entry]] : kept);
-    saveConfig(config, text, withSection(config.data, target.keys, changed));
+    const expected = withSection(config.data, target.keys, changed);
+    saveConfig(config, text, (data) => {
+      // Some formats have no empty sections.
+      const found = findSection(data, target.keys) ?? {};
+      return isDeepStrictEqual(withSection(data, target.keys, found), expected);
+    });
   }
 
   return {

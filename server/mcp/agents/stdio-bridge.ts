@@ -5,6 +5,6 @@ import { APPLICATION_FOLDER } from '../../application-folder.ts';
 /** For agents that can only start a program: the Node that runs us also runs the bridge. */
 export const describeBridge = ({ url, token }: McpConnection) => ({
   command: process.execPath,
-  args: [join(APPLICATION_FOLDER, 'resources/morlavex-mcp/stdio-bridge.mjs')],
+  args: [join(APPLICATION_FOLDER, 'resources/morlavex-mcp/stdio-bridge.ts')],
   env: { MORLAVEX_MCP_URL: url, MORLAVEX_MCP_TOKEN: token },
 });

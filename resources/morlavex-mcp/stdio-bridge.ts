@@ -1,6 +1,6 @@
 // Stands between a host that talks to a program it has started, line by line, and Morlavex, which
 // answers over HTTP. It runs in other people's agents, so it brings nothing along and keeps nothing.
-import { Agent, request } from 'node:http';
+import { Agent, type IncomingMessage, request } from 'node:http';
 
 const LONGEST_LINE = 1024 * 1024;
 const MOST_REQUESTS = 16;
@@ -8,7 +8,7 @@ const TIMEOUT_MS = 120_000;
 const UNAVAILABLE =
   'Morlavex is unavailable or the request was cancelled. Keep Morlavex open and reconnect the agent in its MCP settings.';
 
-const url = new URL(process.env.MORLAVEX_MCP_URL);
+const url = new URL(process.env.MORLAVEX_MCP_URL ?? '');
 const token = process.env.MORLAVEX_MCP_TOKEN ?? '';
 const isOurs =
   url.protocol === 'http:' &&
@@ -20,15 +20,21 @@ if (!isOurs) throw new Error('Invalid Morlavex MCP connection. Reconnect this ag
 
 // A connection that rested may be closed at the moment at which the next request is sent.
 const agent = new Agent({ keepAlive: false });
-const inFlight = new Map();
+const inFlight = new Map<unknown, AbortController>();
 
-const write = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
+interface Message {
+  id?: unknown;
+  method?: string;
+  params?: Record<string, unknown> & { _meta?: Record<string, string> };
+}
 
-async function handle(line) {
+const write = (message: unknown) => process.stdout.write(`${JSON.stringify(message)}\n`);
+
+async function handle(line: Buffer) {
   if (line.length > LONGEST_LINE) return;
-  let message;
+  let message: Message;
   try {
-    message = JSON.parse(line);
+    message = JSON.parse(line.toString());
   } catch {
     return;
   }
@@ -54,8 +60,8 @@ async function handle(line) {
   }
 }
 
-function post(line, { method, params }, signal) {
-  const headers = {
+function post(line: Buffer, { method = '', params }: Message, signal: AbortSignal) {
+  const headers: Record<string, string | number> = {
     'Content-Type': 'application/json',
     'Content-Length': line.length,
     Accept: 'application/json, text/event-stream',
@@ -67,28 +73,28 @@ function post(line, { method, params }, signal) {
     headers['MCP-Protocol-Version'] = version;
     headers['Mcp-Method'] = method;
     const name = params.name ?? params.uri;
-    if (name) headers['Mcp-Name'] = name;
+    if (name) headers['Mcp-Name'] = String(name);
   }
-  return new Promise((done, fail) => {
+  return new Promise<IncomingMessage>((done, fail) => {
     const asking = request(url, { method: 'POST', headers, agent, signal }, done);
     asking.on('error', fail);
     asking.end(line);
   });
 }
 
-async function pass(answer, hasId) {
-  const { statusCode, headers } = answer;
+async function pass(answer: IncomingMessage, hasId: boolean) {
+  const { statusCode = 0, headers } = answer;
   if (statusCode === 202 && !hasId) return void answer.resume();
   if (statusCode < 200 || statusCode > 299) {
     answer.resume();
     throw new Error(`Refused with ${statusCode}`);
   }
   if (!headers['content-type']?.includes('text/event-stream')) {
-    const parts = [];
+    const parts: Buffer[] = [];
     for await (const part of answer) parts.push(part);
-    return write(JSON.parse(Buffer.concat(parts)));
+    return write(JSON.parse(Buffer.concat(parts).toString()));
   }
-  let data = [];
+  let data: string[] = [];
   const finishEvent = () => {
     if (data.length > 0) write(JSON.parse(data.join('\n')));
     data = [];
@@ -102,8 +108,8 @@ async function pass(answer, hasId) {
 }
 
 /** Split at line feeds alone: other ends of lines may stand in a text. */
-async function* linesOf(stream, longest = Number.POSITIVE_INFINITY) {
-  let parts = [];
+async function* linesOf(stream: AsyncIterable<Buffer>, longest = Number.POSITIVE_INFINITY) {
+  let parts: Buffer[] = [];
   let size = 0;
   for await (const chunk of stream) {
     let start = 0;
@@ -120,7 +126,7 @@ async function* linesOf(stream, longest = Number.POSITIVE_INFINITY) {
   if (size > 0) yield Buffer.concat(parts);
 }
 
-const underWay = new Set();
+const underWay = new Set<Promise<void>>();
 for await (const line of linesOf(process.stdin, LONGEST_LINE)) {
   const handling = handle(line).finally(() => underWay.delete(handling));
   underWay.add(handling);

@@ -1,0 +1,197 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { MCP_CLIENTS, type McpClientId } from '../../../shared/mcp/types.ts';
+import { createMcpClientManager } from './index.ts';
+import { installMorlavexSkill } from './install-skill.ts';
+
+const connection = { token: 'a'.repeat(64), url: 'http://127.0.0.1:31415/mcp' };
+const other = { ...connection, token: 'b'.repeat(64) };
+
+function openHome(files: Record<string, string> = {}, env: NodeJS.ProcessEnv = {}) {
+  const homeDir = mkdtempSync(join(tmpdir(), 'mcp-home-'));
+  const path = (name: string) => join(homeDir, name);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(path(name)), { recursive: true });
+    writeFileSync(path(name), text);
+  }
+  const options = { homeDir, env, platform: 'linux' } as const;
+  const manager = createMcpClientManager(options);
+  const status = (id: McpClientId, at = connection) =>
+    manager.list(at).find((agent) => agent.id === id)!;
+  return {
+    ...{ homeDir, path, manager, status, options },
+    read: (name: string) => readFileSync(path(name), 'utf8'),
+    backups: (folder: string) =>
+      readdirSync(path(folder)).filter((name) => name.endsWith('.bak')).length,
+  };
+}
+
+test.each(MCP_CLIENTS)('$name learns the way, also a new one, and forgets it', ({ id, name }) => {
+  const { manager, status } = openHome();
+  expect(status(id)).toMatchObject({ name, supported: true, status: 'not_installed' });
+  expect(manager.set(id, true, connection)).toMatchObject({ installed: true, enabled: true });
+  const { configPath = '', paths = [] } = status(id);
+  expect(paths.every((path) => (statSync(path).mode & 0o777) === 0o600)).toBe(true);
+  expect(configPath).toBeTruthy();
+  expect(readFileSync(paths.at(-1)!, 'utf8')).toMatch(/127\.0\.0\.1:31415\/mcp.*\n$/s);
+
+  manager.reconcile([id], other);
+  expect(status(id, other)).toMatchObject({ installed: true });
+  expect(status(id)).toMatchObject({ installed: false });
+  expect(manager.set(id, false, other)).toMatchObject({
+    installed: false,
+    status: 'not_installed',
+  });
+});
+
+const CODEX = 'model = "o" # mine\n\n[mcp_servers.docs]\ncommand = "x"\n';
+const CLAUDE = '{\n  // mine\n  "mcpServers": {\n    "docs": { "command": "x" }\n  }\n}\n';
+const DSH = '# mine\n- insert:\n    - id: docs # why\n      name: x\n- remove: !old [a]\n';
+test.each<[McpClientId, string, string]>([
+  ['codex', '.codex/config.toml', CODEX],
+  ['claude', '.claude.json', CLAUDE],
+  ['cursor', '.cursor/mcp.json', `\uFEFF${CLAUDE}`],
+  ['openclaw', '.openclaw/openclaw.json', "{ mcp: { servers: { docs: { url: 'x', } } } }\n"],
+  ['hermes', '.hermes/config.yaml', 'mcp_servers:\n  # mine\n  docs:\n    url: x\nn: 0777\n'],
+  ['dsh', '.dsh/cordis.patch.yml', DSH],
+])('%s keeps every other letter of its configuration', (id, file, text) => {
+  const { manager, read, backups } = openHome({ [file]: text });
+  manager.set(id, true, connection);
+  manager.set(id, true, connection);
+  expect(read(file)).toContain('docs');
+  expect(read(file)).toContain('Morlavex');
+  expect(backups(dirname(file))).toBe(1);
+  manager.set(id, false, connection);
+  expect(read(file)).toBe(text);
+});
+
+test('an entry that leads elsewhere is neither replaced nor removed', () => {
+  const foreign = JSON.stringify({ mcpServers: { Morlavex: { url: 'http://127.0.0.1:1/mcp' } } });
+  const { manager, read, status } = openHome({ '.cursor/mcp.json': foreign });
+  for (const enabled of [true, false]) {
+    expect(() => manager.set('cursor', enabled, connection)).toThrow('belongs to another');
+  }
+  expect(read('.cursor/mcp.json')).toBe(foreign);
+  expect(status('cursor')).toMatchObject({ status: 'error', error: expect.any(String) });
+});
+
+test('what was ours under an earlier token, or an older name, is brought up to date', () => {
+  const { manager, options, read } = openHome();
+  manager.set('cursor', true, other);
+  const later = createMcpClientManager({
+    ...options,
+    isFormerToken: (token) => token === other.token,
+  });
+  expect(later.set('cursor', true, connection).installed).toBe(true);
+  expect(() => createMcpClientManager(options).set('cursor', true, other)).toThrow('belongs to');
+
+  const renamed = read('.cursor/mcp.json').replace('"Morlavex"', '"morlavex-mcp"');
+  writeFileSync(join(options.homeDir, '.cursor/mcp.json'), renamed);
+  later.set('cursor', true, connection);
+  expect(Object.keys(JSON.parse(read('.cursor/mcp.json')).mcpServers)).toEqual(['Morlavex']);
+});
+
+test.each<[McpClientId, string, string, string]>([
+  ['cursor', '.cursor/mcp.json', '{"a":', 'could not be parsed'],
+  ['cursor', '.cursor/mcp.json', '[]', 'root must be a mapping'],
+  ['cursor', '.cursor/mcp.json', '{"mcpServers":[]}', 'section is not a mapping'],
+  ['codex', '.codex/config.toml', 'a = 1\na = 2\n', 'could not be parsed'],
+  ['dsh', '.dsh/cordis.patch.yml', 'a: 1\n', 'must be a YAML sequence'],
+  ['dsh', '.dsh/cordis.patch.yml', '- insert: [{id: mcp-morlavex}]\n', 'already uses'],
+])('%s with %s %j is left as it is', (id, file, text, message) => {
+  const { manager, read } = openHome({ [file]: text });
+  expect(() => manager.set(id, true, connection)).toThrow(message);
+  expect(read(file)).toBe(text);
+});
+
+test('a linked configuration stays a link, and a folder is none', () => {
+  const { manager, path, read, backups } = openHome({ 'dotfiles/cursor.json': '{}\n' });
+  mkdirSync(path('.cursor'));
+  symlinkSync(path('dotfiles/cursor.json'), path('.cursor/mcp.json'));
+  manager.set('cursor', true, connection);
+  expect(lstatSync(path('.cursor/mcp.json')).isSymbolicLink()).toBe(true);
+  expect(read('dotfiles/cursor.json')).toContain('Morlavex');
+  expect(backups('dotfiles')).toBe(1);
+  mkdirSync(path('.zcode/cli/config.json'), { recursive: true });
+  expect(() => manager.set('zcode', true, connection)).toThrow('not a regular file');
+});
+
+test.each<[string, Record<string, string>, string[], string[]]>([
+  [
+    'both files',
+    { json: '{}', jsonc: '{}' },
+    ['mcp', 'servers'],
+    ['opencode.json', 'opencode.jsonc'],
+  ],
+  ['an older file', { json: '{"provider":{}}' }, ['mcp'], ['opencode.json']],
+  ['flat servers', { jsonc: '{"mcp":{"a":{"type":"local"}}}' }, ['mcp'], ['opencode.jsonc']],
+])('OpenCode with %s', (_, texts, keys, names) => {
+  const files = Object.entries(texts).map(([end, text]) => [
+    `.config/opencode/opencode.${end}`,
+    text,
+  ]);
+  const { manager, read } = openHome(Object.fromEntries(files));
+  manager.set('opencode', true, connection);
+  for (const name of names) {
+    const section = keys.reduce(
+      (data, key) => data[key],
+      JSON.parse(read(`.config/opencode/${name}`)),
+    );
+    expect(section.Morlavex).toMatchObject({ type: 'remote', oauth: false });
+    expect('enabled' in section.Morlavex).toBe(keys.length === 1);
+  }
+});
+
+test.each([
+  [{ OPENCLAW_PROFILE: 'work' }, '.openclaw-work/openclaw.json'],
+  [{ OPENCLAW_PROFILE: 'Default' }, '.clawdbot/clawdbot.json'],
+  [{ OPENCLAW_CONFIG_PATH: '~/own.json' }, 'own.json'],
+])('OpenClaw with %o', (env, file) => {
+  const { manager, path } = openHome({ '.clawdbot/clawdbot.json': '{}' }, env);
+  expect(manager.set('openclaw', true, connection).configPath).toBe(path(file));
+});
+
+test('a profile can’t lead out of the home folder', () => {
+  const { status } = openHome({}, { OPENCLAW_PROFILE: '../x' });
+  expect(status('openclaw')).toMatchObject({ error: 'The OpenClaw profile name is invalid.' });
+});
+
+test.runIf(process.getuid?.() !== 0)('a file that can’t be written says so', () => {
+  const { manager, path } = openHome({ '.cursor/mcp.json': '{}' });
+  chmodSync(path('.cursor'), 0o500);
+  expect(() => manager.set('cursor', true, connection)).toThrow('EACCES');
+});
+
+test('the guide is installed once more, and what somebody made of it stays beside it', () => {
+  vi.useFakeTimers({ now: 1 });
+  const { homeDir, path, read, backups } = openHome({ 'shipped.md': '# Guide' });
+  const install = () => installMorlavexSkill({ homeDir, skillPath: path('shipped.md') });
+  const folder = '.agents/skills/Morlavex';
+  expect(install()).toEqual({ path: path(`${folder}/SKILL.md`) });
+  install();
+  expect([read(`${folder}/SKILL.md`), backups(folder)]).toEqual(['# Guide', 0]);
+  writeFileSync(path(`${folder}/SKILL.md`), '# Mine');
+  install();
+  expect([read(`${folder}/SKILL.md`), backups(folder)]).toEqual(['# Guide', 1]);
+
+  const linked = openHome({ 'shipped.md': '# Guide', 'mine.md': '# Mine' });
+  mkdirSync(linked.path(folder), { recursive: true });
+  symlinkSync(linked.path('mine.md'), linked.path(`${folder}/SKILL.md`));
+  expect(() =>
+    installMorlavexSkill({ homeDir: linked.homeDir, skillPath: linked.path('shipped.md') }),
+  ).toThrow('not a regular file');
+  expect(existsSync(linked.path('mine.md')) && linked.read('mine.md')).toBe('# Mine');
+});
