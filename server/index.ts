@@ -9,7 +9,6 @@ import { createGenerationJobs } from './db/generation-jobs.ts';
 import { createNewAgentChat } from './db/new-agent-chat.ts';
 import { warnOfMissingKeys } from './missing-keys.ts';
 import { openAgentStores } from './new-agent/agent-stores.ts';
-import type { NewAgent, NewAgentParts } from './new-agent/index.ts';
 import { makeAutomaticTakeReview } from './new-agent/take-review.ts';
 import { createAutomaticTakeReview } from './services/automatic-take-review.ts';
 import { createGenerationService } from './services/generation/index.ts';
@@ -50,20 +49,26 @@ function buildParts() {
     states: agentStores.states,
   });
   warnOfMissingKeys(GENERATION_PROVIDERS);
+  const generations = createGenerationService({
+    jobs: generationJobs,
+    onJobSaved: generationLedger.projectGenerationJobToAgentLedger,
+    onCompleted: createAutomaticTakeReview(agentStores.states, makeAutomaticTakeReview),
+  });
+  const appLocals = createAppLocals({ libraryDir, configDir: configFolder() });
+  const common = { libraryDir, generationJobs, agentStores, generations, appLocals };
   return {
-    libraryDir,
-    generationJobs,
-    agentStores,
-    openNewAgent: whenNeeded({
-      ...{ libraryDir, agentStores, generationJobs, generationLedger },
-      agentChat: createNewAgentChat(database),
+    ...common,
+    openNewAgent: whenNeeded(async () => {
+      const { createNewAgent } = await import('./new-agent/index.ts');
+      const agentChat = createNewAgentChat(database);
+      const agent = createNewAgent({ ...common, generationLedger, agentChat });
+      agent.watchForStaleRuns();
+      return agent;
     }),
-    generations: createGenerationService({
-      jobs: generationJobs,
-      onJobSaved: generationLedger.projectGenerationJobToAgentLedger,
-      onCompleted: createAutomaticTakeReview(agentStores.states, makeAutomaticTakeReview),
+    openMcpTools: whenNeeded(async () => {
+      const { createMcpTools } = await import('./mcp/tools/index.ts');
+      return createMcpTools({ ...common, configDir: configFolder() });
     }),
-    appLocals: createAppLocals({ libraryDir, configDir: configFolder() }),
     pageDir: env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined,
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,
@@ -71,18 +76,12 @@ function buildParts() {
   };
 }
 
-/** Whoever only draws doesn't wait for the modules of the assistant. */
-function whenNeeded(parts: NewAgentParts) {
-  let newAgent: Promise<NewAgent> | undefined;
-  const open = async () => {
-    const { createNewAgent } = await import('./new-agent/index.ts');
-    const agent = createNewAgent(parts);
-    agent.watchForStaleRuns();
-    return agent;
-  };
+/** Whoever only draws doesn't wait for the modules of agents. */
+function whenNeeded<Part>(open: () => Promise<Part>) {
+  let part: Promise<Part> | undefined;
   return () => {
-    newAgent ??= open();
-    return newAgent;
+    part ??= open();
+    return part;
   };
 }
 

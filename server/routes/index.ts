@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Router } from 'express';
 import type { AppLocals } from '../app-locals.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
+import type { ExecuteMcpBackendTool } from '../mcp/tools/index.ts';
 import type { NewAgent } from '../new-agent/index.ts';
 import type { GenerationService } from '../services/generation/index.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
@@ -27,6 +28,7 @@ export interface RouteParts {
   generations: GenerationService;
   appLocals: AppLocals;
   openNewAgent?: () => Promise<NewAgent>;
+  openMcpTools?: () => Promise<ExecuteMcpBackendTool>;
   /** Folder of the built page, when the backend serves it to a browser. */
   pageDir?: string;
 }

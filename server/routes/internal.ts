@@ -1,5 +1,7 @@
 import { Router } from 'express';
+import { type FailureDetails, messageOf } from '../../shared/failure.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
+import type { ExecuteMcpBackendTool } from '../mcp/tools/index.ts';
 import type { GenerationService } from '../services/generation/index.ts';
 import {
   clearManagedProviderCredentials,
@@ -10,9 +12,12 @@ import {
 export function internalRoutes({
   generationJobs,
   generations,
+  openMcpTools,
 }: {
   generationJobs: GenerationJobs;
   generations: Pick<GenerationService, 'countWithoutTask'>;
+  /** What outside agents ask for comes with their first question. */
+  openMcpTools?: () => Promise<ExecuteMcpBackendTool>;
 }) {
   const routes = Router();
   routes
@@ -30,6 +35,19 @@ export function internalRoutes({
   });
   routes.get('/generation-jobs/without-task', (_request, response) => {
     response.json({ count: generations.countWithoutTask() });
+  });
+  routes.post('/mcp/tool', async ({ body }, response) => {
+    const hungUp = new AbortController();
+    response.once('close', () => hungUp.abort());
+    try {
+      const execute = await openMcpTools?.();
+      const result = await execute?.(body, hungUp.signal);
+      if (!hungUp.signal.aborted) response.json(result);
+    } catch (error) {
+      if (hungUp.signal.aborted) return;
+      const { statusCode = 400, code } = error as FailureDetails;
+      response.status(statusCode).json({ ok: false, error: messageOf(error), code });
+    }
   });
   return routes;
 }

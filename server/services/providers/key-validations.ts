@@ -1,11 +1,27 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
+import type { ProviderDefinition } from '../../../shared/catalog/types.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { configFolder } from '../../application-folder.ts';
-import { changeSecretJson, isSection } from '../../utils/secret-json.ts';
+import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
 
-const validationFile = () => join(configFolder(), 'api-key-validations.json');
+export const validationFile = () => join(configFolder(), 'api-key-validations.json');
+
+/** All keys of a provider in its own order, empty where one is missing. */
+export const keysOf = ({ keyFields }: ProviderDefinition, given: Section = {}) =>
+  Object.fromEntries(
+    keyFields.map(({ key }) => {
+      const value = given[key];
+      return [key, typeof value === 'string' ? value.trim() : ''];
+    }),
+  );
+
+/** Tells whether two sets of keys are the same, without telling them. */
+export const fingerprintKeys = ({ id }: ProviderDefinition, keys: Record<string, string>) =>
+  createHash('sha256')
+    .update(JSON.stringify([id, keys]))
+    .digest('hex');
 
 /**
  * Keeps the proof that a provider accepted exactly these keys: agents may spend money only with such
@@ -18,11 +34,9 @@ export function recordProviderValidation(
 ) {
   const provider = PROVIDERS.find(({ id }) => id === providerId);
   if (!provider) throw new Failure('Unknown provider');
-  const keys = provider.keyFields.map(({ key }) => [key, suppliedKeys?.[key]?.trim() ?? '']);
-  if (valid && keys.some(([, value]) => !value)) throw new Failure('Missing provider credentials');
-  const fingerprint = createHash('sha256')
-    .update(JSON.stringify([providerId, Object.fromEntries(keys)]))
-    .digest('hex');
+  const keys = keysOf(provider, suppliedKeys);
+  if (valid && Object.values(keys).includes('')) throw new Failure('Missing provider credentials');
+  const fingerprint = fingerprintKeys(provider, keys);
 
   changeSecretJson(validationFile(), (proofs) => {
     if (valid) {

@@ -1,0 +1,203 @@
+import { join } from 'node:path';
+import type {
+  ImageModelEntry,
+  ProviderDefinition,
+  VideoModelEntry,
+} from '../../../shared/catalog/types.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../../shared/providers.ts';
+import { configFolder } from '../../application-folder.ts';
+import {
+  fingerprintKeys,
+  keysOf,
+  validationFile,
+} from '../../services/providers/key-validations.ts';
+import { getXaiOAuthStatus } from '../../services/xai-oauth/index.ts';
+import { readSecretJson } from '../../utils/secret-json.ts';
+
+/** With what a generation is paid: it never changes to the other after it was accepted. */
+export type CredentialMode = 'api-key' | 'oauth';
+
+export type PublicModel = { type: 'image' | 'video' } & Partial<ImageModelEntry> &
+  Partial<VideoModelEntry> & {
+    quickGenerationSupported: boolean;
+    quickGenerationUnavailableReason?: string;
+    quickGenerationMaxInputImages?: number;
+  };
+
+export interface ResolvedModel {
+  provider: string;
+  model: PublicModel;
+  keys: Record<string, string>;
+  credentialMode: CredentialMode;
+}
+
+export const MOST_INPUT_IMAGES = 8;
+const SETUP = 'Open Morlavex Settings → API Providers, enter your key and select Validate.';
+const NEEDS_MOTION =
+  'Requires source-video motion-control mode, which quick generation does not accept. Use a Morlavex canvas for this model.';
+
+/** Secrets and paths in a file must not come out with the reason why it can't be read. */
+function readConfiguration(name: string, path: string) {
+  try {
+    return readSecretJson(path);
+  } catch {
+    throw new Failure(
+      `Morlavex ${name} cannot be read. Open Settings → API Providers to repair the configuration.`,
+    );
+  }
+}
+
+interface ProviderState {
+  provider: ProviderDefinition;
+  keys: Record<string, string>;
+  isConfigured: boolean;
+  /** Since when the saved keys are known to work. */
+  validatedAt?: string;
+  isSignedIn: boolean;
+  credentialMode: CredentialMode;
+}
+
+/** As they are saved at this moment. Keys of the environment are nobody's permission to spend. */
+function readProviderStates(): ProviderState[] {
+  const saved = readConfiguration('api-keys.json', join(configFolder(), 'api-keys.json'));
+  const proofs = readConfiguration('api-key-validations.json', validationFile());
+  const signIn = getXaiOAuthStatus();
+  return PROVIDERS.map((provider) => {
+    const keys = keysOf(provider, fieldsOf(saved[provider.id]));
+    const isConfigured = !Object.values(keys).includes('');
+    const { fingerprint, validatedAt } = fieldsOf(proofs[provider.id]);
+    const isProven = isConfigured && fingerprint === fingerprintKeys(provider, keys);
+    const isXai = provider.id === 'xai';
+    return {
+      ...{ provider, keys, isConfigured },
+      ...(isProven && isDate(validatedAt) && { validatedAt }),
+      isSignedIn: isXai && signIn.connected,
+      credentialMode: isXai && signIn.activeMode === 'oauth' ? 'oauth' : 'api-key',
+    };
+  });
+}
+
+const isDate = (value: unknown): value is string =>
+  typeof value === 'string' && !Number.isNaN(Date.parse(value));
+
+const isAvailable = ({ credentialMode, isSignedIn, validatedAt }: ProviderState) =>
+  credentialMode === 'oauth' ? isSignedIn : validatedAt !== undefined;
+
+const PUBLIC_FIELDS = [
+  ...['id', 'name', 'provider', 'aliases', 'capabilityModelId', 'supportsImageToImage'],
+  ...['supportsMultiImage', 'supportsVariations', 'maxInputImages'],
+  ...['supportsTransparentBackground', 'supportsTextToVideo', 'supportsImageToVideo'],
+  ...['supportsReferenceImages', 'maxReferenceImages', 'supportsReferenceVideos'],
+  ...['maxReferenceVideos', 'supportsReferenceAudios', 'maxReferenceAudios', 'maxTotalReferences'],
+  ...['locksAspectRatioToInput', 'supportsVideoExtend', 'supportsVideoEdit', 'supportsAudio'],
+  ...['recommended', 'durations', 'resolutions', 'qualities', 'aspectRatios'],
+];
+
+function describeModel(
+  type: 'image' | 'video',
+  entry: ImageModelEntry | VideoModelEntry,
+): PublicModel {
+  const fields = entry as unknown as Record<string, unknown>;
+  const known = PUBLIC_FIELDS.filter((field) => fields[field] !== undefined);
+  const needsMotion = entry.id.endsWith('-motion-control');
+  const { maxInputImages = 0 } = entry as Partial<ImageModelEntry>;
+  return {
+    type,
+    ...structuredClone(Object.fromEntries(known.map((field) => [field, fields[field]]))),
+    quickGenerationSupported: !needsMotion,
+    ...(needsMotion && { quickGenerationUnavailableReason: NEEDS_MOTION }),
+    ...(type === 'image' && {
+      quickGenerationMaxInputImages: Math.min(maxInputImages, MOST_INPUT_IMAGES),
+    }),
+  };
+}
+
+const MODELS = [
+  ...IMAGE_MODELS.map((entry) => describeModel('image', entry)),
+  ...VIDEO_MODELS.map((entry) => describeModel('video', entry)),
+];
+
+/** What an agent may generate with, and what the person would have to do for the rest. */
+export function listGenerationModels({
+  type,
+  providerId,
+}: {
+  type?: 'image' | 'video';
+  providerId?: string;
+}) {
+  if (providerId !== undefined && !PROVIDERS.some(({ id }) => id === providerId)) {
+    throw new Failure('Unknown BYOK provider');
+  }
+  const states = readProviderStates().filter(
+    ({ provider }) => providerId === undefined || provider.id === providerId,
+  );
+  return {
+    credentialSource: 'desktop-local-connections',
+    modelScope:
+      'Models supported by Morlavex. Provider permissions, credits and availability are checked when generating.',
+    providers: states.filter(isAvailable).map(({ provider, credentialMode, validatedAt }) => ({
+      ...{ id: provider.id, name: provider.name, connected: true },
+      ...(credentialMode === 'oauth'
+        ? { credentialSource: 'supergrok-oauth' }
+        : { credentialSource: 'desktop-local-api-key', validated: true, validatedAt }),
+      models: MODELS.filter(
+        (model) => model.provider === provider.id && (type === undefined || model.type === type),
+      ),
+    })),
+    unavailable: states
+      .filter((state) => !isAvailable(state))
+      .map((state) => ({
+        ...{ id: state.provider.id, name: state.provider.name, ...explain(state) },
+      })),
+  };
+}
+
+function explain({ credentialMode, isConfigured }: ProviderState) {
+  if (credentialMode === 'oauth') {
+    return {
+      status: 'connection_required',
+      detail:
+        'The selected SuperGrok connection is unavailable. Open Morlavex Settings → API Providers and reconnect SuperGrok or select API Key.',
+    };
+  }
+  return isConfigured
+    ? {
+        status: 'validation_required',
+        detail: `The saved key has no matching successful validation record. ${SETUP}`,
+      }
+    : { status: 'not_configured', detail: `No saved API key is configured. ${SETUP}` };
+}
+
+/** The model with what pays for it. That never leaves the backend. */
+export function resolveValidatedModel({
+  modelId,
+  type,
+  credentialMode: wanted,
+}: {
+  modelId: string;
+  type: 'image' | 'video';
+  credentialMode?: CredentialMode;
+}): ResolvedModel {
+  const model = MODELS.find((one) => one.id === modelId && one.type === type);
+  const state = readProviderStates().find(({ provider }) => provider.id === model?.provider);
+  if (!model || !state) {
+    throw new Failure(
+      'Unknown BYOK model. Call listGenerationModels for exact supported model IDs.',
+    );
+  }
+  if (!model.quickGenerationSupported) {
+    throw new Failure(model.quickGenerationUnavailableReason ?? '');
+  }
+  const { id: provider, name } = state.provider;
+  const credentialMode = wanted ?? state.credentialMode;
+  if (credentialMode === 'oauth') {
+    if (state.isSignedIn) return { provider, model, keys: {}, credentialMode };
+    throw new Failure(
+      'The SuperGrok connection is unavailable. Reconnect SuperGrok in Morlavex Settings → API Providers.',
+    );
+  }
+  if (state.validatedAt) return { provider, model, keys: state.keys, credentialMode };
+  throw new Failure(`The ${name} API key must be configured and validated. ${SETUP}`);
+}

@@ -1,0 +1,66 @@
+import { createHash } from 'node:crypto';
+import { constants } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import { Failure } from '../../../shared/failure.ts';
+import { type MediaKind, RECOGNISED_BY, recogniseMedia } from '../../../shared/media-types.ts';
+
+const SMALLEST = 4;
+/** Windows has no such flag, and only administrators may make links there. */
+const NO_LINKS = constants.O_NOFOLLOW ?? 0;
+/** Services take none of these as they are. */
+const UNSUPPORTED = ['image/bmp', 'image/svg+xml', 'image/tiff'];
+
+export interface MediaFile {
+  handle: FileHandle;
+  size: number;
+  mimeType: string;
+  extension: string;
+}
+
+/** Opens a file for what its content says it is. All that follows reads this very file. */
+export async function openMedia(
+  path: string,
+  kind: MediaKind,
+  largest: number,
+): Promise<MediaFile> {
+  const handle = await open(path, constants.O_RDONLY | NO_LINKS);
+  try {
+    const found = await handle.stat();
+    if (!found.isFile() || found.size < SMALLEST || found.size > largest) {
+      throw new Failure('Media must be a regular file within the size limit.');
+    }
+    const start = Buffer.alloc(RECOGNISED_BY);
+    const { bytesRead } = await handle.read(start, 0, RECOGNISED_BY, 0);
+    const format = recogniseMedia(start.subarray(0, bytesRead));
+    const [mimeType = ''] = format?.mimeTypes ?? [];
+    if (!format || UNSUPPORTED.includes(mimeType)) {
+      throw new Failure('The file is not a supported image, video, or audio file.');
+    }
+    if (format.kind !== kind) throw new Failure(`Expected ${kind} media.`);
+    return { handle, size: found.size, mimeType, extension: `.${format.extensions[0]}` };
+  } catch (error) {
+    await handle.close();
+    throw error;
+  }
+}
+
+export async function hashFile(path: string, largest: number) {
+  const handle = await open(path, constants.O_RDONLY | NO_LINKS);
+  try {
+    const found = await handle.stat();
+    if (!found.isFile() || found.size > largest) {
+      throw new Failure('The output path must be a regular media file within the size limit.');
+    }
+    return await hashOf(handle);
+  } finally {
+    await handle.close();
+  }
+}
+
+export async function hashOf(handle: FileHandle) {
+  const hash = createHash('sha256');
+  for await (const part of handle.createReadStream({ start: 0, autoClose: false })) {
+    hash.update(part);
+  }
+  return hash.digest('hex');
+}

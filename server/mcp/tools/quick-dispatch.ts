@@ -1,0 +1,140 @@
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import type { AppLocals } from '../../app-locals.ts';
+import type { GenerationJobs } from '../../db/generation-jobs.ts';
+import type { GenerationService } from '../../services/generation/index.ts';
+import type { HandlerRequest, HandlerResponse } from '../../services/generation/parts.ts';
+import {
+  type CredentialMode,
+  type ResolvedModel,
+  resolveValidatedModel,
+} from './generation-models.ts';
+import { checkParameters, type QuickParameters } from './quick-parameters.ts';
+
+export type QuickOutcome =
+  | { status: 'succeeded'; resultUrls: string[] }
+  | { status: 'failed'; error?: string }
+  | { status: 'running' }
+  | { status: 'not_found' };
+
+export interface FollowedJob {
+  jobId: string;
+  nodeId: string;
+  workflowId: string;
+  type: 'image' | 'video';
+  modelId: string;
+  credentialMode?: CredentialMode;
+}
+
+interface DispatchParts {
+  generations: Pick<
+    GenerationService,
+    'generateImageHandler' | 'generateVideoHandler' | 'generationStatusHandler'
+  >;
+  jobs: Pick<GenerationJobs, 'getGenerationJob'>;
+  appLocals: AppLocals;
+}
+
+type Handler = (request: HandlerRequest, response: HandlerResponse) => Promise<unknown>;
+
+/** Has the generation service work for an agent, with the one connection that pays and no other key. */
+export function createQuickDispatch({ generations, jobs, appLocals }: DispatchParts) {
+  function settingsFor(keys: ResolvedModel['keys'], credentialMode: CredentialMode) {
+    const { LIBRARY_DIR, IMAGES_DIR, VIDEOS_DIR, AUDIOS_DIR } = appLocals;
+    const flag = credentialMode === 'oauth' ? 'XAI_OAUTH_ONLY' : 'BYOK_API_KEY_ONLY';
+    return { LIBRARY_DIR, IMAGES_DIR, VIDEOS_DIR, AUDIOS_DIR, [flag]: true, ...keys };
+  }
+
+  async function ask(
+    handler: Handler,
+    request: Omit<HandlerRequest, 'settings'>,
+    { keys, credentialMode }: Pick<ResolvedModel, 'keys' | 'credentialMode'>,
+  ) {
+    const redact = createRedaction(Object.values(keys));
+    let statusCode = 200;
+    let value: unknown;
+    const response: HandlerResponse = {
+      status(code) {
+        statusCode = code;
+        return response;
+      },
+      json(answer) {
+        value = answer;
+      },
+    };
+    try {
+      await handler({ ...request, settings: settingsFor(keys, credentialMode) }, response);
+    } catch (error) {
+      throw new Failure(redact(messageOf(error)));
+    }
+    if (value === undefined) throw new Failure('Generation returned no result.');
+    return { statusCode, answer: fieldsOf(value), redact };
+  }
+
+  return {
+    /** Orders it. To be called once for a job, whatever becomes of it. */
+    async dispatch(parameters: QuickParameters): Promise<QuickOutcome> {
+      const { type, modelId, settings, credentialMode: wanted, ...request } = parameters;
+      const resolved = resolveValidatedModel({ modelId, type, credentialMode: wanted });
+      checkParameters(parameters, resolved.model);
+      const usesReferences = [
+        ...(parameters.referenceImages ?? []),
+        ...(parameters.referenceVideos ?? []),
+        ...(parameters.referenceAudios ?? []),
+      ].length;
+      const body = {
+        ...{ ...request, ...settings },
+        ...(type === 'image'
+          ? { imageModel: modelId }
+          : { videoModel: modelId, videoMode: usesReferences ? 'reference' : 'standard' }),
+      };
+      const handler =
+        type === 'image' ? generations.generateImageHandler : generations.generateVideoHandler;
+      const { statusCode, answer, redact } = await ask(handler, { body }, resolved);
+      if (statusCode < 400 && !answer.error && answer.status !== 'error') return outcomeOf(answer);
+      return { status: 'failed', error: redact(answer.error || answer.errorMessage) };
+    },
+
+    /** Asks what became of it. That never orders anything. */
+    async follow(job: FollowedJob): Promise<QuickOutcome> {
+      const { jobId, nodeId, workflowId, type, modelId, credentialMode = 'api-key' } = job;
+      const row = jobs.getGenerationJob(jobId);
+      const isOurs = row?.workflowId === workflowId && row.nodeId === nodeId;
+      if (isOurs && (row.status === 'failed' || row.status === 'cancelled')) {
+        const error = 'Generation failed. Check Morlavex for provider details.';
+        return { status: 'failed', error };
+      }
+      const isDone = isOurs && row.status === 'succeeded';
+      const resolved = isDone
+        ? { keys: {}, credentialMode }
+        : resolveValidatedModel({ modelId, type, credentialMode });
+      const request = { params: { nodeId }, query: { workflowId, jobId } };
+      const { generationStatusHandler } = generations;
+      const { statusCode, answer, redact } = await ask(generationStatusHandler, request, resolved);
+      const error = redact(answer.error || answer.errorMessage);
+      if (answer.status === 'error') return { status: 'failed', error };
+      // Whoever can't be asked right now has said nothing about the job.
+      if (statusCode >= 400 || answer.error) throw new Failure(error);
+      return outcomeOf(answer);
+    },
+  };
+}
+
+function outcomeOf({ resultUrls, resultUrl, status }: Record<string, unknown>): QuickOutcome {
+  const urls = [resultUrls ?? [], resultUrl].flat();
+  const local = urls.filter(
+    (url): url is string =>
+      typeof url === 'string' && /^\/library\/(?:images|videos)\/[^/?#]+$/.test(url),
+  );
+  if (local.length > 0) return { status: 'succeeded', resultUrls: [...new Set(local)] };
+  return { status: status === 'none' || status === 'not_found' ? 'not_found' : 'running' };
+}
+
+const LONGEST_ERROR = 2000;
+
+const createRedaction = (keys: readonly string[]) => (text: unknown) =>
+  keys
+    .filter(Boolean)
+    .reduce((told, key) => told.replaceAll(key, '[redacted]'), String(text || 'Generation failed.'))
+    .replace(/Bearer\s+\S+/gi, 'Bearer [redacted]')
+    .slice(0, LONGEST_ERROR);

@@ -1,0 +1,239 @@
+import { mkdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import type { AppLocals } from '../../app-locals.ts';
+import { readJson, writeFileAtomic } from '../../utils/files.ts';
+import {
+  type GenerateMediaInput,
+  generateMediaInput,
+  getGenerationInput,
+  listModelsInput,
+} from '../tool-inputs.ts';
+import { exportGeneratedMedia, type SavedOutput } from './export-media.ts';
+import {
+  type CredentialMode,
+  listGenerationModels,
+  resolveValidatedModel,
+} from './generation-models.ts';
+import { readGenerationReferences } from './generation-references.ts';
+import { mcpOwner, sha256 } from './owner.ts';
+import type { createQuickDispatch, QuickOutcome } from './quick-dispatch.ts';
+import { checkParameters, type QuickParameters } from './quick-parameters.ts';
+import { inspectWorkingDirectory, type PinnedDirectory } from './working-directory.ts';
+
+const MOST_IN_FLIGHT = 8;
+const LOST =
+  'No recoverable provider job was found. This request will not be submitted again automatically; check the provider before starting a new request.';
+
+type Status =
+  'queued' | 'running' | 'save_pending' | 'succeeded' | 'save_failed' | 'failed' | 'interrupted';
+
+interface QuickGenerationJob extends PinnedDirectory {
+  jobId: string;
+  owner: string;
+  requestHash: string;
+  type: 'image' | 'video';
+  modelId: string;
+  credentialMode: CredentialMode;
+  nodeId: string;
+  workflowId: string;
+  outputName?: string;
+  status: Status;
+  createdAt: string;
+  resultUrls?: string[];
+  files?: SavedOutput[];
+  error?: string;
+}
+
+interface QuickGenerationParts {
+  configDir: string;
+  appLocals: Pick<AppLocals, 'LIBRARY_DIR'>;
+  dispatch: ReturnType<typeof createQuickDispatch>;
+}
+
+/**
+ * Generations that an outside agent orders into its own folder. An accepted request may cost money, so
+ * it is on the disk before it is sent, and never sent again.
+ */
+export function createQuickGenerationJobs({
+  configDir,
+  appLocals,
+  dispatch: { dispatch, follow },
+}: QuickGenerationParts) {
+  const inFlight = new Set<string>();
+  const turns = new Map<string, Promise<unknown>>();
+  const fileOf = (jobId: string) => join(configDir, 'mcp-jobs', `${jobId}.json`);
+
+  /** One thing at a time happens to a job. */
+  function inTurn<Result>(jobId: string, work: () => Promise<Result>) {
+    const result = (turns.get(jobId) ?? Promise.resolve()).then(work);
+    const turn = result
+      .catch(() => {})
+      .then(() => {
+        if (turns.get(jobId) === turn) turns.delete(jobId);
+      });
+    turns.set(jobId, turn);
+    return result;
+  }
+
+  function read(jobId: string) {
+    try {
+      return readJson(fileOf(jobId)) as QuickGenerationJob | undefined;
+    } catch {
+      throw new Failure(
+        'Saved generation cannot be read. Check Morlavex before starting another paid request.',
+      );
+    }
+  }
+
+  function write(job: QuickGenerationJob) {
+    const path = fileOf(job.jobId);
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    writeFileAtomic(path, JSON.stringify(job), { secret: true });
+    return describe(job);
+  }
+
+  async function finish(
+    { error: _, ...job }: QuickGenerationJob,
+    outcome: QuickOutcome,
+  ): Promise<PublicJob> {
+    switch (outcome.status) {
+      case 'succeeded': {
+        const done = { ...job, resultUrls: outcome.resultUrls };
+        // First of all: a copy that fails must not look like a generation that did.
+        write({ ...done, status: 'save_pending' });
+        try {
+          const files = await exportGeneratedMedia(done, appLocals.LIBRARY_DIR);
+          return write({ ...done, status: 'succeeded', files });
+        } catch (error) {
+          return write({ ...done, status: 'save_failed', error: describeError(error) });
+        }
+      }
+      case 'failed':
+        return write({
+          ...{ ...job, status: 'failed' },
+          ...(outcome.error && { error: describeError(outcome.error) }),
+        });
+      case 'not_found':
+        return write({ ...job, status: 'interrupted', error: LOST });
+      case 'running':
+        return write({ ...job, status: 'running' });
+    }
+  }
+
+  async function accept(input: GenerateMediaInput, accountId?: string, signal?: AbortSignal) {
+    const owner = mcpOwner(accountId, input.clientId);
+    const jobId = `quick-${sha256(canonicalJson([owner, input.requestId]))}`;
+    return inTurn(jobId, async () => {
+      const requestHash = sha256(canonicalJson(input));
+      const known = read(jobId);
+      if (known) {
+        if (known.owner === owner && known.requestHash === requestHash) return describe(known);
+        throw new Failure(
+          'requestId was already used with different inputs. Reuse the original inputs to recover that job.',
+        );
+      }
+      requireRoom();
+      const pinned = await inspectWorkingDirectory(input.workingDirectory);
+      const media = await readGenerationReferences(input, pinned);
+      const { type, modelId, prompt, settings, outputName } = input;
+      const { model, credentialMode } = resolveValidatedModel({ modelId, type });
+      const workflowId = `mcp-quick-${owner}`;
+      const parameters: QuickParameters = {
+        ...{ type, modelId, prompt, jobId, nodeId: jobId, workflowId, credentialMode, ...media },
+        ...(settings && { settings }),
+      };
+      checkParameters(parameters, model);
+      signal?.throwIfAborted();
+      // Others may have been accepted while this one was prepared.
+      requireRoom();
+      inFlight.add(jobId);
+      const job: QuickGenerationJob = {
+        ...{ jobId, owner, requestHash, type, modelId, credentialMode },
+        ...{ nodeId: jobId, workflowId, ...pinned, ...(outputName && { outputName }) },
+        ...{ status: 'queued', createdAt: new Date().toISOString() },
+      };
+      try {
+        write(job);
+      } catch (error) {
+        inFlight.delete(jobId);
+        throw error;
+      }
+      void order(job, parameters);
+      return describe(job);
+    });
+  }
+
+  /** Goes on whoever hangs up: it is paid for by now. */
+  async function order(job: QuickGenerationJob, parameters: QuickParameters) {
+    const { jobId } = job;
+    try {
+      const outcome = await dispatch(parameters);
+      await inTurn(jobId, () => finish(job, outcome));
+    } catch (error) {
+      console.error('[MCP] a quick generation was interrupted:', messageOf(error));
+      const interrupted = { ...job, status: 'interrupted', error: describeError(error) } as const;
+      await inTurn(jobId, async () => write(interrupted)).catch(() => {});
+    } finally {
+      inFlight.delete(jobId);
+    }
+  }
+
+  function requireRoom() {
+    if (inFlight.size < MOST_IN_FLIGHT) return;
+    throw new Failure(
+      'Eight quick generations are being submitted. Wait for a result before starting another.',
+    );
+  }
+
+  const look = (jobId: string, owner: string) =>
+    inTurn(jobId, async () => {
+      const job = read(jobId);
+      if (job?.owner !== owner) {
+        throw new Failure('Generation not found for this account and clientId.');
+      }
+      const isSettled = job.status === 'succeeded' || job.status === 'failed';
+      if (isSettled || inFlight.has(jobId)) return describe(job);
+      const { resultUrls } = job;
+      return finish(job, resultUrls ? { status: 'succeeded', resultUrls } : await follow(job));
+    });
+
+  return {
+    async execute(toolName: string, input: unknown, accountId?: string, signal?: AbortSignal) {
+      if (toolName === 'listGenerationModels') {
+        return { ok: true, ...listGenerationModels(listModelsInput.parse(input)) };
+      }
+      if (toolName === 'generateMedia') {
+        return accept(generateMediaInput.parse(input), accountId, signal);
+      }
+      const { jobId, clientId } = getGenerationInput.parse(input);
+      return look(jobId, mcpOwner(accountId, clientId));
+    },
+  };
+}
+
+type PublicJob = ReturnType<typeof describe>;
+
+/** What its agent may know of it. */
+function describe(job: QuickGenerationJob) {
+  const { jobId, status, type, modelId, workingDirectory, files, error } = job;
+  return {
+    ...{ ok: true, jobId, status, type, modelId, workingDirectory },
+    ...(files && { files }),
+    ...(error && { error }),
+  };
+}
+
+const describeError = (error: unknown) =>
+  sanitizeUntrustedErrorMessage(typeof error === 'string' ? error : messageOf(error), {
+    ...{ managed: false, fallback: 'Generation could not finish. Check Morlavex for details.' },
+  });
+
+/** The same text for the same content, in whatever order it was written. */
+const canonicalJson = (value: unknown) =>
+  JSON.stringify(value, (_key, part) =>
+    part && typeof part === 'object' && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );

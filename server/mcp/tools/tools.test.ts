@@ -1,0 +1,229 @@
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
+import { createAppLocals } from '../../app-locals.ts';
+import { openAgentStores } from '../../new-agent/agent-stores.ts';
+import { createGenerationService } from '../../services/generation/index.ts';
+import { recordProviderValidation } from '../../services/providers/key-validations.ts';
+import type { GenerationProvider } from '../../services/providers/provider.ts';
+import { createGenerationBench } from '../../testing/generation-bench.ts';
+import { PNG } from '../../testing/media-samples.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { createMcpTools } from './index.ts';
+
+const png = (name: string) =>
+  Buffer.concat([Buffer.from(PNG.split(',').at(-1)!, 'base64'), Buffer.from(name)]);
+
+/** The backend of a person with a working key for one service, which tests play. */
+function openBackend() {
+  const bench = createGenerationBench();
+  const { libraryDir, jobs, images } = bench;
+  const configDir = temporaryFolder('mcp-config');
+  vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
+  const keys = { OPENAI_API_KEY: 'sk-0123456789' };
+  const saveKeys = (openai: object) =>
+    writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ openai }));
+  saveKeys(keys);
+  recordProviderValidation('openai', keys);
+  images.mockImplementation(async () => ({ media: { bytes: png('one'), extension: 'png' } }));
+  const provider: GenerationProvider = {
+    ...{ id: 'openai', label: 'OpenAI', keys: ['OPENAI_API_KEY'], checkKeys: async () => {} },
+    credential: ({ OPENAI_API_KEY = '' }) => OPENAI_API_KEY,
+    images: { serves: (id) => id === 'gpt-image-2', generate: images },
+  };
+  const agentStores = openAgentStores(libraryDir);
+  onTestFinished(() => agentStores.close());
+  const start = () => {
+    const execute = createMcpTools({
+      ...{ configDir, libraryDir, agentStores, generationJobs: jobs },
+      generations: createGenerationService({ jobs, providers: [provider] }),
+      appLocals: createAppLocals({ libraryDir, configDir }, {}),
+    });
+    return (toolName: string, input = {}, more: Partial<McpBackendToolRequest> = {}) =>
+      execute({ toolName, input, accountId: 'ada', ...more }, new AbortController().signal);
+  };
+  const workingDirectory = temporaryFolder('mcp-work');
+  const order = {
+    ...{ requestId: 'one', type: 'image', modelId: 'gpt-image-2', prompt: 'A boat' },
+    ...{ workingDirectory, outputName: 'hero' },
+  };
+  return { ...{ ...bench, configDir, saveKeys, start, call: start(), workingDirectory, order } };
+}
+
+type Call = ReturnType<ReturnType<typeof openBackend>['start']>;
+
+async function until(call: Call, { jobId }: McpOutcome, status: string) {
+  let job: McpOutcome = {};
+  await expect
+    .poll(async () => {
+      job = await call('getGeneration', { jobId });
+      return job.status;
+    })
+    .toBe(status);
+  return job;
+}
+
+test('a picture comes into the agent’s folder, once for all that ask for it again', async () => {
+  const { call, order, images, workingDirectory, start } = openBackend();
+  const [first, second] = await Promise.all([
+    call('generateMedia', order),
+    call('generateMedia', { ...order }),
+  ]);
+  expect(first).toMatchObject({ ok: true, status: 'queued', modelId: order.modelId });
+  expect(second.jobId).toBe(first.jobId);
+  const done = await until(call, first, 'succeeded');
+  const [name = ''] = readdirSync(workingDirectory);
+  expect(name).toMatch(/^hero-[0-9a-f]{16}-1\.png$/);
+  expect(done.files).toMatchObject([{ path: join(workingDirectory, name), mimeType: 'image/png' }]);
+  expect(readFileSync(join(workingDirectory, name))).toEqual(png('one'));
+  // Also after a restart.
+  expect(await start()('generateMedia', order)).toMatchObject({ status: 'succeeded' });
+  expect(images).toHaveBeenCalledTimes(1);
+  expect(images.mock.calls[0]![0]).toMatchObject({ apiKey: 'sk-0123456789', prompt: 'A boat' });
+
+  await expect(call('generateMedia', { ...order, prompt: 'A ship' })).rejects.toThrow(
+    'requestId was already used',
+  );
+  for (const stranger of [{ accountId: 'eve' }, { input: { ...first, clientId: 'other' } }]) {
+    const asked = call('getGeneration', { jobId: first.jobId, clientId: 'x' }, stranger as never);
+    await expect(asked).rejects.toThrow();
+  }
+});
+
+test('no file of the agent is replaced, and copying again costs nothing', async () => {
+  const { call, order, images, workingDirectory } = openBackend();
+  let finish = () => {};
+  images.mockImplementation(
+    () =>
+      new Promise((done) => {
+        finish = () => done({ media: { bytes: png('one'), extension: 'png' } });
+      }),
+  );
+  const job = await call('generateMedia', order);
+  const path = join(workingDirectory, `hero-${String(job.jobId).slice(6, 22)}-1.png`);
+  writeFileSync(path, 'mine');
+  await expect.poll(() => images.mock.calls.length).toBe(1);
+  finish();
+  expect(await until(call, job, 'save_failed')).toMatchObject({
+    error: expect.stringContaining('already exists with different content'),
+  });
+  expect(readFileSync(path, 'utf8')).toBe('mine');
+  writeFileSync(path, png('one'));
+  await until(call, job, 'succeeded');
+  expect(images).toHaveBeenCalledTimes(1);
+});
+
+test('after a restart in the middle an order is looked after, and never sent again', async () => {
+  const { call, order, images, start, configDir, jobs } = openBackend();
+  images.mockImplementation(() => new Promise(() => {}));
+  const job = await call('generateMedia', order);
+  await expect.poll(() => images.mock.calls.length).toBe(1);
+  const again = start();
+  expect(await again('generateMedia', order)).toMatchObject({ jobId: job.jobId });
+  expect((await again('getGeneration', { jobId: job.jobId })).status).not.toBe('succeeded');
+
+  const file = join(configDir, 'mcp-jobs', `${job.jobId}.json`);
+  const never = `quick-${'0'.repeat(64)}`;
+  const text = readFileSync(file, 'utf8').replaceAll(String(job.jobId), never);
+  writeFileSync(join(configDir, 'mcp-jobs', `${never}.json`), text);
+  expect(jobs.getGenerationJob(never)).toBeUndefined();
+  expect(await again('getGeneration', { jobId: never })).toMatchObject({
+    ...{ status: 'interrupted', error: expect.stringContaining('No recoverable provider job') },
+  });
+  expect(images).toHaveBeenCalledTimes(1);
+});
+
+test('media come out of the agent’s own folder, and from nowhere else', async () => {
+  const { call, order, images, workingDirectory } = openBackend();
+  const outside = temporaryFolder('mcp-outside');
+  writeFileSync(join(outside, 'secret.png'), png('secret'));
+  mkdirSync(join(workingDirectory, 'in'));
+  writeFileSync(join(workingDirectory, 'in/photo.jpg'), png('photo'));
+  writeFileSync(join(workingDirectory, 'words.png'), 'no picture at all');
+  symlinkSync(join(outside, 'secret.png'), join(workingDirectory, 'link.png'));
+  symlinkSync(outside, join(workingDirectory, 'away'));
+  const refused: [string, string][] = [
+    ['../x.png', 'must be inside workingDirectory'],
+    [join(outside, 'secret.png'), 'must be inside workingDirectory'],
+    ['link.png', 'cannot escape workingDirectory'],
+    ['away/secret.png', 'cannot escape workingDirectory'],
+    ['words.png', 'not a supported image'],
+  ];
+  for (const [path, message] of refused) {
+    await expect(call('generateMedia', { ...order, inputImages: [path] })).rejects.toThrow(message);
+  }
+  const linked = join(outside, 'project');
+  symlinkSync(workingDirectory, linked);
+  const job = await call('generateMedia', {
+    ...{ ...order, workingDirectory: linked, inputImages: ['in/photo.jpg'] },
+    ...{ requestId: 'two' },
+  });
+  await until(call, job, 'succeeded');
+  expect(images).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  [{ settings: { duration: 5 } }, 'duration is not supported'],
+  [{ settings: { generateAudio: true } }, 'Video settings or references'],
+  [{ settings: { aspectRatio: '7:1' } }, 'aspectRatio is not supported'],
+  [{ modelId: 'gpt-image-9' }, 'Unknown BYOK model'],
+  [{ modelId: 'fal-kling-3-motion-control', type: 'video' }, 'motion-control'],
+  [{ workingDirectory: 'here' }, 'absolute workingDirectory'],
+])('nothing is ordered with %o', async (change, message) => {
+  const { call, order, images, configDir } = openBackend();
+  await expect(call('generateMedia', { ...order, ...change })).rejects.toThrow(message);
+  expect(readdirSync(configDir)).not.toContain('mcp-jobs');
+  expect(images).not.toHaveBeenCalled();
+});
+
+test('agents may use only keys that the person has saved and tested', async () => {
+  const { call, saveKeys } = openBackend();
+  const statusOf = async (providerId: string) => {
+    const { providers, unavailable } = await call('listGenerationModels', { providerId });
+    const [found] = [providers, unavailable].flat() as { status?: string; models?: object[] }[];
+    return found?.status ?? found?.models?.length;
+  };
+  expect(await statusOf('openai')).toBeGreaterThan(0);
+  expect(JSON.stringify(await call('listGenerationModels'))).not.toContain('sk-0123456789');
+  saveKeys({ OPENAI_API_KEY: 'sk-another' });
+  expect(await statusOf('openai')).toBe('validation_required');
+  expect(await statusOf('kling')).toBe('not_configured');
+  await expect(call('listGenerationModels', { providerId: 'nobody' })).rejects.toThrow('Unknown');
+});
+
+test('a queue run is followed by whoever has started it', async () => {
+  const { call } = openBackend();
+  const run = { workflowId: 'w', queueRunId: 'run' };
+  const track = (queuedNodeIds: string[]) =>
+    call('trackQueueRun', { ...run, queuedNodeIds, clientId: 'me' }, { workflowId: 'w' });
+  await track(['a', 'b']);
+  await track(['b', 'c']);
+  expect(await call('getQueueRun', { ...run, clientId: 'me' })).toMatchObject({
+    ...{ ok: true, acceptedNodeCount: 3, terminal: false, counts: { queued: 3 } },
+  });
+  expect(await call('waitForQueueRun', { ...run, clientId: 'me', timeoutMs: 0 })).toMatchObject({
+    waitReason: 'timeout',
+  });
+  await expect(call('getQueueRun', run)).rejects.toThrow('Queue receipt not found');
+  await expect(call('getQueueRun', { ...run, workflowId: '../w' })).rejects.toThrow();
+});
+
+test('each account has a memory of its own for a canvas', async () => {
+  const { call } = openBackend();
+  const at = { workflowId: 'w', toolCallId: 'call' };
+  const capsule = { currentClipId: 'clip' };
+  await call('updateVideoProjectState', { projectId: 'film', capsule }, at);
+  expect(await call('getProjectState', {}, at)).toMatchObject({
+    state: { videoProjects: { film: { currentClipId: 'clip' } } },
+  });
+  const other = await call('getProjectState', {}, { ...at, accountId: 'eve' });
+  expect(other).toMatchObject({ state: { videoProjects: {} } });
+  expect(await call('loadSkill', { skillId: 'skill-index' }, at)).toMatchObject({
+    loadedSkill: { id: 'skill-index' },
+  });
+  expect(await call('checkBusy', {}, at)).toEqual({ ok: true });
+  await expect(call('read_image', { nodeId: 'a' }, at)).rejects.toMatchObject({ statusCode: 401 });
+  await expect(call('anything', {}, at)).rejects.toThrow('Unknown MCP server tool');
+  await expect(call('anything')).rejects.toThrow('Invalid canvas ID');
+});

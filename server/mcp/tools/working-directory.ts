@@ -1,0 +1,40 @@
+import { access, constants, realpath, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+
+/** The folder in which an agent works, by more than its name: that may lead elsewhere later. */
+export interface PinnedDirectory {
+  /** As the agent calls it. */
+  workingDirectory: string;
+  /** Behind all links. */
+  realDirectory: string;
+  /** As texts, since numbers can't hold every file number of Windows. */
+  directoryDevice: string;
+  directoryInode: string;
+}
+
+export async function inspectWorkingDirectory(directory: unknown): Promise<PinnedDirectory> {
+  if (typeof directory !== 'string' || !isAbsolute(directory) || directory.includes('\0')) {
+    throw new Failure('Provide an absolute workingDirectory.');
+  }
+  const realDirectory = await realpath(directory);
+  const found = await stat(realDirectory, { bigint: true });
+  if (!found.isDirectory()) {
+    throw new Failure('workingDirectory must be an existing directory.');
+  }
+  await access(realDirectory, constants.W_OK);
+  return {
+    ...{ workingDirectory: directory, realDirectory },
+    ...{ directoryDevice: String(found.dev), directoryInode: String(found.ino) },
+  };
+}
+
+/** Fails unless it is still the same folder. To be asked before and after whatever is done in it. */
+export async function confirmDirectory(pinned: PinnedDirectory) {
+  const now = await inspectWorkingDirectory(pinned.workingDirectory);
+  const fields = ['realDirectory', 'directoryDevice', 'directoryInode'] as const;
+  if (fields.every((field) => now[field] === pinned[field])) return;
+  throw new Failure(
+    'The working directory changed during generation. Restore the original directory and poll this job again.',
+  );
+}
