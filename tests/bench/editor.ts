@@ -12,7 +12,8 @@ export async function benchEditor() {
     await page.evaluate(`(async () => {
       file = await (await fetch('${photo}')).blob();
     })()`);
-    await page.evaluate(`(${openOnce})()`);
+    await page.evaluate(`(${watchPictures})()`);
+    await page.evaluate(`(${openOnce})().then(${showBare})`);
     await printWait(page, 'opening a photo, until it is seen', showBare, openPhoto);
     await printWait(page, 'saving it', saveBare, savePhoto);
 
@@ -46,13 +47,10 @@ async function drawPhoto() {
 
 /** The time that it takes, and the longest for which the window answered nobody. */
 async function printWait(page: Page, what: string, bare: string, work: string) {
-  for (const [name, script] of [
-    [what, work],
-    ['  bare', bare],
-  ] as const) {
-    const { time, stall } = await page.evaluate<{ time: number; stall: number }>(
-      `(${watch})(${script})`,
-    );
+  const measure = (script: string) =>
+    page.evaluate<{ time: number; stall: number }>(`(${watch})(${script})`);
+  const figures = { '  bare': await measure(bare), [what]: await measure(work) };
+  for (const [name, { time, stall }] of Object.entries(figures).reverse()) {
     print(name, `${milliseconds(time)}, the window stood still for ${milliseconds(stall)}`);
   }
 }
@@ -73,7 +71,7 @@ const watch = `async (work) => {
   return { time, stall };
 }`;
 
-/** What any window does once, such as loading its sounds, has long been done when somebody edits. */
+/** What a window does once, such as loading its sounds, has long been done when somebody edits. */
 const openOnce = `async () => {
   const canvas = new OffscreenCanvas(30, 20);
   canvas.getContext('2d');
@@ -82,21 +80,37 @@ const openOnce = `async () => {
   closeEditor();
 }`;
 
+/** Notes when a picture has reached the screen. */
+const watchPictures = `() => {
+  const create = document.createElement.bind(document);
+  document.createElement = (name, ...rest) => {
+    const element = create(name, ...rest);
+    if (name === 'img') element.setAttribute('elementtiming', 'photo');
+    return element;
+  };
+  isSeen = false;
+  new PerformanceObserver(() => { isSeen = true; }).observe({ type: 'element' });
+}`;
+
 /** At a new address, or the browser would remember it from the last time. */
 const showBare = `async () => {
-  const image = Object.assign(new Image(), { src: URL.createObjectURL(file), width: 882 });
+  const image = document.createElement('img');
+  image.src = URL.createObjectURL(file);
+  image.style = 'position: fixed; inset: 0; width: 882px';
+  isSeen = false;
   document.body.append(image);
-  await image.decode();
-  setTimeout(() => image.remove(), 1000);
+  while (!isSeen) await new Promise((next) => setTimeout(next));
+  setTimeout(() => image.remove());
 }`;
 
 const openPhoto = `async () => {
   photo = URL.createObjectURL(file);
+  isSeen = false;
   edited = openEditor(photo);
-  while (!document.querySelector('[alt="Editable preview"]')?.complete) {
-    await new Promise(requestAnimationFrame);
+  // Its preview can be there first.
+  while (!isSeen && !edited.view.getState().renderCount) {
+    await new Promise((next) => setTimeout(next));
   }
-  await document.querySelector('[alt="Editable preview"]').decode();
 }`;
 
 const saveBare = `async () => {
