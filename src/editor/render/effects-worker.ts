@@ -21,7 +21,8 @@ export interface EffectsRequest extends EffectsFrame {
 
 /** A picture alone is only read, for what is to come. */
 export type EffectsWish = { request: EffectsRequest } | { picture: EffectsPicture };
-export type EffectsMessage = ({ id: number } & EffectsWish) | { unwantedId: number };
+/** "closed": nothing that was asked for is wanted any more, nor what is kept of the picture. */
+export type EffectsMessage = ({ id: number } & EffectsWish) | { unwantedId: number } | 'closed';
 
 /**
  * Without a result it was given up. "lost": the graphics crashed, and whatever the window shows of them
@@ -118,7 +119,11 @@ const nextTask = () =>
 
 let last: Promise<unknown> = Promise.resolve();
 let unwantedId: number | undefined;
+/** All up to this one are. */
+let lastUnwantedId = 0;
+let lastId = 0;
 const GIVEN_UP = new Error('This picture is no longer wanted.');
+const isUnwanted = (id: number) => id === unwantedId || id <= lastUnwantedId;
 
 async function fulfil(id: number, request: EffectsRequest) {
   const { maxMs = Number.POSITIVE_INFINITY, composition } = request;
@@ -126,21 +131,36 @@ async function fulfil(id: number, request: EffectsRequest) {
   const image = await draw(request, async () => {
     start ??= performance.now();
     await nextTask();
-    if (id === unwantedId || performance.now() - start > maxMs) throw GIVEN_UP;
+    if (isUnwanted(id) || performance.now() - start > maxMs) throw GIVEN_UP;
   });
   if (!composition) return answer({ id, result: image }, [image]);
   answer({ id, result: await composePng(image, composition) });
 }
 
+/** A photograph of many megapixels takes as many hundred megabytes. */
+function forgetPicture() {
+  decoded?.image.close();
+  decoded = undefined;
+  scaled.clear();
+  renderer?.dropImage();
+}
+
 self.onmessage = ({ data }: MessageEvent<EffectsMessage>) => {
+  if (data === 'closed') {
+    lastUnwantedId = lastId;
+    last = last.then(forgetPicture);
+    return;
+  }
   if ('unwantedId' in data) {
     unwantedId = data.unwantedId;
     return;
   }
   const { id } = data;
+  lastId = id;
   last = last.then(async () => {
     try {
-      if ('request' in data) await fulfil(id, data.request);
+      if (isUnwanted(id)) answer({ id });
+      else if ('request' in data) await fulfil(id, data.request);
       else {
         await decode(data.picture);
         answer({ id });

@@ -98,14 +98,24 @@ function startWorker() {
     if ('error' in data) asked?.reject(new Error(data.error));
     else asked?.resolve(data.result);
   };
-  started.onerror = closeEffects;
+  started.onerror = () => {
+    started.terminate();
+    worker = undefined;
+    forgetAll();
+  };
   return started;
 }
 
-/** Gives back all that the picture took. The next request begins anew. */
+/**
+ * Gives back all that the picture took. The worker stays for the next one: where the graphics are slow,
+ * the whole window would stand still until it has ended.
+ */
 export function closeEffects() {
-  worker?.terminate();
-  worker = undefined;
+  worker?.postMessage('closed' satisfies EffectsMessage);
+  forgetAll();
+}
+
+function forgetAll() {
   latest = undefined;
   for (const { reject } of waiting.values()) reject(new Error('GPU image preview failed.'));
   waiting.clear();

@@ -72,7 +72,7 @@ export class ImageEffectsRenderer {
     if (Math.max(width, height) > this.maxTextureSize) {
       throw new Error(`Image exceeds this GPU's ${this.maxTextureSize}px texture limit.`);
     }
-    this.#dropImage();
+    this.dropImage();
     const gl = this.#gl;
     Object.assign(this.#canvas, { width, height });
     gl.viewport(0, 0, width, height);
@@ -165,13 +165,16 @@ export class ImageEffectsRenderer {
     return buffer;
   }
 
-  #dropImage() {
+  /** And all the memory that it takes. */
+  dropImage() {
     this.#gl.deleteTexture(this.#image?.texture ?? null);
     for (const { texture, framebuffer } of this.#buffers) {
       this.#gl.deleteTexture(texture);
       this.#gl.deleteFramebuffer(framebuffer);
     }
     this.#buffers = [];
+    this.#image = undefined;
+    Object.assign(this.#canvas, { width: 1, height: 1 });
   }
 }
 
