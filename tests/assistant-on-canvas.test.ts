@@ -155,3 +155,13 @@ test('a double-click says yes to one question only, and sends a message without 
   await find('new-agent-send-button').dblclick();
   await find('new-agent-panel').getByText('It needs').last().waitFor();
 });
+
+test('from the conversation one takes back what was done on the canvas, and deletes nothing there', async () => {
+  const conversation = running.application.window.getByRole('log');
+  await conversation.press('Control+z');
+  await card('words').waitFor();
+  await card('lake').click({ position: corner });
+  await conversation.press('Delete');
+  await find('new-agent-selected-nodes-tab').waitFor();
+  expect(await card('lake').count()).toBe(1);
+});

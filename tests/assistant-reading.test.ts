@@ -150,3 +150,27 @@ test('a long conversation opens at its end, and its beginning is one key away', 
   await expect.poll(() => log().evaluate((view) => view.scrollTop)).toBe(0);
   expect((await question(1).boundingBox())!.y).toBeGreaterThan(0);
 }, 90_000);
+
+const PASTE = `(text) => {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  document.activeElement.dispatchEvent(paste);
+}`;
+
+test('a whole screenplay is pasted, taken back, and sent as it is', async () => {
+  const { window } = running.application;
+  const field = find('new-agent-prompt-input');
+  const script = Array.from({ length: 3000 }, (_, line) =>
+    line % 4 ? `  ANNA: <b>Boat</b> & "rain" ${line}` : '',
+  ).join('\n');
+  await field.fill('Read this:');
+  await window.evaluate(`(${PASTE})(${JSON.stringify(script)})`);
+  await field.press('Control+z');
+  expect(await field.innerText()).toBe('Read this:');
+  await field.press('Control+Shift+z');
+  await field.press('Enter');
+  const said = log().locator('[data-scroll-anchor]').last();
+  await said.getByText('Read this:').waitFor();
+  expect(await said.getByText('Read this:').textContent()).toBe(`Read this:${script}`);
+}, 60_000);

@@ -16,30 +16,47 @@ interface Snapshot {
   end: number;
 }
 
+/** How a field that isn't the browser's own is read and written. */
+export interface RichField {
+  read(): Snapshot;
+  write(step: Snapshot): void;
+}
+
 type TextField = HTMLInputElement | HTMLTextAreaElement;
+type Field = TextField | HTMLElement;
 export type Direction = 'past' | 'future';
 
-const histories = new WeakMap<TextField, FieldHistory>();
+const histories = new WeakMap<Field, FieldHistory>();
+const richFields = new WeakMap<EventTarget, RichField>();
+
+/** Gives the element a history like that of all other fields. */
+export const keepHistoryOf = (element: HTMLElement, field: RichField) =>
+  richFields.set(element, field);
+
+/** What was written is gone for good, such as a message that was sent. */
+export const forgetHistoryOf = (element: HTMLElement) => histories.delete(element);
 
 /** Somebody who stops for that long begins a new phrase, as after a punctuation mark. */
 const PAUSE_MS = 1000;
 const PHRASE_END = /[.,;:!?]\s$/;
 
 /** Secrets are kept nowhere, and some kinds of fields don't tell where their cursor is. */
-const textFieldOf = (target: EventTarget | null) =>
+const isTextField = (target: EventTarget | null): target is TextField =>
   (target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement) &&
   target.type !== 'password' &&
-  target.selectionStart !== null
-    ? target
-    : undefined;
+  target.selectionStart !== null;
 
-export const hasOwnHistory = (target: EventTarget | null) => textFieldOf(target) !== undefined;
+const fieldOf = (target: EventTarget | null): Field | undefined =>
+  isTextField(target) || (target && richFields.has(target)) ? (target as Field) : undefined;
 
-const snapshotOf = ({ value, selectionStart, selectionEnd }: TextField): Snapshot => ({
-  text: value,
-  start: selectionStart ?? 0,
-  end: selectionEnd ?? 0,
-});
+export const hasOwnHistory = (target: EventTarget | null) => fieldOf(target) !== undefined;
+
+function snapshotOf(field: Field): Snapshot {
+  const rich = richFields.get(field);
+  if (rich) return rich.read();
+  const { value, selectionStart, selectionEnd } = field as TextField;
+  return { text: value, start: selectionStart ?? 0, end: selectionEnd ?? 0 };
+}
 
 /** Notes what is written in the page's fields; answers with the way to stop. */
 export function keepFieldHistories() {
@@ -58,7 +75,7 @@ function beforeInput(event: InputEvent) {
     travelInField(document.activeElement, event.inputType === 'historyUndo' ? 'past' : 'future');
     return;
   }
-  const field = textFieldOf(event.target);
+  const field = fieldOf(event.target);
   if (!field) return;
   const now = snapshotOf(field);
   const history = histories.get(field) ?? { past: [], future: [], written: now };
@@ -77,7 +94,7 @@ function beforeInput(event: InputEvent) {
 }
 
 function afterInput({ target }: Event) {
-  const field = textFieldOf(target);
+  const field = fieldOf(target);
   const history = field && histories.get(field);
   if (history) history.written = snapshotOf(field);
 }
@@ -91,13 +108,14 @@ function noteWhatCameFromElsewhere(history: FieldHistory, now: Snapshot) {
 }
 
 function forgetWhenReplaced({ target }: Event) {
-  const field = textFieldOf(target);
-  if (field && histories.get(field)?.written.text !== field.value) histories.delete(field);
+  const field = fieldOf(target);
+  const history = field && histories.get(field);
+  if (history && history.written.text !== snapshotOf(field).text) histories.delete(field);
 }
 
 /** Takes a phrase back, or brings it again. Answers whether the field has ever been written in. */
 export function travelInField(target: EventTarget | null, direction: Direction) {
-  const field = textFieldOf(target);
+  const field = fieldOf(target);
   const history = field && histories.get(field);
   if (!history) return false;
   const now = snapshotOf(field);
@@ -111,9 +129,15 @@ export function travelInField(target: EventTarget | null, direction: Direction) 
 }
 
 /** As if it had been typed, so that whoever listens to the field hears of it. */
-function write(field: TextField, { text, start, end }: Snapshot) {
+function write(field: Field, step: Snapshot) {
+  const rich = richFields.get(field);
+  if (rich) rich.write(step);
+  else writeText(field as TextField, step);
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+}
+
+function writeText(field: TextField, { text, start, end }: Snapshot) {
   // React watches the element's own property.
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text);
   field.setSelectionRange(start, end);
-  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
 }

@@ -6,9 +6,14 @@ export const isModalOpen = () =>
 export const isCanvasCovered = () =>
   isModalOpen() || document.querySelector(':popover-open:not([role="tooltip"])') !== null;
 
-/** Controls on the canvas that have keys of their own carry `data-owns-keys`. */
-export const ownsKeys = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('[data-owns-keys]') !== null;
+/**
+ * Controls on the canvas that have keys of their own carry `data-owns-keys`; with "except-undo", what was
+ * done on the canvas can still be taken back from there.
+ */
+export function ownsKeys(target: EventTarget | null, { isUndo = false } = {}) {
+  const owner = target instanceof Element && target.closest<HTMLElement>('[data-owns-keys]');
+  return owner ? !(isUndo && owner.dataset.ownsKeys === 'except-undo') : false;
+}
 
 /** Wherever somebody writes, the keys belong to the text. */
 export const isTextEntryTarget = (target: EventTarget | null) =>

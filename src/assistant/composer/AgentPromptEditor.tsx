@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
+import { forgetHistoryOf, keepHistoryOf } from '../../ui/field-history.ts';
 import styles from './agent-prompt-editor.module.css';
 import {
   readComposerSelection,
@@ -19,6 +20,19 @@ interface AgentPromptEditorProps {
   onKeyDown(event: KeyboardEvent, selection: Selection): void;
 }
 
+/**
+ * As if it were typed, but all at once: the command for plain text takes each line by itself, and minutes
+ * for a screenplay.
+ */
+function insertPlain(editor: HTMLElement, text: string) {
+  // Commands don't announce themselves, and what was there before is kept for undo.
+  editor.dispatchEvent(
+    new InputEvent('beforeinput', { bubbles: true, inputType: 'insertFromPaste' }),
+  );
+  const plain = text.replace(/\r\n?/g, '\n').replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  document.execCommand('insertHTML', false, plain);
+}
+
 /** A field of plain words in which the named models are chips. */
 export function AgentPromptEditor({
   editor,
@@ -34,12 +48,23 @@ export function AgentPromptEditor({
     const element = editor.current!;
     // As long as both agree, the browser keeps its cursor and whatever is being composed.
     if (readComposerText(element) === value) return;
+    if (!value) forgetHistoryOf(element);
     renderComposerContent(element, value, styles.chip);
     if (document.activeElement === element) setComposerCaret(element, cursorIndex);
   }, [editor, value, cursorIndex]);
 
+  useEffect(() => {
+    const element = editor.current!;
+    keepHistoryOf(element, {
+      read: () => ({ text: readComposerText(element), ...readComposerSelection(element) }),
+      write({ text, start }) {
+        renderComposerContent(element, text, styles.chip);
+        setComposerCaret(element, start);
+      },
+    });
+  }, [editor]);
+
   const tellSelection = () => onSelectionChange(readComposerSelection(editor.current!));
-  const insertPlain = (text: string) => document.execCommand('insertText', false, text);
   return (
     <div className={styles.field}>
       {!value && (
@@ -72,7 +97,7 @@ export function AgentPromptEditor({
         onMouseUp={tellSelection}
         onPaste={(event) => {
           event.preventDefault();
-          insertPlain(event.clipboardData.getData('text/plain'));
+          insertPlain(editor.current!, event.clipboardData.getData('text/plain'));
         }}
         onDrop={(event) => {
           const text = event.dataTransfer.getData('text/plain');
@@ -80,7 +105,7 @@ export function AgentPromptEditor({
           event.preventDefault();
           event.stopPropagation();
           editor.current!.focus();
-          insertPlain(text);
+          insertPlain(editor.current!, text);
         }}
         onKeyDown={(event) => {
           // Enter ends a word that is being composed, not the message.

@@ -46,6 +46,12 @@ export function readComposerSelection(editor: HTMLElement): Selection {
   }
   const range = selection.getRangeAt(0);
   const lengthUpTo = (container: Node, offset: number) => {
+    let length = 0;
+    for (const { node, text } of leavesOf(editor)) {
+      if (node === container) return length + offset;
+      length += text.length;
+    }
+    // Between two pieces.
     const before = document.createRange();
     before.setStart(editor, 0);
     before.setEnd(container, offset);

@@ -73,6 +73,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
       aria-label="Ask Morly"
       data-open={!isLeaving}
       data-canvas-overlay
+      data-owns-keys="except-undo"
       data-testid="new-agent-panel"
       inert={isLeaving}
       onKeyDown={(event) => {

@@ -43,7 +43,8 @@ function handleKey(event: KeyboardEvent) {
   const action = actionFor(event);
   const isWriting = isTextEntryTarget(event.target) || isTextEntryTarget(document.activeElement);
   if (isWriting && !isLeftToCanvas(event, action)) return;
-  if (!action || ownsKeys(event.target) || isCanvasCovered()) return;
+  const isUndo = isUndoOrRedo(action);
+  if (!action || ownsKeys(event.target, { isUndo }) || isCanvasCovered()) return;
   if (event.ctrlKey || event.metaKey) {
     event.preventDefault();
     event.stopPropagation();
@@ -57,11 +58,14 @@ function handleKey(event: KeyboardEvent) {
  * to take back: there it is the canvas that is meant.
  */
 function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction | undefined) {
-  const { undo, redo } = canvasActions;
-  if ((action !== undo && action !== redo) || !hasOwnHistory(document.activeElement)) return false;
+  if (!isUndoOrRedo(action) || !hasOwnHistory(document.activeElement)) return false;
   event.preventDefault();
-  return !travelInField(document.activeElement, action === undo ? 'past' : 'future');
+  const direction = action === canvasActions.undo ? 'past' : 'future';
+  return !travelInField(document.activeElement, direction);
 }
+
+const isUndoOrRedo = (action: CanvasAction | undefined) =>
+  action === canvasActions.undo || action === canvasActions.redo;
 
 /** Listens before anything on the page does; answers with the way to stop. */
 export function listenForShortcuts() {
