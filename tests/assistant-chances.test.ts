@@ -31,9 +31,9 @@ test.each(seeds)(
   (seed) => playOnce(createRandom(seed)),
 );
 
-interface Update {
-  target: { nodeId: string };
-  patch: object;
+interface Asked {
+  updates?: { target: { nodeId: string }; patch: object }[];
+  targets?: { nodeId: string }[];
 }
 
 async function playOnce(random: Random) {
@@ -72,8 +72,9 @@ async function playOnce(random: Random) {
       if (done.has(key)) faults.push(`${toolName} twice`);
       done.add(key);
       unsaved.add(key);
-      if (toolName !== 'updateNodes') return;
-      for (const { target, patch } of (input as { updates: Update[] }).updates) {
+      const { updates = [], targets = [] } = input as Asked;
+      for (const { nodeId } of toolName === 'deleteNodes' ? targets : []) own.delete(nodeId);
+      for (const { target, patch } of updates) {
         if (Object.keys(patch).join() !== 'prompt') faults.push('a change that nobody asked for');
         const { prompt: _, ...rest } = own.get(target.nodeId) ?? {};
         own.set(target.nodeId, rest);
@@ -131,7 +132,11 @@ async function playOnce(random: Random) {
       const { x, y } = window.canvas.getNode(id) ?? { x: 0, y: 0 };
       own.set(id, { ...own.get(id), x, y });
     },
-    remove: () => window.canvas.edit({ kind: 'remove', ids: [anyId()] }),
+    remove() {
+      const id = anyId();
+      window.canvas.edit({ kind: 'remove', ids: [id] });
+      own.delete(id);
+    },
     undo: () => void (window.canvas.undo() && own.clear()),
     generate: () => void window.queue.startNodes([anyId()]),
     say: () => void window.assistant.sendAgentMessage({ text: next('A boat'), attachments: [] }),
