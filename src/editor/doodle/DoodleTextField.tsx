@@ -40,8 +40,8 @@ export function DoodleTextField({ textEdit }: { textEdit: DoodleTextEdit }) {
   const write = (value: string) => doodles.setState({ textEdit: { ...textEdit, value } });
   const backToPicture = () => {
     const { surface } = doodles.getState();
-    const focusVisible = textEdit.isByKeys;
-    requestAnimationFrame(() => surface?.focus({ preventScroll: true, focusVisible }));
+    // At once: later it might be taken from what has it by then.
+    surface?.focus({ preventScroll: true, focusVisible: textEdit.isByKeys });
   };
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {

@@ -37,7 +37,8 @@ function createSelectionKeys(editor: Editor) {
       if (!isMeant || event.ctrlKey || event.metaKey || event.altKey) return;
       moving.onKeyDown(event);
       const isDone =
-        (event.key === 'Enter' && write(editor)) ||
+        // A key that is still held has just ended a text.
+        (event.key === 'Enter' && !event.repeat && write(editor)) ||
         (['Delete', 'Backspace'].includes(event.key) && deleteDoodleSelection(editor));
       if (isDone) event.preventDefault();
     },
