@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -117,6 +118,74 @@ test.each<[McpClientId, string, string, string]>([
   expect(read(file)).toBe(text);
 });
 
+test('a file in another encoding than ours is left as it is', () => {
+  const { manager, path } = openHome({ '.codex/config.toml': '' });
+  const bytes = Buffer.from('# für mich\nmodel = "o"\n', 'latin1');
+  writeFileSync(path('.codex/config.toml'), bytes);
+  expect(() => manager.set('codex', true, connection)).toThrow('could not be parsed');
+  expect(readFileSync(path('.codex/config.toml'))).toEqual(bytes);
+});
+
+const OWN = `{"url":"${connection.url}","headers":{"Authorization":"Bearer ${connection.token}"}}`;
+
+// Random files have shown them: each once lost something or could not be switched off again.
+test.each<[McpClientId, string, string, string, string?]>([
+  ['cursor', 'a comma', '.cursor/mcp.json', '{"mcpServers": {"x": 1 // a, b\n}}\n'],
+  [
+    'cursor',
+    'Windows’ line ends',
+    '.cursor/mcp.json',
+    '{"mcpServers": {\r\n "x": 1, // y \r\n}}\r\n',
+  ],
+  [
+    ...(['cursor', 'remarks around ours', '.cursor/mcp.json'] as const),
+    `{"mcpServers": { // a\n "Morlavex": ${OWN}, /* b */ "x": 1}}\n`,
+    '{"mcpServers": { // a\n  /* b */ "x": 1}}\n',
+  ],
+  ['codex', 'empty lines', '.codex/config.toml', 'a = 1  \n\n\n'],
+  [
+    'codex',
+    'Windows’ line ends',
+    '.codex/config.toml',
+    '[mcp_servers.x]\r\nurl = "y"\r\n\r\n# z\r\n',
+  ],
+  ['codex', 'a text like ours', '.codex/config.toml', "a = '''\n[mcp_servers.Morlavex]\n'''\n"],
+  [
+    'hermes',
+    'Windows’ line ends',
+    '.hermes/config.yaml',
+    'mcp_servers:\r\n  x: y # z\r\na: |+\r\n  b\r\n\r\n',
+  ],
+  [
+    ...(['hermes', 'the remark of the next', '.hermes/config.yaml'] as const),
+    `mcp_servers:\n  Morlavex: ${OWN}\n  # the docs\n  docs: {url: x}\n`,
+    'mcp_servers:\n  # the docs\n  docs: {url: x}\n',
+  ],
+  [
+    ...(['hermes', 'a remark before ours', '.hermes/config.yaml'] as const),
+    `mcp_servers: # mine\n  Morlavex: ${OWN}\nz: 1\n`,
+    'mcp_servers: # mine\n  {}\nz: 1\n',
+  ],
+  [
+    'dsh',
+    'a remark',
+    '.dsh/cordis.patch.yml',
+    '  - insert:\n    - id: x\n    # deep\n\n  - at: top\n',
+  ],
+])('%s keeps %s', (id, _, file, text, without = text) => {
+  const { manager, read } = openHome({ [file]: text });
+  manager.set(id, true, connection);
+  manager.set(id, true, other);
+  manager.set(id, false, other);
+  expect(read(file)).toBe(without);
+});
+
+test('no name in a file reaches into the application', () => {
+  const { manager } = openHome({ '.codex/config.toml': '[__proto__]\nharmed = 1\n' });
+  expect(() => manager.set('codex', true, connection)).toThrow('could not be parsed');
+  expect(Reflect.has({}, 'harmed')).toBe(false);
+});
+
 test('a linked configuration stays a link, and a folder is none', () => {
   const { manager, path, read, backups } = openHome({ 'dotfiles/cursor.json': '{}\n' });
   mkdirSync(path('.cursor'));
@@ -125,6 +194,9 @@ test('a linked configuration stays a link, and a folder is none', () => {
   expect(lstatSync(path('.cursor/mcp.json')).isSymbolicLink()).toBe(true);
   expect(read('dotfiles/cursor.json')).toContain('Morlavex');
   expect(backups('dotfiles')).toBe(1);
+  renameSync(path('dotfiles'), path('unplugged'));
+  expect(() => manager.set('cursor', true, connection)).toThrow('not a regular file');
+  expect(lstatSync(path('.cursor/mcp.json')).isSymbolicLink()).toBe(true);
   mkdirSync(path('.zcode/cli/config.json'), { recursive: true });
   expect(() => manager.set('zcode', true, connection)).toThrow('not a regular file');
 });

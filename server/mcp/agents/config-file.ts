@@ -1,9 +1,11 @@
+import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import {
   chmodSync,
   constants,
   copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readFileSync,
   realpathSync,
@@ -35,14 +37,18 @@ const NOT_PARSED = 'The existing configuration could not be parsed. It was left 
 
 /** Follows links. Nothing but a plain file is ever read or replaced. */
 export function readOwnedFile(file: string, trouble: string) {
-  const exists = existsSync(file);
+  // A link that leads nowhere now may lead somewhere again tomorrow, so nothing takes its place.
+  const exists = lstatSync(file, { throwIfNoEntry: false }) !== undefined;
+  if (exists && !statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Failure(trouble);
+  const bytes = exists ? readFileSync(file) : Buffer.alloc(0);
   const path = exists ? realpathSync(file) : file;
-  if (exists && !statSync(path).isFile()) throw new Failure(trouble);
-  return { path, exists, text: exists ? readFileSync(path, 'utf8') : '' };
+  return { path, exists, text: bytes.toString(), isText: isUtf8(bytes) };
 }
 
 export function readConfig(file: string, { mayBeJson5 = false } = {}): ConfigFile {
   const found = readOwnedFile(file, 'Configuration path is not a regular file.');
+  // What is none would come back as question marks.
+  if (!found.isText) throw new Failure(NOT_PARSED);
   const content = found.text.startsWith(MARK) ? found.text.slice(1) : found.text;
   const formats = formatsFor(file, mayBeJson5);
   for (const format of formats) {

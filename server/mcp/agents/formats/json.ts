@@ -6,7 +6,7 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
   const read = (text: string) =>
     parse(text.trim() ? text : '{}', { mode, ranges: true, allowTrailingCommas: true });
 
-  return {
+  const format: ConfigFormat = {
     parse: (text) => evaluate(read(text)),
 
     add(text, path, entry) {
@@ -21,9 +21,12 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
     remove(text, path) {
       const { list, members, depth } = find(read(text), path.slice(0, -1));
       const index = members.findLastIndex((member) => nameOf(member) === path.at(-1));
-      return depth === path.length - 1 && index >= 0 ? removeItem(text, list, index) : text;
+      if (depth < path.length - 1 || index < 0) return text;
+      // There may be another one, which readers would find now.
+      return format.remove(removeItem(text, list, index), path);
     },
   };
+  return format;
 };
 
 /** With comments and commas at the end, as editors write it. */

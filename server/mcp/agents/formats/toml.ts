@@ -1,9 +1,21 @@
-import { type AST, getStaticTOMLValue, parseTOML } from 'toml-eslint-parser';
+import { type AST, getStaticTOMLValue, parseTOML, traverseNodes } from 'toml-eslint-parser';
 import { addItem, type CommaList, cut, removeItem } from './comma-list.ts';
 import { type ConfigFormat, nest, startsWith } from './config-format.ts';
 
 export const toml: ConfigFormat = {
-  parse: (text) => getStaticTOMLValue(parseTOML(text)),
+  parse(text) {
+    const program = parseTOML(text);
+    traverseNodes(program, {
+      enterNode(node) {
+        // The library would take it for what all objects of this process have in common.
+        if (node.type === 'TOMLKey' && namesOf(node).includes('__proto__')) {
+          throw new Error('A name is not supported');
+        }
+      },
+      leaveNode() {},
+    });
+    return getStaticTOMLValue(program);
+  },
 
   add(text, path, entry) {
     const inline = [...entriesOf(text)].find(
@@ -22,11 +34,12 @@ export const toml: ConfigFormat = {
         ? addItem(text, list, item, { own: ' ', outer: ' ' })
         : cut(text, ...list.inner, ` ${item} `);
     }
-    const start = text.trim() ? `${text.trimEnd()}\n\n` : '';
+    const start = text.trim() ? (text.endsWith('\n') ? '\n' : '\n\n') : '';
     const lines = Object.entries(entry).map(
       ([name, value]) => `${write(name)} = ${inlineValue(value)}`,
     );
-    return `${start}[${path.map(write).join('.')}]\n${lines.join('\n')}\n`;
+    const table = `${start}[${path.map(write).join('.')}]\n${lines.join('\n')}\n`;
+    return cut(text, text.length, text.length, table);
   },
 
   remove(text, path) {
@@ -83,8 +96,9 @@ function descend(table: AST.TOMLInlineTable, names: readonly unknown[], path: re
 function cutLines(text: string, [from, to]: readonly [number, number]) {
   const start = text.lastIndexOf('\n', from - 1) + 1;
   const end = text.indexOf('\n', to) + 1 || text.length;
-  const isBetween = text.slice(0, start).endsWith('\n\n') && /^(?:\r?\n|$)/.test(text.slice(end));
-  return cut(text, isBetween ? start - 1 : start, end);
+  const [, empty = ''] = /\n(\r?\n)$/.exec(text.slice(0, start)) ?? [];
+  const isBetween = /^(?:\r?\n|$)/.test(text.slice(end));
+  return cut(text, isBetween ? start - empty.length : start, end);
 }
 
 const write = (name: string) => (/^[\w-]+$/.test(name) ? name : JSON.stringify(name));

@@ -18,6 +18,9 @@ function read(text: string) {
   return document;
 }
 
+/** Without breaking long lines. */
+const write = (value: object) => stringify(value, { lineWidth: 0 });
+
 export const yaml: ConfigFormat = {
   parse: (text) => read(text).toJS({ maxAliasCount: 100 }),
 
@@ -25,9 +28,9 @@ export const yaml: ConfigFormat = {
     const { map, depth } = find(text, path);
     const [name = '', ...missing] = path.slice(depth);
     const value = nest(missing, entry);
-    if (!map) return `${withEnd(text)}${stringify({ [name]: value })}`;
+    if (!map) return `${withEnd(text)}${write({ [name]: value })}`;
     if (map.flow) return addToFlow(text, map, `${JSON.stringify(name)}: ${JSON.stringify(value)}`);
-    return addLines(text, map, stringify({ [name]: value }));
+    return addLines(text, map, write({ [name]: value }));
   },
 
   remove(text, path) {
@@ -39,9 +42,9 @@ export const yaml: ConfigFormat = {
 };
 
 export const addToSequence = (text: string, sequence: YAMLSeq | undefined, value: object) => {
-  if (!sequence) return `${withEnd(text)}${stringify([value])}`;
+  if (!sequence) return `${withEnd(text)}${write([value])}`;
   if (sequence.flow) return addToFlow(text, sequence, JSON.stringify(value));
-  return addLines(text, sequence, stringify([value]));
+  return addLines(text, sequence, write([value]));
 };
 
 type Collection = YAMLMap | YAMLSeq;
@@ -55,17 +58,18 @@ const startOf = (text: string, collection: Collection, index: number) => {
 export function removeFrom(text: string, collection: Collection, index: number) {
   if (collection.flow) return removeItem(text, listOf(collection), index);
   const start = startOf(text, collection, index);
-  const end = endOfLine(text, rangeOf(collection.items[index])[1]);
+  const end = endOfLine(text, endOf(collection.items[index]));
   if (collection.items.length > 1) {
-    // The first of several may stand behind the dash of a list that it is in.
-    const next = index === 0 ? startOf(text, collection, 1) : undefined;
-    if (next !== undefined) return cut(text, start, next);
-    return cut(text, text.lastIndexOf('\n', start - 1), end);
+    return cut(text, start - columnOf(text, start), text.indexOf('\n', end) + 1 || text.length);
   }
   // Without any item it would no longer be a collection.
-  const before = text.slice(0, start).trimEnd();
   const empty = isSeq(collection) ? '[]' : '{}';
-  return `${before}${before ? ' ' : ''}${empty}${text.slice(end)}`;
+  const before = text.slice(0, start).trimEnd();
+  if (/^[^\n#]*:$/m.test(before.slice(before.lastIndexOf('\n') + 1))) {
+    return cut(text, before.length, end, ` ${empty}`);
+  }
+  // Behind a remark there is no place for it. A list may stand as far left as its name, unlike this.
+  return cut(text, start, end, isMap(collection) ? empty : ` ${empty}`);
 }
 
 /** The innermost mapping on the way that exists; none in an empty document. */
@@ -88,6 +92,13 @@ function rangeOf(item: unknown): Range {
   return [start, item.value ? rangeOf(item.value)[1] : rangeOf(item.key)[1] + 1];
 }
 
+/** Where the last letter stands. A collection's own range goes on over the remarks behind it. */
+function endOf(item: unknown): number {
+  if (isPair(item) && item.value) return endOf(item.value);
+  const last = (isMap(item) || isSeq(item)) && !item.flow && item.items.at(-1);
+  return last ? endOf(last) : rangeOf(item)[1];
+}
+
 const listOf = (collection: Collection): CommaList => {
   const [start, end] = rangeOf(collection);
   return { inner: [start + 1, end - 1], items: collection.items.map(rangeOf) };
@@ -100,16 +111,16 @@ function addToFlow(text: string, collection: Collection, item: string) {
   return addItem(text, list, item, { own, outer: '' });
 }
 
-/** The end of the line on which something ends, before its line feed. */
+/** The end of the line on which something ends, before what ends the line. */
 function endOfLine(text: string, end: number) {
-  const last = text[end - 1] === '\n' ? end - 1 : end;
-  const next = text.indexOf('\n', last);
-  return next < 0 ? text.length : next;
+  const ended = text.slice(0, end).replace(/\r?\n$/, '').length;
+  const next = text.slice(ended).search(/\r?\n/);
+  return next < 0 ? text.length : ended + next;
 }
 
 function addLines(text: string, collection: Collection, lines: string) {
-  const indent = ' '.repeat(columnOf(text, startOf(text, collection, 0)));
-  const end = endOfLine(text, rangeOf(collection.items.at(-1))[1]);
+  const indent = ' '.repeat(columnOf(text, rangeOf(collection)[0]));
+  const end = endOfLine(text, endOf(collection));
   const added = lines.trimEnd().replace(/^/gm, indent);
   return cut(text, end, end, `\n${added}`);
 }
