@@ -1,0 +1,204 @@
+import {
+  isAtOrBelow,
+  type LinkService,
+  SITE_LOGO_ALIASES,
+  SITE_LOGOS,
+  serviceOfHost,
+  YTDLP_SOCIAL_HOSTS,
+} from './link-services.ts';
+
+export type LinkSupport =
+  | { url: null; level: 'invalid'; reason: string }
+  | { url: string; level: 'supported' | 'generic'; reason: string | null };
+
+const BARE_HOST = /^(?:www\.)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:$|[/:?#])/i;
+
+/** One spelling for one link, however it was copied; null for what is no public web link. */
+export function normalizeHttpUrl(value: unknown): string | null {
+  const url = parseLink(value);
+  if (!url) return null;
+  const service = serviceOf(url);
+  if (service === 'x') {
+    url.pathname = url.pathname.replace(/(\/status\/\d+)\/video\/\d+\/?$/, '$1');
+  }
+  if (service === 'instagram') {
+    url.pathname = url.pathname.replace(/^\/reels(\/[\w-]+\/?)$/, '/reel$1');
+  }
+  if (service === 'youtube' && (url.searchParams.get('v') || hostOf(url) === 'youtu.be')) {
+    for (const name of ['list', 'start_radio', 'index']) url.searchParams.delete(name);
+  }
+  return serializeHttpUrl(stripTrackingParams(url));
+}
+
+function parseLink(value: unknown) {
+  const text = unwrap(String(value ?? '').trim());
+  const hasScheme = /^https?:\/\//i.test(text);
+  if (!hasScheme && !BARE_HOST.test(text) && !/^www\./i.test(text)) return undefined;
+  const url = URL.parse(hasScheme ? text : `https://${text}`);
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined;
+  return isPrivateOrLocalHostname(url.hostname) ? undefined : url;
+}
+
+/** People drag marks along when they copy a link out of a text. */
+function unwrap(text: string) {
+  let link = text.replace(/^[<"'`[(]+/, '').trim();
+  // A closing mark that belongs to the link has its opening one in it.
+  while (/[>"'`\])]$/.test(link) && !isPaired(link)) link = link.slice(0, -1).trimEnd();
+  return link;
+}
+
+function isPaired(link: string) {
+  const end = link.at(-1)!;
+  const open = { ')': '(', ']': '[' }[end];
+  return open !== undefined && link.split(open).length >= link.split(end).length;
+}
+
+/** Names are not looked up here: whoever connects does that, and refuses what it finds. */
+export function isPrivateOrLocalHostname(hostname: string) {
+  const host = hostname.toLowerCase().replace(/\.$/, '');
+  if (!host || host === 'localhost' || /\.(?:localhost|local)$/.test(host)) return true;
+  const [, ipv6] = /^\[?([\da-f:.]*:[\da-f:.]*)\]?$/.exec(host) ?? [];
+  // Only these are given out to hosts of the public network.
+  if (ipv6 !== undefined) return !/^[23][\da-f]{3}:/.test(ipv6);
+  const [, a, b] = /^(\d{1,3})\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(host)?.map(Number) ?? [];
+  if (a === undefined || b === undefined) return false;
+  return (
+    [0, 10, 127].includes(a) ||
+    a >= 224 ||
+    (a === 100 && b >= 64 && b < 128) ||
+    (a === 169 && b === 254) ||
+    (a === 172 && b >= 16 && b < 32) ||
+    (a === 192 && b === 168)
+  );
+}
+
+const TRACKING_QUERY_EXACT = new Set([
+  ...['si', 'feature', 'fbclid', 'gclid', 'gbraid', 'wbraid', 'dclid', 'msclkid', 'mc_cid'],
+  ...['mc_eid', 'igsh', 'igshid', 'ig_rid', 'ref_src', 'ref_url', 'mibextid', 'share_id'],
+  ...['share_url', 'hl'],
+]);
+const TRACKING_QUERY_PREFIXES = [
+  ...['utm_', 'mc_', 'ga_', 'pk_', 'piwik_', 'mtm_', 'oly_', 'vero_', 'spm', 'icid', 'ncid'],
+  ...['nr_email_referer', 'ref_'],
+];
+const EXTRA_KEYS: Partial<Record<LinkService, readonly string[]>> = {
+  x: ['s', 't', 'ref_src', 'ref_url'],
+  youtube: ['si', 'feature', 'pp', 'ab_channel'],
+  instagram: ['igsh', 'igshid', 'ig_rid', 'img_index'],
+};
+
+export const extraTrackingKeysForHost = (host: string) =>
+  EXTRA_KEYS[serviceOfHost(plainHost(host)) ?? 'vimeo'] ?? [];
+
+const plainKey = (key: string) => key.trim().toLowerCase();
+
+export const isTrackingQueryKey = (key: string) =>
+  TRACKING_QUERY_EXACT.has(plainKey(key)) ||
+  TRACKING_QUERY_PREFIXES.some((prefix) => plainKey(key).startsWith(prefix));
+
+export function stripTrackingParams(url: URL) {
+  const extra = extraTrackingKeysForHost(url.hostname);
+  const kept = [...url.searchParams].filter(
+    ([key]) => !isTrackingQueryKey(key) && !extra.includes(plainKey(key)),
+  );
+  url.search = new URLSearchParams(kept).toString();
+  if (/^#:~:text=/i.test(url.hash)) url.hash = '';
+  return url;
+}
+
+export const serializeHttpUrl = (url: URL) =>
+  url.pathname === '/' && !url.search && !url.hash ? url.href.replace(/\/$/, '') : url.href;
+
+/** The link when a pasted text is one and nothing else: a note that mentions one stays a note. */
+export function extractPastedLinkUrl(pasted: unknown) {
+  const lines = String(pasted ?? '')
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const [line = ''] = lines;
+  return lines.length === 1 && !/\s/.test(line) ? normalizeHttpUrl(line) : null;
+}
+
+const plainHost = (host: string) => host.toLowerCase().replace(/^www\./, '');
+const hostOf = (url: URL) => plainHost(url.hostname);
+const serviceOf = (url: URL) => serviceOfHost(hostOf(url));
+
+/** By which links are compared; empty for what is no address. */
+export function getUrlHostname(text: string) {
+  const url = URL.parse(text);
+  return url ? hostOf(url) : '';
+}
+
+export const isSupportedYtdlpHost = (text: string) => {
+  const host = getUrlHostname(text);
+  return YTDLP_SOCIAL_HOSTS.some((name) => isAtOrBelow(host, name));
+};
+
+export function getLinkSupport(value: unknown): LinkSupport {
+  const url = normalizeHttpUrl(value);
+  if (!url) return { url: null, level: 'invalid', reason: 'Paste a public http(s) link.' };
+  if (isSupportedYtdlpHost(url)) return { url, level: 'supported', reason: null };
+  const reason =
+    'This site may still download through yt-dlp if it exposes a public video or image.';
+  return { url, level: 'generic', reason };
+}
+
+/** The link with the service that it belongs to. */
+export function readLink(value: unknown) {
+  const link = normalizeHttpUrl(value);
+  const url = link && URL.parse(link);
+  return url ? { link, url, service: serviceOf(url) } : undefined;
+}
+
+const GALLERY_PATHS: Partial<Record<LinkService, RegExp>> = {
+  pinterest: /^/,
+  tiktok: /^/,
+  instagram: /\/(?:p|reels?)\//i,
+  x: /\/status\/\d/,
+  threads: /\/@[^/]+\/post\/[\w-]+/,
+};
+
+/** Whether the link is a post that may hold several pictures or clips. */
+export function isSocialGalleryUrl(value: unknown) {
+  const { url, service } = readLink(value) ?? {};
+  return Boolean(url && service && GALLERY_PATHS[service]?.test(url.pathname));
+}
+
+/** Posts of the one lie under the same id at the other. */
+export function threadsToInstagramUrl(value: unknown) {
+  const { url, service } = readLink(value) ?? {};
+  const [, id] = /^\/@[^/]+\/post\/([\w-]+)/.exec(url?.pathname ?? '') ?? [];
+  return service === 'threads' && id ? `https://www.instagram.com/p/${id}/` : null;
+}
+
+const faviconUrl = (host: string, size: number) =>
+  host ? `https://www.google.com/s2/favicons?domain=${encodeURIComponent(host)}&sz=${size}` : '';
+
+export const getHostnameFaviconUrl = (text: string) => faviconUrl(getUrlHostname(text), 64);
+
+export function officialLogosForHostname(hostname: string) {
+  const host = hostname.toLowerCase();
+  const main = SITE_LOGO_ALIASES[host] ?? host;
+  const [, logos] = Object.entries(SITE_LOGOS).find(([name]) => isAtOrBelow(main, name)) ?? [];
+  return logos ?? [];
+}
+
+/** Pictures that can stand for the site of a link, the best one first. */
+export function getHostnameLogoCandidates(text: string, previewFaviconUrl = '') {
+  const host = getUrlHostname(text);
+  const all = [...officialLogosForHostname(host), previewFaviconUrl, faviconUrl(host, 256)];
+  return [...new Set(all.map((address) => address.trim()).filter(Boolean))];
+}
+
+interface TitledLink {
+  preview?: { title?: string; siteName?: string; url?: string };
+  url?: string;
+  fallback?: string;
+}
+
+export const getLinkDisplayTitle = ({ preview, url, fallback }: TitledLink) =>
+  preview?.title?.trim() ||
+  preview?.siteName?.trim() ||
+  getUrlHostname(url || preview?.url || '') ||
+  fallback ||
+  'Link';
