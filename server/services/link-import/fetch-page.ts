@@ -1,0 +1,68 @@
+import type { Response } from 'undici';
+import { fetchPublicly } from '../../utils/public-fetch.ts';
+
+export const USER_AGENT =
+  'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 Chrome/126 Safari/537.36';
+/** Some sites show their posts only to those who draw previews of links. */
+export const CRAWLERS = [
+  'facebookexternalhit/1.1 (+http://www.facebook.com/externalhit_uatext.php)',
+  'Twitterbot/1.0',
+  'Slackbot-LinkExpanding 1.0 (+https://api.slack.com/robots)',
+];
+
+export const FETCH_TIMEOUT_MS = 4000;
+const MAX_JSON_BYTES = 4 * 1024 ** 2;
+const PAGE = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8';
+
+/** The time limit covers the body as well. */
+export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
+  fetchPublicly(url, {
+    headers: {
+      ...{ Accept: PAGE, 'User-Agent': crawler ?? USER_AGENT },
+      ...(crawler && { 'Accept-Language': 'en-US,en;q=0.9' }),
+    },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+
+/** Nothing for a refusal, and for what is no JSON. */
+export async function fetchJsonWithTimeout(
+  url: string,
+  timeoutMs = FETCH_TIMEOUT_MS,
+): Promise<unknown> {
+  const response = await fetchPublicly(url, {
+    headers: {
+      Accept: 'application/json,text/javascript;q=0.9,*/*;q=0.8',
+      'User-Agent': USER_AGENT,
+    },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  if (!response.ok) {
+    await response.body?.cancel();
+    return undefined;
+  }
+  const text = await readLimitedText(response, MAX_JSON_BYTES);
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** No more of the body than that, and no further than until somebody has `seenEnough`. */
+export async function readLimitedText(
+  { body }: Pick<Response, 'body'>,
+  most: number,
+  seenEnough: (text: string) => boolean = () => false,
+) {
+  let text = '';
+  let size = 0;
+  const decoder = new TextDecoder();
+  // Leaving the loop cancels the rest.
+  for await (const part of body ?? []) {
+    size += part.length;
+    if (size > most) break;
+    text += decoder.decode(part, { stream: true });
+    if (seenEnough(text)) break;
+  }
+  return text;
+}
