@@ -1,0 +1,66 @@
+import { copyFileSync, existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isAtOrBelow } from '../../../shared/link-services.ts';
+import { getUrlHostname } from '../../../shared/link-urls.ts';
+import { resolvePreferredCookieSpec } from './cookie-browsers.ts';
+import { type Home, roamingFolder } from './mozilla-profile.ts';
+
+export interface YtDlpCookieArgs {
+  args: string[];
+  /** "file", "env-browser" or a browser. */
+  source?: string;
+  /** What the person reads meanwhile. */
+  label?: string;
+}
+
+/** They show their posts only to people who are signed in. */
+const COOKIE_REQUIRED_HOSTS = [
+  ...['instagram.com', 'instagr.am', 'facebook.com', 'fb.com', 'fb.watch'],
+  ...['threads.net', 'threads.com'],
+];
+
+export function shouldUseBrowserCookiesForUrl(url: string) {
+  const host = getUrlHostname(url);
+  return COOKIE_REQUIRED_HOSTS.some((name) => isAtOrBelow(host, name));
+}
+
+function findCookiesFile(home: Home) {
+  const { homeDir, env } = home;
+  const named = env.YTDLP_COOKIES_FILE?.trim();
+  const usual = [
+    join(homeDir, '.morlavex/cookies.txt'),
+    join(homeDir, '.morlavex/instagram-cookies.txt'),
+    join(roamingFolder(home), 'morlavex/cookies.txt'),
+  ];
+  const candidates = named ? [named] : isSwitchedOff(env) ? [] : usual;
+  return candidates.find((path) => existsSync(path));
+}
+
+const isSwitchedOff = (env: NodeJS.ProcessEnv) => env.YTDLP_NO_BROWSER_COOKIES?.trim() === '1';
+
+/** The cookies with which a link is fetched. A file of the person's is copied into `folder` first. */
+export async function resolveYtDlpCookieArgs(
+  url: string,
+  folder: string,
+  home: Home = { homeDir: homedir(), env: process.env, platform: process.platform },
+): Promise<YtDlpCookieArgs> {
+  const { env } = home;
+  const file = findCookiesFile(home);
+  if (file) {
+    // yt-dlp writes into the file that it gets.
+    const copy = join(folder, 'cookies.json');
+    copyFileSync(file, copy);
+    return { args: ['--cookies', copy], source: 'file', label: 'Using cookies file' };
+  }
+  const named = env.YTDLP_COOKIES_FROM_BROWSER?.trim();
+  if (named) {
+    const args = ['--cookies-from-browser', named];
+    return { args, source: 'env-browser', label: 'Using browser cookies' };
+  }
+  if (isSwitchedOff(env) || !shouldUseBrowserCookiesForUrl(url)) return { args: [] };
+  const found = await resolvePreferredCookieSpec(home);
+  if (!found) return { args: [] };
+  const { spec, source, label } = found;
+  return { args: ['--cookies-from-browser', spec], source, label };
+}

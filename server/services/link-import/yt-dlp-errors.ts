@@ -1,0 +1,61 @@
+import { readLink } from '../../../shared/link-urls.ts';
+import { labelOfBrowser } from './cookie-browsers.ts';
+
+export const isCookieAccessError = (details: string) =>
+  /could not find.*cookies database|failed to decrypt|could not copy.*cookie|unable to find.*cookie/is.test(
+    details,
+  );
+
+export const isFormatUnavailableError = (details: string) =>
+  /(?:requested )?format is not available|use --list-formats/i.test(details);
+
+export const isNoVideoExtractorError = (details: string) =>
+  /no video formats found|no video could be found in this tweet/i.test(details);
+
+export const isTikTokBlockedError = (details: string, url: string) =>
+  (readLink(url)?.service === 'tiktok' || /tiktok/i.test(details)) &&
+  /unexpected response from webpage request|geo-?restrict|not available in your country|tiktok is not available|unable to extract webpage video data|ip address is blocked/i.test(
+    details,
+  );
+
+const isLoginWall = (details: string) =>
+  /login required|rate-limit reached|empty media response|use --cookies|requested content is not available/i.test(
+    details,
+  );
+
+const isDecryptionFault = (details: string) =>
+  /dpapi|failed to decrypt|could not copy (?:chrome|chromium|edge) cookie/i.test(details);
+
+const LONGEST = 420;
+
+/** What yt-dlp said last, as one sentence for the person. */
+export function friendlyYtDlpError(
+  said: string,
+  { usedCookies, source, url }: { usedCookies: boolean; source?: string; url: string },
+) {
+  const details = said.replace(/\s+/g, ' ').trim();
+  const service = readLink(url)?.service;
+  const isInstagram = /instagram/i.test(details);
+  if (isDecryptionFault(details)) {
+    return 'Could not read Chrome/Edge cookies on Windows. Pick Firefox or another browser in Settings, or export a cookies.txt file into your Morlavex folder.';
+  }
+  if (isTikTokBlockedError(details, url)) {
+    return 'TikTok is blocked from this network. Morlavex will try a fallback unfurl; if that also fails, this post cannot be downloaded locally.';
+  }
+  if (isFormatUnavailableError(details)) {
+    return service === 'youtube' || /youtube/i.test(details)
+      ? 'YouTube did not expose a downloadable video format for this link. Try again, or open the video while logged out if it is public.'
+      : 'This link did not expose a downloadable video format. Try another quality or a different public URL.';
+  }
+  if (isLoginWall(details)) {
+    const isThreads = service === 'threads';
+    const site = isThreads ? 'Threads' : isInstagram ? 'Instagram' : 'This site';
+    const browser = labelOfBrowser(source) ?? 'your browser';
+    const account = isInstagram || isThreads ? 'Instagram' : 'the site';
+    return usedCookies
+      ? `${site} still blocked this post after using ${browser} cookies. Open the post while logged in, then retry, or export a fresh cookies.txt.`
+      : `${site} requires a logged-in browser session for this post. Log into ${account} in ${browser}, then retry.`;
+  }
+  const rest = details.replace(/^ERROR:/i, '').trim();
+  return rest.slice(0, LONGEST) || 'yt-dlp could not download this link.';
+}
