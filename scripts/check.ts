@@ -15,7 +15,7 @@ process.exitCode = await check(process.argv.slice(2));
 
 /** All checks; with arguments, only the tests that they name. */
 async function check(filters: string[]) {
-  if (bringTools('browser', 'ffmpeg', 'display').length > 0) return 1;
+  if (bringTools('browser', 'ffmpeg', 'downloads', 'display').length > 0) return 1;
   await buildWhenChanged();
   if (filters.length > 0) return vitest(...filters);
 

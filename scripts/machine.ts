@@ -23,6 +23,12 @@ const tools = {
     macos: 'brew install ffmpeg',
     isThere: () => Boolean(process.env.FFMPEG_PATH) || isOnPath('ffmpeg'),
   },
+  downloads: {
+    name: 'yt-dlp',
+    debian: 'yt-dlp',
+    macos: 'brew install yt-dlp',
+    isThere: () => isOnPath('yt-dlp'),
+  },
   display: {
     name: 'a display',
     debian: 'xvfb',

@@ -32,6 +32,8 @@ import type {
   WorkflowSaveResult,
   WorkflowSummary,
 } from './library-documents.ts';
+import type { CookieBrowserList, LinkImportResult } from './link-downloads.ts';
+import type { LinkPreview } from './link-preview.ts';
 import type { McpHostState } from './mcp/types.ts';
 import type { AuthErrorAnswer } from './page-bridge.ts';
 import type {
@@ -142,6 +144,11 @@ export interface Answers {
   'xai-sign-in-status': XaiSignInStatus;
   'xai-mode': Done & XaiSignInStatus;
   'xai-disconnect': Done;
+  'link-preview': LinkPreview;
+  'link-import': LinkImportResult;
+  'cancel-link-import': { cancelled: boolean };
+  'cookie-browsers': CookieBrowserList;
+  'set-cookie-browser': CookieBrowserList;
   'mcp-state': McpHostState;
   'mcp-configure': McpHostState;
   'mcp-set-agent': McpHostState;

@@ -1,5 +1,6 @@
 import type { AnalyticsSettings } from './analytics/settings.ts';
 import type { RequestName } from './ipc-contracts.ts';
+import type { LinkImportProgress } from './link-downloads.ts';
 import type { McpCanvasRequest } from './mcp/types.ts';
 
 /**
@@ -24,6 +25,7 @@ export interface PageEvents {
   onMenuAction: MenuActionEvent;
   onClosing: ClosingEvent;
   onMcpCanvasRequest: McpCanvasRequest;
+  onLinkImportProgress: LinkImportProgress;
 }
 
 /** Each subscription returns the function that ends it. */
@@ -37,6 +39,7 @@ export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: tr
   onMenuAction: { channel: 'morlavex:menu-action' },
   onClosing: { channel: 'morlavex:closing' },
   onMcpCanvasRequest: { channel: 'morlavex:mcp-canvas-request' },
+  onLinkImportProgress: { channel: 'morlavex:link-progress' },
 };
 
 /** What entries of the application's menu leave to the page. */

@@ -52,8 +52,8 @@ test('a refused payload and a message that nobody answers are failures of their 
 });
 
 test('two handlers for one message are a mistake', () => {
-  const { register } = registryWith({ 'cookie-browsers': () => 1 });
-  expect(() => register({ 'cookie-browsers': () => 2 })).toThrow('cookie-browsers');
+  const { register } = registryWith({ 'cookie-browsers': () => 1 as never });
+  expect(() => register({ 'cookie-browsers': () => 2 as never })).toThrow('cookie-browsers');
 });
 
 const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';

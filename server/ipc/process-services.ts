@@ -31,9 +31,10 @@ export interface ShellServices {
 }
 
 /** What this process may push to the page. */
+type PushedName = 'onMcpCanvasRequest' | 'onLinkImportProgress';
 export type PushedEvent = {
-  [Name in 'onMcpCanvasRequest']: { name: Name; payload: PageEvents[Name] };
-}['onMcpCanvasRequest'];
+  [Name in PushedName]: { name: Name; payload: PageEvents[Name] };
+}[PushedName];
 
 export interface ClipboardContent {
   text?: string;

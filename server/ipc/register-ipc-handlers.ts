@@ -9,6 +9,7 @@ import { createAccountCallbacks } from './account-callbacks.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
 import type { SessionHolder } from './held-session.ts';
 import type { ImageTools } from './image-tools/index.ts';
+import { createLinkHandlers } from './link-handlers.ts';
 import { createLocalAccountCache } from './local-account-cache.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
@@ -98,6 +99,7 @@ export function registerIpcHandlers({
     }),
   );
 
+  registry.register(createLinkHandlers(mediaFoldersOf(libraryDir), shell));
   registry.register(outsideAgentHandlers);
   registry.register(createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }));
   return registry.request;

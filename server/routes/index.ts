@@ -14,6 +14,7 @@ import { freezeFrameRoutes } from './freeze-frame.ts';
 import { generationRoutes } from './generation.ts';
 import { libraryAssetRoutes } from './library-assets.ts';
 import { libraryFileRoutes } from './library-files.ts';
+import { linkRoutes } from './links.ts';
 import { managedPromptRoutes } from './managed-prompts.ts';
 import { pageRoutes } from './page.ts';
 import { projectDocumentRoutes } from './project-documents.ts';
@@ -58,6 +59,7 @@ export function routeTable({
     ['/api', promptRoutes()],
     ['/api/agent', managedPromptRoutes()],
     ['/api/freeze-frame', freezeFrameRoutes(folders)],
+    ['/api/links', linkRoutes(folders)],
     ['/api/trim-video', trimRoutes('video', folders.videosDir)],
     ['/api/trim-audio', trimRoutes('audio', folders.audiosDir)],
     ...(openNewAgent

@@ -70,7 +70,8 @@ export function isPublicAddress(address: string) {
 const refusal = (host: string) =>
   new Failure(`${host} is no public address`, { code: 'ADDRESS_NOT_PUBLIC' });
 
-const lookUpPublic: LookupFunction = (host, options, callback) =>
+/** Finds only public addresses for a name. */
+export const publicLookup: LookupFunction = (host, options, callback) =>
   lookup(host, { ...options, all: true }, (error, found = []) => {
     const isPublic = found.every(({ address }) => isPublicAddress(address));
     const failure = error ?? (isPublic ? null : refusal(host));
@@ -79,8 +80,14 @@ const lookUpPublic: LookupFunction = (host, options, callback) =>
     callback(null, address, family);
   });
 
+/** An address that is written out is looked up nowhere. */
+export function refuseWrittenAddress(hostname: string) {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  return isIP(host) && !isPublicAddress(host) ? refusal(host) : undefined;
+}
+
 const connectAnywhere = buildConnector({ timeout: CONNECT_TIMEOUT_MS });
-const connectPublicly = buildConnector({ timeout: CONNECT_TIMEOUT_MS, lookup: lookUpPublic });
+const connectPublicly = buildConnector({ timeout: CONNECT_TIMEOUT_MS, lookup: publicLookup });
 
 const connections = new Agent({
   headersTimeout: LONGEST_ANSWER_MS,
@@ -90,9 +97,8 @@ const connections = new Agent({
     if (isOwnService(`${protocol}//${hostname}${port ? `:${port}` : ''}`)) {
       return connectAnywhere(options, callback);
     }
-    // A written-out address is looked up nowhere.
-    const host = hostname.replace(/^\[|\]$/g, '');
-    if (isIP(host) && !isPublicAddress(host)) return callback(refusal(host), null);
+    const refused = refuseWrittenAddress(hostname);
+    if (refused) return callback(refused, null);
     connectPublicly(options, callback);
   },
 });

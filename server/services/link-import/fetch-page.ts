@@ -1,4 +1,4 @@
-import type { Response } from 'undici';
+import { ProxyAgent, type RequestInit, type Response } from 'undici';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 
 export const USER_AGENT =
@@ -14,9 +14,23 @@ export const FETCH_TIMEOUT_MS = 4000;
 const MAX_JSON_BYTES = 4 * 1024 ** 2;
 const PAGE = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8';
 
+/** People behind a proxy reach the web through it alone. */
+export const personalProxy = () =>
+  (process.env.YTDLP_PROXY || process.env.HTTPS_PROXY)?.trim() || undefined;
+
+let proxy: { address: string; agent: ProxyAgent } | undefined;
+
+/** Fetches something to which a link has led. */
+export function fetchLinked(url: string, options: RequestInit) {
+  const address = personalProxy();
+  if (address !== proxy?.address)
+    proxy = address ? { address, agent: new ProxyAgent(address) } : undefined;
+  return fetchPublicly(url, { ...options, dispatcher: proxy?.agent });
+}
+
 /** The time limit covers the body as well. */
 export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
-  fetchPublicly(url, {
+  fetchLinked(url, {
     headers: {
       ...{ Accept: PAGE, 'User-Agent': crawler ?? USER_AGENT },
       ...(crawler && { 'Accept-Language': 'en-US,en;q=0.9' }),
@@ -29,7 +43,7 @@ export async function fetchJsonWithTimeout(
   url: string,
   timeoutMs = FETCH_TIMEOUT_MS,
 ): Promise<unknown> {
-  const response = await fetchPublicly(url, {
+  const response = await fetchLinked(url, {
     headers: {
       Accept: 'application/json,text/javascript;q=0.9,*/*;q=0.8',
       'User-Agent': USER_AGENT,

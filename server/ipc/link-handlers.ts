@@ -1,0 +1,29 @@
+import type { Handlers } from '../../shared/ipc-contracts.ts';
+import type { MediaFolders } from '../services/library/media-history.ts';
+import type { ShellServices } from './process-services.ts';
+
+const links = () => import('../services/link-import/index.ts');
+
+/** What the page asks about links, and the media behind them. */
+export const createLinkHandlers = (
+  folders: MediaFolders,
+  { pushToPage }: Pick<ShellServices, 'pushToPage'>,
+): Handlers => ({
+  'link-preview': async ({ url }) => (await links()).fetchLinkPreview(url),
+  'link-import': async (order) =>
+    (await links()).importLinkMedia({
+      ...{ ...order, ...folders },
+      onProgress(payload) {
+        pushToPage({ name: 'onLinkImportProgress', payload }).catch(() => {});
+      },
+    }),
+  'cancel-link-import': async ({ nodeId }) => ({
+    cancelled: (await links()).cancelLinkImport(nodeId),
+  }),
+  'cookie-browsers': async () => (await links()).listCookieBrowsers(),
+  async 'set-cookie-browser'({ browserId }) {
+    const { listCookieBrowsers, setCookieBrowserPreference } = await links();
+    setCookieBrowserPreference(browserId);
+    return listCookieBrowsers();
+  },
+});

@@ -1,0 +1,30 @@
+import { Router } from 'express';
+import type { MediaFolders } from '../services/library/media-history.ts';
+
+const links = () => import('../services/link-import/index.ts');
+
+/** Links for pages that have no desktop application around them. */
+export function linkRoutes(folders: MediaFolders) {
+  const routes = Router();
+  routes.post('/preview', async ({ body }, response) => {
+    response.json(await (await links()).fetchLinkPreview(body?.url));
+  });
+  routes.post('/import', async ({ body }, response) => {
+    const { url, nodeId, prompt } = body ?? {};
+    const order = { ...folders, url, nodeId, prompt };
+    response.json(await (await links()).importLinkMedia(order));
+  });
+  routes.post('/cancel', async ({ body }, response) => {
+    const { cancelLinkImport } = await links();
+    response.json({ cancelled: cancelLinkImport(String(body?.nodeId ?? '')) });
+  });
+  routes.get('/cookie-browsers', async (_request, response) => {
+    response.json(await (await links()).listCookieBrowsers());
+  });
+  routes.post('/cookie-browser', async ({ body }, response) => {
+    const { listCookieBrowsers, setCookieBrowserPreference } = await links();
+    setCookieBrowserPreference(body?.browserId);
+    response.json(await listCookieBrowsers());
+  });
+  return routes;
+}

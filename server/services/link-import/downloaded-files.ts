@@ -1,0 +1,49 @@
+import { readdirSync } from 'node:fs';
+import { extname, join, parse } from 'node:path';
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  mkv: 'video/x-matroska',
+  m4v: 'video/x-m4v',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  avif: 'image/avif',
+  bmp: 'image/bmp',
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  aac: 'audio/aac',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+};
+
+export interface DownloadedFile {
+  path: string;
+  mimeType: string;
+  kind: 'image' | 'video' | 'audio' | undefined;
+}
+
+const KINDS = ['image', 'video', 'audio'] as const;
+
+/** What a download has left in its folder, in the order of its numbers. */
+export function collectDownloadedFiles(folder: string): DownloadedFile[] {
+  const names = readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/\.(?:part|json|ytdl)$|^ytdlp\.tmp$/.test(entry.name))
+    .map(({ name }) => name)
+    .sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
+  const files = names.map((name): DownloadedFile => {
+    const mimeType = MIME_TYPES[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream';
+    const kind = KINDS.find((one) => mimeType.startsWith(`${one}/`));
+    return { path: join(folder, name), mimeType, kind };
+  });
+  // A still beside its clip is no picture of the post.
+  const clips = new Set(files.filter(isClip).map(({ path }) => parse(path).name));
+  return files.filter(({ kind, path }) => kind !== 'image' || !clips.has(parse(path).name));
+}
+
+export const isClip = ({ kind }: DownloadedFile) => kind === 'video';
+export const isPicture = ({ kind }: DownloadedFile) => kind === 'image';

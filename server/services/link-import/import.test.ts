@@ -1,0 +1,158 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fetch, ProxyAgent } from 'undici';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { LinkImportProgress } from '../../../shared/link-downloads.ts';
+import { film, PNG, record } from '../../testing/media-samples.ts';
+import { serveSmallWeb, type WebPage } from '../../testing/small-web.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { startPublicProxy } from '../../utils/public-proxy.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../library/library-dir.ts';
+import { cancelLinkImport, importLinkMedia } from './import.ts';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const png = Buffer.from(PNG.split(',').at(-1)!, 'base64');
+const clip = record(
+  ...film('red'),
+  ...['-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4', 'pipe:1'],
+);
+
+async function openLibrary(pages: Record<string, WebPage> = {}) {
+  const web = await serveSmallWeb(pages);
+  onTestFinished(web.close);
+  vi.stubEnv('YTDLP_PROXY', web.proxy);
+  const libraryDir = temporaryFolder('links');
+  createLibraryFolders(libraryDir);
+  const folders = mediaFoldersOf(libraryDir);
+  const progress: LinkImportProgress[] = [];
+  const bring = (url: string, nodeId = 'link') =>
+    importLinkMedia({ ...folders, url, nodeId, onProgress: (event) => progress.push(event) });
+  return { ...web, folders, progress, bring };
+}
+
+/** yt-dlp with a mind of its own: a shell script that gets the folder of the download as $FOLDER. */
+function scriptYtDlp(script: string) {
+  const folder = temporaryFolder('yt-dlp');
+  const path = join(folder, 'yt-dlp');
+  writeFileSync(
+    path,
+    `#!/bin/sh\ncase "$*" in *--dump-single-json*) echo '{"title":"Boats"}'; exit;; esac\n${script}\n`,
+  );
+  chmodSync(path, 0o755);
+  writeFileSync(join(folder, 'clip.mp4'), clip);
+  writeFileSync(join(folder, 'still.jpg'), png);
+  vi.stubEnv('YTDLP_PATH', path);
+  vi.stubEnv('MEDIA', folder);
+}
+
+function isRunning(pid: number) {
+  try {
+    // A process that nobody has asked about its end yet has ended all the same.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+const leftovers = () => readdirSync(tmpdir()).filter((name) => name.startsWith('morlavex-link-'));
+
+test('the film of a page comes into the library, with where it comes from', async () => {
+  vi.stubEnv('YTDLP_PATH', execFileSync('which', ['yt-dlp'], { encoding: 'utf8' }).trim());
+  const { bring, folders, progress } = await openLibrary({
+    'http://boats.example/film': {
+      body: '<title>Boats</title><video src="http://boats.example/film.mp4"></video>',
+    },
+    'http://boats.example/film.mp4': { type: 'video/mp4', body: clip },
+  });
+  const result = await bring('http://boats.example/film?utm_source=x');
+  expect(result).toMatchObject({
+    ...{
+      mediaType: 'video',
+      sourceUrl: 'http://boats.example/film',
+      title: expect.stringMatching(/^Boats/),
+    },
+  });
+  expect(existsSync(join(folders.videosDir, result.filename))).toBe(true);
+  expect(progress.map(({ phase }) => phase)).toContain('downloading');
+  expect(progress.at(-1)).toMatchObject({ label: 'Saving to library', nodeId: 'link' });
+}, 60_000);
+
+test.each<[string, string, object]>([
+  [
+    'http://boats.example/gallery',
+    'cp $MEDIA/still.jpg download.jpg; cp $MEDIA/still.jpg other.jpg',
+    { mediaType: 'image', urls: [expect.any(String), expect.any(String)], title: 'Boats' },
+  ],
+  [
+    'two clips with their stills',
+    'for n in 10 2; do cp $MEDIA/clip.mp4 d$n.mp4; cp $MEDIA/still.jpg d$n.jpg; done',
+    { mediaType: 'video', urls: [expect.any(String), expect.any(String)] },
+  ],
+])('%s is saved as what it is', async (_, script, result) => {
+  scriptYtDlp(script);
+  const { bring } = await openLibrary();
+  expect(await bring('http://boats.example/post')).toMatchObject(result);
+});
+
+test.each([
+  ['echo "ERROR: login required" >&2; exit 1', 422, 'This site requires a logged-in browser'],
+  ['echo "ERROR: a boat sank" >&2; exit 1', 422, 'a boat sank'],
+  ['echo no > words.txt', 400, 'a file type Morlavex cannot import yet'],
+  ['true', 400, 'without a media file'],
+])('%s is told in a sentence', async (script, statusCode, message) => {
+  scriptYtDlp(script);
+  const { bring } = await openLibrary();
+  await expect(bring('http://boats.example/post')).rejects.toMatchObject({
+    ...{ statusCode, message: expect.stringContaining(message) },
+  });
+  expect(leftovers()).toEqual([]);
+});
+
+test('a cancelled download is gone with all that it had started, and can begin anew', async () => {
+  scriptYtDlp('sleep 60 & echo $! > $MEDIA/child; wait');
+  const { bring } = await openLibrary();
+  const importing = bring('http://boats.example/post');
+  const child = join(process.env.MEDIA!, 'child');
+  await expect.poll(() => existsSync(child) && readFileSync(child, 'utf8')).toMatch(/\d+\n/);
+  await expect(bring('http://boats.example/post')).rejects.toMatchObject({ statusCode: 409 });
+  expect(cancelLinkImport('link')).toBe(true);
+  await expect(importing).rejects.toMatchObject({ code: 'LINK_CANCELLED', statusCode: 499 });
+  const pid = Number(readFileSync(child, 'utf8'));
+  await expect.poll(() => isRunning(pid)).toBe(false);
+  expect(leftovers()).toEqual([]);
+  expect(cancelLinkImport('link')).toBe(false);
+  scriptYtDlp('cp $MEDIA/clip.mp4 download.mp4');
+  expect(await bring('http://boats.example/post')).toMatchObject({ mediaType: 'video' });
+});
+
+test('cookies that can’t be read are left out', async () => {
+  scriptYtDlp(
+    'case "$*" in *--cookies-from-browser*) echo "could not find firefox cookies database" >&2; exit 1;; esac; cp $MEDIA/clip.mp4 a.mp4',
+  );
+  vi.stubEnv('YTDLP_COOKIES_FROM_BROWSER', 'firefox');
+  const { bring, progress } = await openLibrary();
+  await bring('http://boats.example/post');
+  const labels = progress.map(({ label }) => label);
+  expect(labels).toContain('Using browser cookies');
+  expect(labels).toContain('Retrying without browser cookies');
+});
+
+test('a page can’t lead a download to this computer', async () => {
+  vi.stubEnv('YTDLP_PROXY', '');
+  vi.stubEnv('HTTPS_PROXY', '');
+  const secret = await serveSmallWeb({});
+  onTestFinished(secret.close);
+  const proxy = await startPublicProxy();
+  onTestFinished(proxy.close);
+  for (const address of [secret.proxy, secret.proxy.replace('127.0.0.1', 'localhost')]) {
+    for (const proxyTunnel of [true, false]) {
+      const dispatcher = new ProxyAgent({ uri: proxy.url, proxyTunnel });
+      const answer = await fetch(address, { dispatcher }).catch(() => ({ status: 0 }));
+      expect([0, 403]).toContain(answer.status);
+    }
+  }
+  expect(secret.asked).toEqual([]);
+});

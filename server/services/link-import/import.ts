@@ -1,0 +1,218 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
+import type { LinkImportProgress, LinkImportResult } from '../../../shared/link-downloads.ts';
+import { getXStatusId } from '../../../shared/link-preview.ts';
+import {
+  getLinkDisplayTitle,
+  getLinkSupport,
+  isSocialGalleryUrl,
+  readLink,
+  threadsToInstagramUrl,
+} from '../../../shared/link-urls.ts';
+import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
+import { type MediaFolders, saveAssetHistoryFromFile } from '../library/media-history.ts';
+import {
+  collectDownloadedFiles,
+  type DownloadedFile,
+  isClip,
+  isPicture,
+} from './downloaded-files.ts';
+import { downloadFxTwitterMedia, fetchTikTokFallback, type Report } from './media-mirrors.ts';
+import { DownloadFailure } from './run-yt-dlp.ts';
+import { createYtDlp, RETRY_FORMAT, type YtDlp } from './yt-dlp.ts';
+import {
+  isCookieAccessError,
+  isFormatUnavailableError,
+  isNoVideoExtractorError,
+} from './yt-dlp-errors.ts';
+
+interface LinkImport extends MediaFolders {
+  url: string;
+  /** The card that asked: it has one import at a time, and can cancel it. */
+  nodeId?: string;
+  prompt?: string;
+  onProgress?(progress: LinkImportProgress): void;
+}
+
+const running = new Map<string, AbortController>();
+
+export function cancelLinkImport(nodeId: string) {
+  running.get(nodeId)?.abort();
+  return running.has(nodeId);
+}
+
+/** Brings the media behind a link into the library. */
+export async function importLinkMedia(order: LinkImport): Promise<LinkImportResult> {
+  const { url: link, reason } = getLinkSupport(order.url);
+  if (!link) throw fault(reason ?? '');
+  const { nodeId = crypto.randomUUID() } = order;
+  if (running.has(nodeId)) {
+    throw new Failure('This link is already downloading.', {
+      ...{ code: 'LINK_IN_PROGRESS', statusCode: 409 },
+    });
+  }
+  const control = new AbortController();
+  running.set(nodeId, control);
+  let folder: string | undefined;
+  try {
+    folder = await mkdtemp(join(tmpdir(), 'morlavex-link-'));
+    return await download(order, link, folder, control.signal);
+  } finally {
+    running.delete(nodeId);
+    if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+const fault = (message: string, code = 'LINK_IMPORT_FAILED', statusCode = 400) =>
+  new Failure(message, { code, statusCode });
+
+async function download(order: LinkImport, link: string, folder: string, signal: AbortSignal) {
+  const { nodeId, onProgress } = order;
+  let title: string | undefined;
+  const report: Report = (progress) =>
+    onProgress?.({ ...{ nodeId, url: link, title }, ...progress });
+  report({ phase: 'preparing', label: 'Preparing yt-dlp' });
+  const source = threadsToInstagramUrl(link) ?? link;
+  const isGallery = isSocialGalleryUrl(link) || isSocialGalleryUrl(source);
+  const ytDlp = await createYtDlp({ source, folder, signal, report, isGallery });
+  try {
+    report({ phase: 'preparing', label: ytDlp.cookieLabel ?? 'Fetching media info' });
+    const about = await ytDlp.probe();
+    const said = textOf(about.title) || textOf(about.fulltitle);
+    const site = textOf(about.extractor_key) || textOf(about.extractor);
+    title = getLinkDisplayTitle({ preview: { title: said, siteName: site }, url: link });
+    report({ phase: 'preparing', label: 'Starting download' });
+
+    const work = { link, folder, signal, report, ytDlp };
+    const mirrored = await fetchFiles(work);
+    title = mirrored?.title ?? title;
+    const files = await complete(work);
+    report({ phase: 'saving', label: 'Saving to library', percent: 98 });
+    const metadata = {
+      sourceUrl: link,
+      extractor: mirrored ? 'TikTokFallback' : textOf(about.extractor) || site || undefined,
+      originalTitle: mirrored?.title ?? (said || title),
+    };
+    return await saveAll(order, files, { title, link, metadata });
+  } finally {
+    ytDlp.close();
+  }
+}
+
+interface Work {
+  link: string;
+  folder: string;
+  signal: AbortSignal;
+  report: Report;
+  ytDlp: YtDlp;
+}
+
+/** Downloads by the first way that works. Answers what a mirror said when it was one. */
+async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
+  let trouble: DownloadFailure | undefined;
+  const attempt = async (format?: string) => {
+    try {
+      await ytDlp.download(format);
+      trouble = undefined;
+    } catch (error) {
+      if (signal.aborted || !(error instanceof DownloadFailure)) throw error;
+      trouble = error;
+    }
+  };
+  const retryWithoutCookies = () => {
+    report({ phase: 'preparing', label: 'Retrying without browser cookies' });
+    ytDlp.dropCookies();
+    return attempt();
+  };
+
+  await attempt();
+  if (trouble && ytDlp.hasCookies() && isCookieAccessError(trouble.details)) {
+    await retryWithoutCookies();
+  }
+  if (!trouble) return undefined;
+  if (readLink(link)?.service === 'tiktok') {
+    report({ phase: 'preparing', label: 'Using TikTok fallback' });
+    const mirrored = await fetchTikTokFallback(link, folder, signal, report);
+    if (mirrored) return mirrored;
+    throw trouble;
+  }
+  if (ytDlp.hasCookies() && isFormatUnavailableError(trouble.details)) {
+    await retryWithoutCookies();
+    if (trouble) throw trouble;
+    return undefined;
+  }
+  if (!isNoVideoExtractorError(trouble.details)) throw trouble;
+  if (getXStatusId(link)) {
+    report({ phase: 'preparing', label: 'Downloading images' });
+    if ((await downloadFxTwitterMedia(link, folder, signal, report)) === 0) throw trouble;
+  } else report({ phase: 'preparing', label: 'Saving images' });
+  return undefined;
+}
+
+const MUXED_SERVICES = ['youtube', 'reddit', 'instagram', 'tiktok'];
+
+/** The files of the download, with what it has left out. */
+async function complete(work: Work): Promise<DownloadedFile[]> {
+  const { link, folder, signal, report, ytDlp } = work;
+  let files = collectDownloadedFiles(folder);
+  if (getXStatusId(link) && files.filter(isPicture).length < 2) {
+    report({ phase: 'preparing', label: 'Downloading images' });
+    try {
+      await downloadFxTwitterMedia(link, folder, signal, report);
+    } catch (error) {
+      // A clip that is here is worth more than the pictures beside it.
+      if (signal.aborted || files.length === 0) throw error;
+      console.warn('[Links] no pictures:', messageOf(error));
+    }
+    files = collectDownloadedFiles(folder);
+  }
+  if (files.length === 0) throw fault('yt-dlp finished without a media file.');
+  const service = readLink(link)?.service ?? '';
+  const isSound = files.every(({ kind }) => kind === 'audio');
+  if (!isSound || !(MUXED_SERVICES.includes(service) || /youtube-nocookie/.test(link)))
+    return files;
+
+  report({ phase: 'preparing', label: 'Retrying video mux' });
+  await ytDlp.download(RETRY_FORMAT);
+  files = collectDownloadedFiles(folder);
+  if (files.some(isClip)) return files;
+  throw (await isFFmpegAvailable())
+    ? fault('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
+    : fault(
+        'ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again.',
+        ...(['FFMPEG_MISSING', 500] as const),
+      );
+}
+
+const TYPES = { image: 'images', video: 'videos', audio: 'audios' } as const;
+
+async function saveAll(
+  order: LinkImport,
+  files: readonly DownloadedFile[],
+  { title, link, metadata }: { title: string; link: string; metadata: object },
+): Promise<LinkImportResult> {
+  const clips = files.filter(isClip);
+  const pictures = files.filter(isPicture);
+  const wanted = clips.length > 0 ? clips : pictures.length > 0 ? pictures : files.slice(0, 1);
+  const [first] = wanted;
+  if (!first?.kind) throw fault('This link downloaded a file type Morlavex cannot import yet.');
+  const { imagesDir, videosDir, audiosDir, prompt } = order;
+  const saved = [];
+  for (const { path: filePath, mimeType, kind } of wanted) {
+    saved.push(
+      await saveAssetHistoryFromFile({
+        ...{ imagesDir, videosDir, audiosDir, type: TYPES[kind!], filePath, mimeType },
+        ...{ prompt: prompt || title, metadata },
+      }),
+    );
+  }
+  const [{ url, id, filename }] = saved as [(typeof saved)[number]];
+  return {
+    ...{ success: true, url, id, filename, mediaType: first.kind, mimeType: first.mimeType },
+    ...(saved.length > 1 && { urls: saved.map((one) => one.url) }),
+    ...{ title, sourceUrl: link },
+  };
+}

@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+
+export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
+const LOOK_EVERY_MS = 500;
+const LAST_LINES = 8;
+const LONGEST_OUTPUT = 64 * 1024 ** 2;
+
+interface Run {
+  program: string;
+  args: readonly string[];
+  folder: string;
+  timeoutMs: number;
+  signal: AbortSignal;
+  onLine?(line: string): void;
+  /** Words the end of a program that did not succeed, from what it said last. */
+  wordFailure(details: string): string;
+}
+
+export const cancelled = () =>
+  new Failure('Download cancelled.', { code: 'LINK_CANCELLED', statusCode: 499 });
+
+export const tooLarge = (message = 'This download is larger than Morlavex can import.') =>
+  new Failure(message, { code: 'LINK_TOO_LARGE', statusCode: 413 });
+
+/** What the program said last, kept apart from the sentence for the person. */
+export class DownloadFailure extends Failure {
+  readonly details: string;
+  constructor(message: string, details: string) {
+    super(message, { code: 'YTDLP_FAILED', statusCode: 422 });
+    this.details = details;
+  }
+}
+
+/** Runs yt-dlp to its end, or ends it with all that it has started. */
+export function runYtDlp({ program, args, folder, timeoutMs, signal, onLine, wordFailure }: Run) {
+  return new Promise<string>((succeed, fail) => {
+    if (signal.aborted) return fail(cancelled());
+    const child = spawn(program, args, {
+      ...{ cwd: folder, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
+      // In a group of its own, since it starts FFmpeg and others.
+      detached: process.platform !== 'win32',
+    });
+    let ending: Failure | undefined;
+    const end = (reason: Failure) => {
+      ending ??= reason;
+      killGroup(child);
+    };
+    const cancel = () => end(cancelled());
+    signal.addEventListener('abort', cancel);
+    const deadline = setTimeout(
+      () => end(new Failure('The download timed out.', { code: 'LINK_TIMEOUT', statusCode: 504 })),
+      timeoutMs,
+    );
+    // It doesn't see itself how much comes of a stream.
+    const watch = setInterval(() => {
+      if (sizeOf(folder) > 2 * MAX_DOWNLOAD_BYTES) end(tooLarge());
+    }, LOOK_EVERY_MS);
+    const endWithUs = () => killGroup(child);
+    process.once('exit', endWithUs);
+
+    const texts = { stdout: '', stderr: '' };
+    for (const name of ['stdout', 'stderr'] as const) {
+      let rest = '';
+      child[name].setEncoding('utf8').on('data', (text: string) => {
+        if (texts[name].length < LONGEST_OUTPUT) texts[name] += text;
+        const lines = (rest + text).split(/[\r\n]+/);
+        rest = lines.pop() ?? '';
+        for (const line of lines) onLine?.(line);
+      });
+    }
+    const settle = () => {
+      clearTimeout(deadline);
+      clearInterval(watch);
+      signal.removeEventListener('abort', cancel);
+      process.removeListener('exit', endWithUs);
+    };
+    child.once('error', (error) => {
+      settle();
+      fail(error);
+    });
+    child.once('close', (code) => {
+      settle();
+      if (ending) return fail(ending);
+      if (code === 0) return succeed(texts.stdout);
+      const said = (texts.stderr.trim() || texts.stdout.trim()).split('\n');
+      const details = said.slice(-LAST_LINES).join(' ').trim();
+      fail(new DownloadFailure(wordFailure(details), details));
+    });
+  });
+}
+
+function killGroup(child: ChildProcess) {
+  if (!child.pid) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/PID', `${child.pid}`, '/T', '/F'], { windowsHide: true });
+    return;
+  }
+  try {
+    process.kill(-child.pid, 'SIGKILL');
+  } catch {
+    // It had ended.
+  }
+}
+
+const sizeOf = (folder: string) =>
+  readdirSync(folder).reduce(
+    (sum, name) => sum + (statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0),
+    0,
+  );

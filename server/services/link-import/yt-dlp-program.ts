@@ -1,0 +1,50 @@
+import { createHash } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { Failure } from '../../../shared/failure.ts';
+import { APPLICATION_FOLDER } from '../../application-folder.ts';
+import { writeFileAtomic } from '../../utils/files.ts';
+import { fetchPublicly } from '../../utils/public-fetch.ts';
+
+const YTDLP_VERSION = '2026.08.19';
+/**
+ * What the release's programs have to be, by their names. Nothing is run that isn't in here, and each
+ * new version brings its own digests.
+ */
+const DIGESTS: Readonly<Record<string, string>> = {};
+const LARGEST = 100 * 1024 ** 2;
+
+function programName(platform = process.platform) {
+  if (platform === 'win32') return 'yt-dlp.exe';
+  return platform === 'darwin' ? 'yt-dlp_macos' : 'yt-dlp';
+}
+
+/** The program that fetches media behind links: one that is here, else a checked copy of the release. */
+export async function resolveYtDlpPath() {
+  const name = programName();
+  const folder = join(homedir(), '.morlavex/bin', YTDLP_VERSION);
+  const own = join(folder, name);
+  const candidates = [process.env.YTDLP_PATH, join(APPLICATION_FOLDER, 'vendor/yt-dlp', name), own];
+  const found = candidates.find((path) => path && existsSync(path));
+  if (found) return found;
+
+  const digest = DIGESTS[name];
+  if (!digest) {
+    throw missing('yt-dlp is not installed. Install it and set YTDLP_PATH to the program.');
+  }
+  const release = `https://github.com/yt-dlp/yt-dlp/releases/download/${YTDLP_VERSION}/${name}`;
+  const response = await fetchPublicly(release);
+  if (!response.ok) throw missing(`Could not download yt-dlp (${response.status}).`);
+  const bytes = new Uint8Array(await response.arrayBuffer());
+  const isRight =
+    bytes.length <= LARGEST && createHash('sha256').update(bytes).digest('hex') === digest;
+  if (!isRight) throw missing('The downloaded yt-dlp failed verification, so it was not used.');
+  mkdirSync(folder, { recursive: true });
+  writeFileAtomic(own, bytes);
+  chmodSync(own, 0o755);
+  return own;
+}
+
+const missing = (message: string) =>
+  new Failure(message, { code: 'YTDLP_MISSING', statusCode: 500 });
