@@ -156,12 +156,15 @@ test('a double-click says yes to one question only, and sends a message without 
   await find('new-agent-panel').getByText('It needs').last().waitFor();
 });
 
-test('from the conversation one takes back what was done on the canvas, and deletes nothing there', async () => {
+test('from a panel one takes back what was done on the canvas, and deletes nothing there', async () => {
   const conversation = running.application.window.getByRole('log');
   await conversation.press('Control+z');
   await card('words').waitFor();
   await card('lake').click({ position: corner });
   await conversation.press('Delete');
   await find('new-agent-selected-nodes-tab').waitFor();
+  await find('toolbar-history').click();
+  await find('history-panel').press('Delete');
+  await find('history-close').click();
   expect(await card('lake').count()).toBe(1);
 });

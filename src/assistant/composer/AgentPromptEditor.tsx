@@ -25,6 +25,7 @@ interface AgentPromptEditorProps {
  * for a screenplay.
  */
 function insertPlain(editor: HTMLElement, text: string) {
+  if (!text) return;
   // Commands don't announce themselves, and what was there before is kept for undo.
   editor.dispatchEvent(
     new InputEvent('beforeinput', { bubbles: true, inputType: 'insertFromPaste' }),
@@ -57,9 +58,9 @@ export function AgentPromptEditor({
     const element = editor.current!;
     keepHistoryOf(element, {
       read: () => ({ text: readComposerText(element), ...readComposerSelection(element) }),
-      write({ text, start }) {
+      write({ text, end }) {
         renderComposerContent(element, text, styles.chip);
-        setComposerCaret(element, start);
+        setComposerCaret(element, end);
       },
     });
   }, [editor]);

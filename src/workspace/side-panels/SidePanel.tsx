@@ -51,6 +51,7 @@ function OpenPanel({
       tabIndex={-1}
       className={styles.panel}
       aria-label={label}
+      data-owns-keys="except-undo"
       data-testid={`${name}-panel`}
       data-leaving={isLeaving || undefined}
       onKeyDown={(event) => {
