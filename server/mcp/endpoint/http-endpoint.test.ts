@@ -65,6 +65,14 @@ test.each([
   expect(messages).toEqual([{ role: 'user', content: { type: 'text', text: '# Guide' } }]);
 });
 
+test('a client that waits for other tools hears at once that there will be none', async () => {
+  const { url } = await start();
+  const client = await connect(url, { versionNegotiation: { mode: 'auto' } });
+  const { honoredFilter, closed } = await client.listen({ toolsListChanged: true });
+  expect(honoredFilter).toEqual({});
+  expect(await closed).toBe('graceful');
+});
+
 const call = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'listProjects' } };
 
 interface Asked {

@@ -20,7 +20,11 @@ import {
 const MAX_BODY_BYTES = 1024 ** 2;
 const MAX_REQUESTS = 16;
 const REQUEST_TIMEOUT_MS = 120_000;
-const LIMITS = { requestTimeout: 15_000, headersTimeout: 10_000, keepAliveTimeout: 5000 };
+const LIMITS = {
+  ...{ requestTimeout: 15_000, headersTimeout: 10_000, keepAliveTimeout: 5000 },
+  /** How often the first two are looked at. */
+  connectionsCheckingInterval: 1000,
+};
 const MAX_CONNECTIONS = 32;
 
 export interface McpServerOptions extends McpProtocolOptions {

@@ -33,6 +33,8 @@ const FAILED: McpToolResult = {
   ],
 };
 
+const FIXED = { listChanged: false };
+
 /** Knows the protocol, for one request: nothing lasts between two of them. */
 export function createProtocolServer(
   { tools, callTool, skillText }: McpProtocolOptions,
@@ -40,7 +42,11 @@ export function createProtocolServer(
 ) {
   const server = new McpServer(
     { name: 'Morlavex', version: '1.0.0' },
-    { instructions: INSTRUCTIONS },
+    {
+      instructions: INSTRUCTIONS,
+      // Or the newest clients wait for news before they do anything else.
+      capabilities: { tools: FIXED, resources: FIXED, prompts: FIXED },
+    },
   );
   for (const { name, ...definition } of tools) {
     server.registerTool(name, definition, (input) =>
