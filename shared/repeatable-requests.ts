@@ -35,6 +35,8 @@ const REPEATABLE: ReadonlySet<RequestName> = new Set([
   'key-status',
   'provider-balance',
   'xai-sign-in-status',
+  'mcp-state',
+  'mcp-ready',
 ]);
 
 /** By these the other side knows the request again: no job is ordered, and no canvas saved, twice. */

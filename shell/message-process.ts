@@ -86,8 +86,8 @@ export function createMessageProcess({
     countWithoutTask: async () =>
       channel?.isOpen() ? (await channel.other.countWithoutTask()).count : 0,
 
-    /** One that is not running has no canvas to forget. */
     canvasClosed() {
+      session = { ...session, isCanvasReady: false };
       if (channel?.isOpen()) channel.other.canvasClosed().catch(() => {});
     },
 

@@ -27,7 +27,10 @@ export async function answerMessages(
   keepSecretsOutOfLog();
   const underWay = new Set<Promise<unknown>>();
   const services: MessageServices = {
-    resume: async (earlier) => session.resume(earlier),
+    async resume(earlier) {
+      session.resume(earlier);
+      outsideAgents.resume();
+    },
 
     async request({ name, bytes }) {
       const answer = request(name, JSON.parse(new TextDecoder().decode(bytes)));

@@ -95,6 +95,11 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
   return {
     handlers,
 
+    /** After a crash the page has its canvas open already, and the agents are waiting. */
+    resume() {
+      if (session.current.isCanvasReady) open().catch(reportFailure);
+    },
+
     async canvasClosed() {
       session.change({ isCanvasReady: false });
       (await host)?.canvasClosed();
