@@ -172,6 +172,28 @@ test('whoever queues can follow it, and never hears that nothing was accepted', 
   });
 });
 
+test('what was done before the person left is told as done', async () => {
+  const { call, page, backend, state } = await open();
+  page.mockImplementation(async ({ toolName }) => {
+    if (toolName === 'createProject') state.accountId = 'eve';
+    return { ok: true, workflowId: 'w', projectId: 'made', created: true };
+  });
+  expect(await call('createProject', { workflowId: 'w', title: 'Boat' })).toMatchObject({
+    ...{ ok: false, applied: true, created: true, projectId: 'made' },
+    error: expect.stringContaining('account changed'),
+  });
+  backend.mockImplementation(async ({ toolName }) => {
+    if (toolName === 'updateVideoProjectState') {
+      page.mockImplementation(async () => ({ ok: false, error: 'The active canvas changed.' }));
+    }
+    return { ok: true };
+  });
+  const input = { workflowId: 'w', projectId: 'film', capsule: {}, reason: 'A new scene' };
+  expect(await call('updateVideoProjectState', input)).toMatchObject({
+    ...{ ok: false, applied: true, error: 'The active canvas changed.' },
+  });
+});
+
 test('without a canvas only what needs one is refused', async () => {
   const { host, call, page } = await open();
   page.mockImplementation(() => new Promise(() => {}));

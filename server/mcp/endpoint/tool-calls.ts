@@ -111,12 +111,8 @@ export function createToolCalls(services: ToolCallServices): CallTool {
       : await canvas.request({ toolName: name, input, workflowId, clientId }, signal);
     const told = name === 'queueNodes' ? await followQueue(call, workflowId, outcome) : outcome;
     if (!hasLeft(call)) return told;
-    // Whoever doesn't hear that it was done may do it, and pay for it, once more.
-    const { queueRunId, createdNodeIds, applied = Boolean(queueRunId || createdNodeIds) } = told;
-    return {
-      ...{ ok: false, ...(applied === true && { applied }), queueRunId, createdNodeIds },
-      error: 'MCP connection or account changed. Read getCanvas before retrying.',
-    };
+    const error = 'MCP connection or account changed. Read getCanvas before retrying.';
+    return failAfterwards(name, told, error);
   }
 
   /** The assistant has a canvas for itself while it works, also one that is about to be opened. */
@@ -153,8 +149,10 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     const toolCallId = randomUUID();
     const request = { toolName, input: { ...input, ...media }, workflowId, accountId, toolCallId };
     const outcome = await callBackend(request, signal);
-    const still = await identify(call, workflowId);
-    return still.ok === true ? outcome : still;
+    const still = await identify(call, workflowId).catch(
+      (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
+    );
+    return still.ok === true ? outcome : failAfterwards(toolName, outcome, still.error);
   }
 
   /** Notes who may ask how the queued nodes come along. They are being made and paid for in any case. */
@@ -198,6 +196,15 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     return answer;
   };
   return callTool;
+}
+
+/** Whoever doesn't hear that something was done may do it, and pay for it, once more. */
+function failAfterwards(toolName: string, outcome: McpOutcome, error?: string): McpOutcome {
+  const isChange = !MCP_READ_TOOLS.has(toolName) && !MEDIA_FIELDS[toolName];
+  const isApplied = outcome.applied === true || (outcome.ok === true && isChange);
+  const { queueRunId, createdNodeIds, created, projectId } = outcome;
+  const done = { applied: true, queueRunId, createdNodeIds, created, projectId };
+  return { ok: false, ...(isApplied && done), error };
 }
 
 function findMedia(

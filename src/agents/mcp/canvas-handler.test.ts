@@ -21,7 +21,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
   const state = {
     ...{ accountId: 'ada' as string | undefined, isMorlyRunning: false, isCanvasInUse: false },
     /** What happens while something is saved or opened. */
-    meanwhile: () => {},
+    meanwhile: (): unknown => undefined,
     canSave: true,
     saves: 0,
   };
@@ -34,7 +34,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
         state.saves += 1;
         const { version, workflowId = 'new' } = canvas.getState();
         if (state.canSave) canvas.saved({ workflowId, revision: state.saves, version });
-        state.meanwhile();
+        await state.meanwhile();
         const answer = { success: true, id: workflowId, revision: 1, updatedAt: '' } as const;
         return state.canSave ? answer : undefined;
       },
@@ -138,6 +138,15 @@ test('what was changed is told as changed, whatever happens before it is saved',
   });
   expect(canvas.getState().nodes).toHaveLength(2);
   await expect(ask('getCanvas')).rejects.toThrow('Sign in to Morlavex');
+});
+
+test('an agent hears of what it has queued before its time is up, though the save hangs', async () => {
+  const { ask, state } = await openWindow([makeNode('a')]);
+  state.meanwhile = () => new Promise(() => {});
+  const input = { nodeIds: ['a'], mode: 'targets_only' };
+  expect(await ask('queueNodes', input, { expiresAt: Date.now() + 1200 })).toMatchObject({
+    ...{ ok: false, applied: true, queuedNodeIds: ['a'], queueRunId: expect.any(String) },
+  });
 });
 
 test('the graph rests while something is being generated, but can be looked at', async () => {

@@ -10,7 +10,14 @@ import type { McpCanvasRequest, McpOutcome } from '../../../shared/mcp/types.ts'
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { AgentCanvasTools } from '../canvas-tools.ts';
 import type { McpCanvasWindow } from './canvas-window.ts';
-import { anotherCanvas, checkPlace, findPlace, hasExpired, type Place } from './request-checks.ts';
+import {
+  anotherCanvas,
+  checkPlace,
+  findPlace,
+  hasExpired,
+  type Place,
+  whileAwaited,
+} from './request-checks.ts';
 import { switchProject } from './switch-project.ts';
 
 const MCP_CANVAS_TOOLS = [
@@ -152,25 +159,26 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     if (result.createdNodeIds) rememberClient(clientId, tools);
 
     const isApplied = nodes !== undefined;
+    /** With all that it has done, or the agent would do and pay for it once more. */
+    const failWith = (error: string) => ({
+      ...{ ...result, ok: false, applied: isApplied, workflowId, error },
+    });
     const findTrouble = () => {
       try {
         check(workflowId);
       } catch (error) {
-        const advice = 'Do not repeat an applied mutation.';
-        const trouble = `${messageOf(error)} ${advice}`;
-        return { ...result, ok: false, applied: isApplied, workflowId, error: trouble };
+        return failWith(`${messageOf(error)} Do not repeat an applied mutation.`);
       }
     };
     const trouble = findTrouble();
-    if (trouble) return trouble;
-    if (isApplied && (await project.save())?.id !== workflowId) {
-      return {
-        ...{ ok: false, workflowId, applied: true, createdNodeIds: result.createdNodeIds },
-        error:
-          'Canvas changed locally but could not be saved. Do not repeat the mutation; read getCanvas and save in Morlavex.',
-      };
-    }
-    return findTrouble() ?? { ...result, workflowId };
+    if (trouble || !isApplied) return trouble ?? { ...result, workflowId };
+    const saved = await whileAwaited(request, project.save());
+    const laterTrouble = findTrouble();
+    if (laterTrouble) return laterTrouble;
+    if (saved?.id === workflowId) return { ...result, workflowId };
+    return failWith(
+      'Canvas changed locally but could not be saved. Do not repeat the mutation; read getCanvas and save in Morlavex.',
+    );
   }
 
   function rememberClient(clientId: string, tools: AgentCanvasTools) {

@@ -17,6 +17,22 @@ export const findPlace = ({ canvas, getAccountId }: McpCanvasWindow): Place => (
 export const hasExpired = ({ expiresAt }: McpCanvasRequest) =>
   Boolean(expiresAt) && expiresAt <= Date.now();
 
+const WAY_BACK_MS = 1000;
+
+/** What the work brings, or nothing once the agent could not hear of it any more. The work goes on. */
+export async function whileAwaited<Result>(
+  { expiresAt }: McpCanvasRequest,
+  work: Promise<Result>,
+): Promise<Result | undefined> {
+  const tooLate = Promise.withResolvers<undefined>();
+  const timer = setTimeout(tooLate.resolve, expiresAt - Date.now() - WAY_BACK_MS);
+  try {
+    return await Promise.race([work, tooLate.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 /**
  * To be asked after each wait, in which the person may have signed out or opened another project. A
  * canvas that was never saved has no id to expect.
