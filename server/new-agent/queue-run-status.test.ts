@@ -179,3 +179,16 @@ test('a wait ends when something changes, when its caller gives up, or in time',
   tell([{ nodeId: 'a', status: 'failed' }]);
   expect(await end).toMatchObject({ waitReason: 'terminal', actionRequired: true });
 });
+
+test('a failure is told once, and the next wait is for the others', async () => {
+  const failed = { nodeId: 'a', status: 'failed' } as const;
+  const { waitForQueueRun, tell } = queueOf([failed, { nodeId: 'b', status: 'running' }]);
+  const { waitReason, revision } = await waitForQueueRun('boat', 'q');
+  expect(waitReason).toBe('action_required');
+  const next = waitForQueueRun('boat', 'q', { afterRevision: revision, timeoutMs: 0 });
+  expect(await next).toMatchObject({ waitReason: 'timeout', actionRequired: true });
+
+  const end = waitForQueueRun('boat', 'q', { afterRevision: revision });
+  tell([failed, { nodeId: 'b', status: 'succeeded' }]);
+  expect(await end).toMatchObject({ waitReason: 'terminal' });
+});

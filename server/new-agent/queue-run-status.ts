@@ -129,11 +129,12 @@ export function createQueueRunStatus({
 
     const look = (isLate: boolean) => {
       const status = getQueueRunStatus(workflowId, queueRunId, options);
-      const isNew = afterRevision !== undefined && status.revision !== afterRevision;
+      const isKnown = status.revision === afterRevision;
       const waitReason: WaitReason | undefined =
         (status.terminal && 'terminal') ||
-        (status.actionRequired && stopOnActionRequired && 'action_required') ||
-        (isNew && 'changed') ||
+        // Who knows of a failure already waits for the rest.
+        (status.actionRequired && stopOnActionRequired && !isKnown && 'action_required') ||
+        (afterRevision !== undefined && !isKnown && 'changed') ||
         (isLate && 'timeout') ||
         undefined;
       return waitReason && { ...status, waitReason };
