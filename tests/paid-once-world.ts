@@ -11,8 +11,10 @@ const ORDERS = {
   providers: [
     'POST /fal/queue/*endpoint',
     'POST /xai/v1/videos/generations',
+    'POST /openrouter/v1/videos',
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
+    'POST /openrouter/v1/images',
     'POST /gemini/v1beta/interactions',
   ],
   gateway: ['POST /v1/videos', 'POST /v1beta/interactions', 'POST /v1/images/generations'],
@@ -23,6 +25,7 @@ const READS = {
     'GET /fal/queue/:owner/:app/requests/:id/status',
     'GET /fal/queue/:owner/:app/requests/:id',
     'GET /xai/v1/videos/:id',
+    'GET /openrouter/v1/videos/:id',
     'GET /gemini/v1beta/interactions/:id',
     'GET /gemini/v1beta/files/:name',
     'GET /gemini/download/:id',
@@ -48,6 +51,10 @@ const ENDINGS = [
   {
     route: 'GET /xai/v1/videos/:id',
     fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /openrouter/v1/videos/:id',
+    fault: { answer: { status: 'failed', error: TASK_ENDED } },
   },
   {
     route: 'GET /gemini/v1beta/interactions/:id',

@@ -2,6 +2,7 @@ import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
 import { standInForFal } from './fal.ts';
 import { standInForGoogle } from './google.ts';
 import { standInForOpenAI } from './openai.ts';
+import { standInForOpenRouter } from './openrouter.ts';
 import { openStudio, type Studio } from './studio.ts';
 import { standInForXai } from './xai.ts';
 
@@ -19,6 +20,7 @@ const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
   standInForFal,
   standInForGoogle,
   standInForOpenAI,
+  standInForOpenRouter,
   standInForXai,
 ];
 

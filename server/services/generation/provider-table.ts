@@ -1,8 +1,9 @@
 import { fal } from '../fal/provider.ts';
 import { google } from '../gemini/provider.ts';
 import { openai } from '../openai/provider.ts';
+import { openrouter } from '../openrouter/provider.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { xai } from '../xai/provider.ts';
 
 /** The outside media services that this version works with. Of several that match, the first serves. */
-export const GENERATION_PROVIDERS: GenerationProvider[] = [openai, fal, xai, google];
+export const GENERATION_PROVIDERS: GenerationProvider[] = [openai, openrouter, fal, xai, google];

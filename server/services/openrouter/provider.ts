@@ -1,0 +1,58 @@
+import { Failure } from '../../../shared/failure.ts';
+import { askWithKey } from '../providers/ask-with-key.ts';
+import type { GenerationProvider } from '../providers/provider.ts';
+import { requireCredential } from '../providers/require-credential.ts';
+import { openRouterAddress } from './api.ts';
+import { generateOpenRouterImage } from './images.ts';
+import { openRouterImageModel, openRouterVideoModel } from './models.ts';
+import { generateOpenRouterVideo, getOpenRouterVideoTaskRecord } from './videos.ts';
+
+export const openrouter: GenerationProvider = {
+  id: 'openrouter',
+  label: 'OpenRouter',
+  keys: ['OPENROUTER_API_KEY'],
+  credential: ({ OPENROUTER_API_KEY }) =>
+    requireCredential(
+      OPENROUTER_API_KEY,
+      'OpenRouter API key not configured. Add OPENROUTER_API_KEY to .env',
+    ),
+  async checkKeys({ OPENROUTER_API_KEY }) {
+    const key = OPENROUTER_API_KEY?.trim();
+    if (!key) throw new Failure('Missing OpenRouter API key');
+    await askWithKey(openRouterAddress('/key'), { headers: { Authorization: `Bearer ${key}` } });
+  },
+  images: {
+    serves: (modelId) => openRouterImageModel(modelId) !== undefined,
+    async generate(request) {
+      const { media, cost, apiModelId } = await generateOpenRouterImage(request);
+      return { media, providerCost: cost, providerDetails: { apiModelId, cost } };
+    },
+  },
+  videos: [
+    {
+      serves: (modelId) => openRouterVideoModel(modelId) !== undefined,
+      async generate(request) {
+        const { url, headers, cost, apiModelId, ...task } = await generateOpenRouterVideo(request);
+        return {
+          ...{
+            ...task,
+            media: { url, ...(headers && { headers }) },
+            providerCost: cost ?? undefined,
+          },
+          providerDetails: { apiModelId, cost },
+        };
+      },
+    },
+  ],
+  tasks: [
+    {
+      id: 'openrouter',
+      providerLabel: 'OpenRouter',
+      waitingLabel: 'Waiting on OpenRouter',
+      resumes: ['video'],
+      reads: ({ providerId, kind }) => providerId === 'openrouter' && kind === 'openrouter-videos',
+      recover: ({ providerTaskId = '' }, apiKey) =>
+        getOpenRouterVideoTaskRecord({ taskId: providerTaskId, apiKey }),
+    },
+  ],
+};

@@ -1,0 +1,87 @@
+import { Failure } from '../../../shared/failure.ts';
+import { listOf, textOf } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../providers/follow-task.ts';
+import type {
+  Order,
+  ProviderTaskRecord,
+  VideoAdapterRequest,
+} from '../providers/provider-adapter.ts';
+import { askOpenRouter, costOf, openRouterAddress, reasonIn } from './api.ts';
+import { toOpenRouterVideoRequest } from './video-request.ts';
+
+const KIND = 'openrouter-videos';
+const LONGEST_WAIT_MS = 600_000;
+const FIRST_LOOK_MS = 10_000;
+const LATER_LOOKS_MS = 15_000;
+
+interface OpenRouterTask extends ProviderTaskRecord {
+  providerState: string;
+}
+
+export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest>) {
+  const { apiKey, onStatus, recall, signal } = request;
+  const body = toOpenRouterVideoRequest(request);
+  const order = await askOpenRouter(openRouterAddress('/videos'), {
+    ...{ apiKey, body, onStatus, recall, label: 'OpenRouter video generation' },
+  });
+  const taskId = textOf(order.id);
+  if (!taskId) throw new Failure('OpenRouter video generation returned no task id.');
+  const task = { providerTaskId: taskId, providerTaskKind: KIND };
+  onStatus?.({
+    ...{ ...task, phase: 'submitting', label: 'Submitting to OpenRouter' },
+    detail: `Creating ${body.model} task`,
+    providerState: textOf(order.status).toLowerCase() || 'pending',
+  });
+  const { resultUrls, resultHeaders, cost } = await followTask(
+    () => getOpenRouterVideoTaskRecord({ taskId, apiKey }),
+    {
+      ...{ service: 'OpenRouter', limitMs: LONGEST_WAIT_MS, signal },
+      pauseMs: (round) => (round === 1 ? FIRST_LOOK_MS : LATER_LOOKS_MS),
+      describeEnd: ({ errorMessage, providerState, providerError }) =>
+        taskEnded(`OpenRouter video generation failed: ${errorMessage || providerState}`, {
+          providerError,
+        }),
+      onPending: ({ providerState }, round) =>
+        onStatus?.({
+          ...{ ...task, phase: 'running', label: 'Waiting on OpenRouter', providerState },
+          detail: `Task status: ${providerState} (poll ${round})`,
+        }),
+    },
+  );
+  return { ...task, url: resultUrls![0]!, headers: resultHeaders, cost, apiModelId: body.model };
+}
+
+const ENDED = ['failed', 'cancelled', 'canceled', 'expired'];
+
+/** What became of a clip that an earlier call ordered. */
+export async function getOpenRouterVideoTaskRecord({
+  taskId,
+  apiKey,
+}: {
+  taskId: string;
+  apiKey: string;
+}): Promise<OpenRouterTask> {
+  const id = taskId.trim();
+  if (!id) throw new Failure('OpenRouter video task recovery requires a taskId.');
+  const address = openRouterAddress(`/videos/${encodeURIComponent(id)}`);
+  const raw = await askOpenRouter(address, { apiKey, label: 'OpenRouter video status' });
+  const providerState = textOf(raw.status).toLowerCase() || 'pending';
+  const task = { providerState, raw };
+  if (ENDED.includes(providerState)) {
+    const errorMessage = reasonIn(raw) ?? `OpenRouter video ${providerState}`;
+    return { status: 'error', ...task, errorMessage, providerError: raw.error ?? raw };
+  }
+  if (providerState !== 'completed') return { status: 'pending', ...task };
+  const url = listOf(raw.unsigned_urls).map(textOf).find(Boolean) ?? `${address}/content?index=0`;
+  return {
+    ...{ status: 'success', ...task, resultUrls: [url], cost: costOf(raw) },
+    // Other hosts have signed addresses, and no business with the key.
+    ...(isOwnHost(url) && { resultHeaders: { Authorization: `Bearer ${apiKey}` } }),
+  };
+}
+
+function isOwnHost(address: string) {
+  const url = URL.parse(address);
+  const own = URL.parse(openRouterAddress(''))!;
+  return url?.origin === own.origin || /(?:^|\.)openrouter\.ai$/.test(url?.hostname ?? '');
+}

@@ -1,0 +1,104 @@
+import sharp from 'sharp';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { generateOpenRouterImage } from '../server/services/openrouter/images.ts';
+import {
+  generateOpenRouterVideo,
+  getOpenRouterVideoTaskRecord,
+} from '../server/services/openrouter/videos.ts';
+import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
+
+/** Nobody has to wait between two looks at a task. */
+vi.mock('../shared/pause.ts', () => ({
+  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
+}));
+
+const IMAGES = 'POST /openrouter/v1/images';
+const VIDEOS = 'POST /openrouter/v1/videos';
+const STATUS = 'GET /openrouter/v1/videos/:id';
+const apiKey = 'sandbox-key-12345';
+
+const sandbox = await shareProviderSandbox();
+let picture: string;
+beforeAll(async () => {
+  const create = { width: 60, height: 40, channels: 3 as const, background: 'teal' };
+  const bytes = await sharp({ create }).jpeg().toBuffer();
+  picture = `data:image/jpeg;base64,${bytes.toString('base64')}`;
+});
+
+const sent = async (route: string) => (await sandbox.requests(route)).map(({ notes }) => notes);
+
+test.each([
+  ['openrouter-gpt-image-2', { variations: 4, resolution: 'Auto' }, { n: 4 }, 4],
+  [
+    'openrouter-gemini-3-pro-image',
+    { variations: 4, resolution: '4k', aspectRatio: 'Auto' },
+    { n: 1, resolution: '4K' },
+    1,
+  ],
+  [
+    'openrouter-grok-imagine-image-2-0',
+    { aspectRatio: 'Auto', imageQuality: 'low' },
+    { n: 1, aspect_ratio: 'auto', quality: 'low' },
+    1,
+  ],
+] as const)('%s draws with %o', async (modelId, request, fields, count) => {
+  const order = { ...request, modelId, apiKey, prompt: 'A boat', imageBase64Array: [picture] };
+  const { media, cost } = await generateOpenRouterImage(order);
+  expect([media.length, cost]).toEqual([count, 0.04]);
+  const [notes] = await sent(IMAGES);
+  const common = { model: expect.any(String), prompt: 'A boat', frames: [], references: 1 };
+  expect(notes?.fields).toEqual({ ...common, ...fields });
+});
+
+test('a clip is ordered once, followed, and fetched without the key from other hosts', async () => {
+  const events: ProviderStatusEvent[] = [];
+  const clip = await generateOpenRouterVideo({
+    ...{ modelId: 'openrouter-veo-3-1', apiKey, prompt: 'A boat', duration: 7 },
+    ...{ imageBase64: picture, lastFrameBase64: picture, generateAudio: true },
+    onStatus: (event) => events.push(event),
+  });
+  expect(clip).toMatchObject({ providerTaskKind: 'openrouter-videos', cost: 0.4 });
+  const [notes] = await sent(VIDEOS);
+  expect(notes?.fields).toMatchObject({
+    ...{ duration: 4, resolution: '720p', aspect_ratio: '16:9', generate_audio: true },
+    frames: ['first_frame', 'last_frame'],
+  });
+  expect(events[0]).toMatchObject({ phase: 'submitting', providerTaskId: clip.providerTaskId });
+
+  const elsewhere = 'https://storage.example/clip.mp4';
+  await sandbox.misbehave(STATUS, {
+    answer: { status: 'completed', unsigned_urls: [elsewhere], usage: { cost: 'abc' } },
+  });
+  const record = await getOpenRouterVideoTaskRecord({ taskId: clip.providerTaskId, apiKey });
+  expect(record).toMatchObject({ status: 'success', resultUrls: [elsewhere] });
+  expect([record.resultHeaders, record.cost]).toEqual([undefined, undefined]);
+});
+
+test.each([
+  ['openrouter-wan-3', { lastFrameBase64: 'x' }, 'does not support last-frame'],
+  ['openrouter-veo-3-1', { referenceImages: ['x'] }, 'does not support reference-image'],
+  ['openrouter-seedance-2', { referenceVideos: ['x'] }, 'video or audio references'],
+  ['openrouter-seedance-2', { referenceImages: ['x', 'x', 'x', 'x'] }, 'at most 3'],
+  ['openrouter-seedance-2', { referenceImages: ['x'], imageBase64: 'x' }, 'not both'],
+])('%s with %o costs nothing', async (modelId, request, message) => {
+  const order = generateOpenRouterVideo({ ...request, modelId, apiKey, prompt: 'A boat' });
+  await expect(order).rejects.toThrow(message);
+  expect(await sent(VIDEOS)).toEqual([]);
+});
+
+test('a refusal and a failed task are told in the service’s words, without the key', async () => {
+  const image = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat' };
+  await sandbox.misbehave(IMAGES, { status: 402, message: `Add credits for ${apiKey}` });
+  await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
+    ...{
+      statusCode: 402,
+      message: 'OpenRouter image generation failed: Add credits for [redacted]',
+    },
+  });
+  await sandbox.misbehave(STATUS, { answer: { status: 'failed', error: 'Too dark' } });
+  const video = generateOpenRouterVideo({ modelId: 'openrouter-wan-3', apiKey, prompt: 'A boat' });
+  await expect(video).rejects.toMatchObject({
+    ...{ taskEnded: true, message: 'OpenRouter video generation failed: Too dark' },
+  });
+});
