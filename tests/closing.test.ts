@@ -35,7 +35,8 @@ test('who closes over a picture that is being made can finish it first', async (
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A slow fox');
   await window.getByTestId('node-generate-button').click();
-  await window.getByTestId('node-status').waitFor();
+  // Until it is ordered, nothing could be lost.
+  await window.getByText('Submitted to provider').first().waitFor();
 
   await closeAndAnswer(GENERATING, "Don't close");
   await window.getByTestId('canvas').waitFor();
