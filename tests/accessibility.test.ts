@@ -112,6 +112,18 @@ test('nothing stops anybody around the canvas', async () => {
       ...['topbar-settings', 'topbar-settings-api'],
       ...['api-provider-validate-openai', 'api-provider-delete-openai'],
     ),
+    'outside agents': async () => {
+      await open('topbar-settings', 'topbar-settings-mcp', 'mcp-connect-switch-codex')();
+      await press('mcp-connect-agent-codex');
+      await find('mcp-connect-status').getByText(/./).waitFor();
+    },
+    'the way for outside agents': open(
+      'topbar-settings',
+      'topbar-settings-mcp',
+      'mcp-connect-details',
+      'mcp-connect-replace',
+      'mcp-connect-replace-now',
+    ),
     'a link that nobody asked for': async () => {
       const second = startShell(running.profile, 'morlavex-dev://auth?customToken=a');
       onTestFinished(() => void second.kill('SIGKILL'));

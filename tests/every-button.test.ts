@@ -74,7 +74,8 @@ beforeAll(() => {
   });
 });
 
-const pressed = new Set<string>();
+/** This one only explains, and does that before it is pressed. */
+const pressed = new Set<string>([testId('mcp-connect-access')]);
 
 /** Of what comes in lists, one stands for all. */
 const families = [

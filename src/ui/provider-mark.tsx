@@ -4,6 +4,7 @@ import openai from '@lobehub/icons-static-svg/icons/openai.svg?raw';
 import xai from '@lobehub/icons-static-svg/icons/xai.svg?raw';
 import { Boxes } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { DrawnMark } from './drawn-mark.tsx';
 
 const MARKS = new Map(Object.entries({ fal, google, openai, xai }));
 
@@ -18,13 +19,5 @@ export function ProviderMark({
   fallback?: ReactNode;
 }) {
   const drawing = MARKS.get(provider);
-  if (!drawing) return fallback;
-  return (
-    <span
-      aria-hidden
-      style={{ display: 'inline-flex', flex: 'none', fontSize: size }}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: our own build put these files here.
-      dangerouslySetInnerHTML={{ __html: drawing.replace(/<title>.*?<\/title>/, '') }}
-    />
-  );
+  return drawing ? <DrawnMark drawing={drawing} size={size} /> : fallback;
 }

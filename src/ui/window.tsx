@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import {
   type ComponentProps,
   createContext,
+  type ReactNode,
   useContext,
   useId,
   useLayoutEffect,
@@ -103,15 +104,26 @@ interface WindowHeaderProps {
   caption?: string;
   closeLabel: string;
   closeTestId: string;
+  /** Beside the title. */
+  children?: ReactNode;
 }
 
-export function WindowHeader({ title, caption, closeLabel, closeTestId }: WindowHeaderProps) {
+export function WindowHeader({
+  title,
+  caption,
+  closeLabel,
+  closeTestId,
+  children,
+}: WindowHeaderProps) {
   const { close } = useContext(Frame);
   return (
     <header className={styles.header}>
       <div>
         {caption && <p className={styles.caption}>{caption}</p>}
-        <WindowTitle>{title}</WindowTitle>
+        <div className={styles.titleRow}>
+          <WindowTitle>{title}</WindowTitle>
+          {children}
+        </div>
       </div>
       <IconButton label={closeLabel} testId={closeTestId} onClick={close}>
         <X size={18} aria-hidden />

@@ -7,6 +7,7 @@ import {
 import { toggleModel, useEnabledModelIds } from '../../models/enabled-models.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { ProviderMark } from '../../ui/provider-mark.tsx';
+import switches from '../../ui/switch.module.css';
 import styles from './api-providers.module.css';
 import { useManagedState } from './managed-state.ts';
 import { type ListedModel, modelsOf } from './provider-list.ts';
@@ -67,7 +68,7 @@ function ModelRow({ model: { id, name, type } }: { model: ListedModel }) {
     <label className={styles.model}>
       <input
         type="checkbox"
-        className={styles.switch}
+        className={switches.switch}
         checked={isEnabled}
         data-testid={`api-provider-model-${id}`}
         onChange={() => toggleModel(id)}

@@ -1,4 +1,4 @@
-import { Check, Clock, FilePlus2, KeyRound, RotateCw, Save, Settings } from 'lucide-react';
+import { Cable, Check, Clock, FilePlus2, KeyRound, RotateCw, Save, Settings } from 'lucide-react';
 import { useState } from 'react';
 import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
@@ -12,7 +12,12 @@ import styles from './top-bar.module.css';
 
 const FLASH_MS = 1500;
 
-export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
+interface SettingsMenuProps {
+  onNew(): void;
+  onConnect(): void;
+}
+
+export const SettingsMenu = ({ onNew, onConnect }: SettingsMenuProps) => (
   <MenuButton
     testId="topbar-settings"
     label="Settings"
@@ -57,6 +62,17 @@ export const SettingsMenu = ({ onNew }: { onNew(): void }) => (
           }}
         >
           API Providers
+        </MenuItem>
+        <MenuItem
+          testId="topbar-settings-mcp"
+          icon={<Cable size={15} />}
+          scramble="slow"
+          onClick={() => {
+            close();
+            onConnect();
+          }}
+        >
+          MCP Connect
         </MenuItem>
         <ThemeEntry close={close} />
         <TouchModeEntry />

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useOpenView } from '../../document/open-view.ts';
 import { canvas } from '../../document/store.ts';
+import { McpConnectDialog } from '../../screens/mcp-connect/McpConnectDialog.tsx';
 import { Mark } from '../../ui/mark.tsx';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
@@ -18,6 +19,7 @@ import { ZoomMenu } from './ZoomMenu.tsx';
 /** Projects and title on the left, the view and the settings on the right; between them the canvas. */
 export function TopBar() {
   const [isAsking, setAsking] = useState(false);
+  const [isConnecting, setConnecting] = useState(false);
   const startNew = () => {
     if (canvas.hasUnsavedChanges()) setAsking(true);
     else project.startNew();
@@ -45,10 +47,11 @@ export function TopBar() {
           <TouchSelectButton />
           <ZoomMenu />
           <hr className={styles.divider} aria-hidden />
-          <SettingsMenu onNew={startNew} />
+          <SettingsMenu onNew={startNew} onConnect={() => setConnecting(true)} />
         </div>
       )}
       {isAsking && <UnsavedChangesDialog onDone={() => setAsking(false)} />}
+      <McpConnectDialog isOpen={isConnecting} onClose={() => setConnecting(false)} />
     </header>
   );
 }
