@@ -68,6 +68,7 @@ async function findOutput(url: string, library: string) {
 async function exportOne(job: PinnedDirectory, media: MediaFile, path: string) {
   const { handle, size, mimeType } = media;
   await confirmDirectory(job);
+  await removeBrokenCopy(media, path);
   const created = await createFile(path);
   const own = await created?.stat({ bigint: true });
   try {
@@ -86,6 +87,13 @@ async function exportOne(job: PinnedDirectory, media: MediaFile, path: string) {
     if (own && there?.ino === own.ino && there.dev === own.dev) await rm(path, { force: true });
     throw error;
   }
+}
+
+/** One that ended with its process holds the beginning of the same, and would be in the way for ever. */
+async function removeBrokenCopy({ handle, size }: MediaFile, path: string) {
+  const found = await lstat(path).catch(() => undefined);
+  if (!found?.isFile() || found.size >= size) return;
+  if ((await hashFile(path, LARGEST)) === (await hashOf(handle, found.size))) await rm(path);
 }
 
 /** Nothing when there is a file of that name. */

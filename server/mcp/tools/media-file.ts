@@ -5,8 +5,11 @@ import { Failure } from '../../../shared/failure.ts';
 import { type MediaKind, RECOGNISED_BY, recogniseMedia } from '../../../shared/media-types.ts';
 
 const SMALLEST = 4;
-/** Windows has no such flag, and only administrators may make links there. */
-const NO_LINKS = constants.O_NOFOLLOW ?? 0;
+/**
+ * No links, and no waiting for somebody at the other end of a pipe. Windows has neither flag, and only
+ * administrators may make links there.
+ */
+const AS_FOUND = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 /** Services take none of these as they are. */
 const UNSUPPORTED = ['image/bmp', 'image/svg+xml', 'image/tiff'];
 
@@ -23,7 +26,7 @@ export async function openMedia(
   kind: MediaKind,
   largest: number,
 ): Promise<MediaFile> {
-  const handle = await open(path, constants.O_RDONLY | NO_LINKS);
+  const handle = await open(path, AS_FOUND);
   try {
     const found = await handle.stat();
     if (!found.isFile() || found.size < SMALLEST || found.size > largest) {
@@ -45,7 +48,7 @@ export async function openMedia(
 }
 
 export async function hashFile(path: string, largest: number) {
-  const handle = await open(path, constants.O_RDONLY | NO_LINKS);
+  const handle = await open(path, AS_FOUND);
   try {
     const found = await handle.stat();
     if (!found.isFile() || found.size > largest) {
@@ -57,9 +60,11 @@ export async function hashFile(path: string, largest: number) {
   }
 }
 
-export async function hashOf(handle: FileHandle) {
+/** Of the whole file, or of so many bytes at its start. */
+export async function hashOf(handle: FileHandle, length = Number.POSITIVE_INFINITY) {
   const hash = createHash('sha256');
-  for await (const part of handle.createReadStream({ start: 0, autoClose: false })) {
+  const range = { start: 0, end: length - 1, autoClose: false };
+  for await (const part of length > 0 ? handle.createReadStream(range) : []) {
     hash.update(part);
   }
   return hash.digest('hex');

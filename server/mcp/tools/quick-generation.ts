@@ -169,12 +169,16 @@ export function createQuickGenerationJobs({
   async function order(job: QuickGenerationJob, parameters: QuickParameters) {
     const { jobId } = job;
     try {
-      const outcome = await dispatch(parameters);
-      await inTurn(jobId, () => finish(job, outcome));
+      const outcome = await dispatch(parameters).catch((error) => {
+        console.error('[MCP] a quick generation was interrupted:', messageOf(error));
+        return { status: 'interrupted', error: describeError(error) } as const;
+      });
+      await inTurn(jobId, async () =>
+        outcome.status === 'interrupted' ? write({ ...job, ...outcome }) : finish(job, outcome),
+      );
     } catch (error) {
-      console.error('[MCP] a quick generation was interrupted:', messageOf(error));
-      const interrupted = { ...job, status: 'interrupted', error: describeError(error) } as const;
-      await inTurn(jobId, async () => write(interrupted)).catch(() => {});
+      // The next question of its agent starts from what was written last.
+      console.error('[MCP] a quick generation could not be noted:', messageOf(error));
     } finally {
       inFlight.delete(jobId);
     }

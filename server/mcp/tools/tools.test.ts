@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
@@ -114,6 +123,64 @@ test('no file of the agent is replaced, and copying again costs nothing', async 
   expect(images).toHaveBeenCalledTimes(1);
 });
 
+/** An order whose picture comes when the test says so. */
+async function orderSlowly({ call, order, images }: ReturnType<typeof openBackend>) {
+  const picture = Promise.withResolvers<void>();
+  images.mockImplementation(async () => {
+    await picture.promise;
+    return { media: { bytes: png('one'), extension: 'png' } };
+  });
+  const job = await call('generateMedia', order);
+  await expect.poll(() => images.mock.calls.length).toBe(1);
+  return { job, finish: picture.resolve };
+}
+
+test('another folder in the place of the agent’s gets nothing', async () => {
+  const backend = openBackend();
+  const { call, workingDirectory, images } = backend;
+  const { job, finish } = await orderSlowly(backend);
+  const outside = temporaryFolder('mcp-outside');
+  renameSync(workingDirectory, `${workingDirectory}-moved`);
+  symlinkSync(outside, workingDirectory);
+  finish();
+  expect(await until(call, job, 'save_failed')).toMatchObject({
+    error: expect.stringContaining('working directory changed'),
+  });
+  expect(readdirSync(outside)).toEqual([]);
+  rmSync(workingDirectory);
+  renameSync(`${workingDirectory}-moved`, workingDirectory);
+  await until(call, job, 'succeeded');
+  expect(images).toHaveBeenCalledTimes(1);
+});
+
+test('a copy that broke off with the backend is made anew', async () => {
+  const backend = openBackend();
+  const { job, finish } = await orderSlowly(backend);
+  const name = `hero-${String(job.jobId).slice(6, 22)}-1.png`;
+  const path = join(backend.workingDirectory, name);
+  writeFileSync(path, png('one').subarray(0, 20));
+  finish();
+  await until(backend.call, job, 'succeeded');
+  expect(readFileSync(path)).toEqual(png('one'));
+});
+
+test('an order whose end could not be noted is paid once all the same', async () => {
+  const backend = openBackend();
+  const { call, configDir, order, images } = backend;
+  const { job, finish } = await orderSlowly(backend);
+  const folder = join(configDir, 'mcp-jobs');
+  renameSync(folder, `${folder}-away`);
+  writeFileSync(folder, '');
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  finish();
+  await expect.poll(() => logged.mock.calls.join()).toContain('could not be noted');
+  await expect(call('generateMedia', { ...order, requestId: 'two' })).rejects.toThrow();
+  rmSync(folder);
+  renameSync(`${folder}-away`, folder);
+  await until(call, job, 'succeeded');
+  expect(images).toHaveBeenCalledTimes(1);
+});
+
 test('after a restart in the middle an order is looked after, and never sent again', async () => {
   const { call, order, images, start, configDir, jobs } = openBackend();
   images.mockImplementation(() => new Promise(() => {}));
@@ -143,12 +210,14 @@ test('media come out of the agent’s own folder, and from nowhere else', async 
   writeFileSync(join(workingDirectory, 'words.png'), 'no picture at all');
   symlinkSync(join(outside, 'secret.png'), join(workingDirectory, 'link.png'));
   symlinkSync(outside, join(workingDirectory, 'away'));
+  execFileSync('mkfifo', [join(workingDirectory, 'pipe.png')]);
   const refused: [string, string][] = [
     ['../x.png', 'must be inside workingDirectory'],
     [join(outside, 'secret.png'), 'must be inside workingDirectory'],
     ['link.png', 'cannot escape workingDirectory'],
     ['away/secret.png', 'cannot escape workingDirectory'],
     ['words.png', 'not a supported image'],
+    ['pipe.png', 'must be a regular file'],
   ];
   for (const [path, message] of refused) {
     await expect(call('generateMedia', { ...order, inputImages: [path] })).rejects.toThrow(message);
