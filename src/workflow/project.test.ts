@@ -207,6 +207,29 @@ test('opening the open project again changes nothing, unless somebody else has s
   expect(mine.shown()).toEqual(['a', 'c']);
 });
 
+test('what is saved while the open project is opened again stays, and the next save is no conflict', async () => {
+  const { library, nth } = createLibrary();
+  const { project, draw, shown } = openWindow({
+    ...library,
+    async load(id) {
+      const found = await library.load(id);
+      await later(800);
+      return found;
+    },
+  });
+  draw('a');
+  await project.save();
+  const opening = project.open(nth(1).id);
+  await vi.advanceTimersByTimeAsync(100);
+  draw('b');
+  await project.save();
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(await opening).toBe(true);
+  expect(shown()).toEqual(['a', 'b']);
+  draw('c');
+  expect(await project.save()).toMatchObject({ revision: 3 });
+});
+
 test('quick saves follow one another, each with the revision that the one before answered', async () => {
   const { library, nth } = createLibrary();
   const { canvas, project, draw } = openWindow(library);

@@ -125,11 +125,16 @@ export function createProject(
       const isAwaited = takeTurn();
       try {
         let found: StoredProject;
+        let revision: number | undefined;
         do {
           if (!(await leave())) return false;
+          revision = canvas.getState().revision;
           found = await projects.read(workflowId);
-          // What was drawn while it was on its way is saved as well.
-        } while (isAwaited() && canvas.hasUnsavedChanges());
+          // What was drawn while it was on its way is saved as well, and perhaps belongs to it.
+        } while (
+          isAwaited() &&
+          (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
+        );
         if (!isAwaited() || !mayLeave()) return false;
         if (!projects.isShown(found)) await projects.show(found);
         return true;
