@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../shared/mcp/types.ts';
 import { APPLICATION_FOLDER } from '../application-folder.ts';
@@ -60,15 +61,20 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
       shell.backendAddress(),
       shell.backendCapability(),
     ]);
-    const response = await fetch(`${baseUrl}/api/internal/mcp/tool`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', 'X-Morlavex-Backend-Capability': token },
-      body: JSON.stringify(request),
-      signal,
-    });
-    const answer = (await response.json()) as McpOutcome;
-    if (response.ok || answer.error) return answer;
-    throw new Error('MCP backend request failed');
+    try {
+      const response = await fetch(`${baseUrl}/api/internal/mcp/tool`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', 'X-Morlavex-Backend-Capability': token },
+        body: JSON.stringify(request),
+        signal,
+      });
+      const answer = (await response.json()) as McpOutcome;
+      if (response.ok || answer.error) return answer;
+    } catch (cause) {
+      // Perhaps it was done all the same. Without words here the agent reads what to do then.
+      throw new Failure('', { cause });
+    }
+    throw new Failure('MCP backend request failed');
   }
 
   type HostHandlers = DesktopMcp['handlers'];
