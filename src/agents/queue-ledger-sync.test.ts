@@ -57,3 +57,14 @@ test('the backend hears of each change once, and of a failed one again', async (
   queue.setState({ jobs: [brief] });
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['d cancelled']]);
 });
+
+test('whoever waits for a node hears what it lacked', async () => {
+  const queue = createStore<QueueState>(() => EMPTY_QUEUE);
+  const send = vi.fn(async (_workflowId: string, _snapshot: QueueLedgerSnapshot) => {});
+  syncQueueLedger(queue, send);
+  const record = { title: 'Clip', prompt: 'It rises', reason: 'This needs “Kite”, which failed.' };
+  queue.setState({ workflowId: 'film', jobs: [job('clip', { status: 'blocked', record })] });
+  await vi.advanceTimersByTimeAsync(400);
+  const { jobs } = send.mock.lastCall![1];
+  expect(jobs).toMatchObject([{ status: 'blocked', errorMessage: record.reason }]);
+});

@@ -96,9 +96,11 @@ export function syncQueueLedger(
 
 const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] => {
   const { jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies } = job;
-  const { failurePolicy, inputSignature, held, order, updatedAt = now } = job;
+  const { failurePolicy, inputSignature, held, order, updatedAt = now, record } = job;
   return {
     ...{ jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies },
     ...{ failurePolicy, inputSignature, held, order, updatedAt },
+    // Nothing went wrong with the node itself: only the queue knows what it lacked.
+    ...(status === 'blocked' && { errorMessage: record?.reason }),
   };
 };
