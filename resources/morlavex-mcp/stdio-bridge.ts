@@ -133,4 +133,5 @@ for await (const line of linesOf(process.stdin, LONGEST_LINE)) {
 }
 for (const exchange of inFlight.values()) exchange.abort();
 await Promise.all(underWay);
-process.exit();
+// Not before the last answers have gone out.
+process.stdout.write('', () => process.exit());

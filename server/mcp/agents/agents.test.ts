@@ -110,6 +110,10 @@ test.each<[McpClientId, string, string, string]>([
   ['cursor', '.cursor/mcp.json', '[]', 'root must be a mapping'],
   ['cursor', '.cursor/mcp.json', '{"mcpServers":[]}', 'section is not a mapping'],
   ['codex', '.codex/config.toml', 'a = 1\na = 2\n', 'could not be parsed'],
+  [
+    ...(['hermes', '.hermes/config.yaml'] as const),
+    ...(['a: &a {mcp_servers: {x: 1}}\n<<: *a\n', 'could not be parsed'] as const),
+  ],
   ['dsh', '.dsh/cordis.patch.yml', 'a: 1\n', 'must be a YAML sequence'],
   ['dsh', '.dsh/cordis.patch.yml', '- insert: [{id: mcp-morlavex}]\n', 'already uses'],
 ])('%s with %s %j is left as it is', (id, file, text, message) => {

@@ -59,8 +59,11 @@ export function createMcpClientManager({
 
   function set(id: McpClientId, enabled: boolean, connection: McpConnection) {
     if (!MCP_CLIENTS.some((client) => client.id === id)) throw new Failure('Unknown agent.');
+    const setup = setupOf(id);
+    // Files that can't be found are no failure to remember: every look at the agent meets it again.
+    setup.describe();
     try {
-      setupOf(id).set(enabled, connection);
+      setup.set(enabled, connection);
       failures.delete(id);
     } catch (error) {
       failures.set(id, messageOf(error));

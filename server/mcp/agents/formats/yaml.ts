@@ -13,7 +13,8 @@ import { addItem, type CommaList, cut, type Range, removeItem } from './comma-li
 import { type ConfigFormat, nest } from './config-format.ts';
 
 function read(text: string) {
-  const document = parseDocument(text, { logLevel: 'error' });
+  // Python's readers merge: a section that came that way would be hidden by one of its own.
+  const document = parseDocument(text, { logLevel: 'error', merge: true });
   if (document.errors.length > 0) throw document.errors[0];
   return document;
 }
