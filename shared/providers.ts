@@ -42,6 +42,8 @@ const frameOnlyModels = new Set([
   'fal-minimax-h3-max-turbo',
 ]);
 
+export const takesFramesOnly = (modelId: unknown) => frameOnlyModels.has(normalizeId(modelId));
+
 const LEAST_REFERENCE_IMAGES = 3;
 
 /** 0 where a model has no usable reference workflow. */
@@ -66,7 +68,7 @@ function getVideoReferenceLimit(
   modelId: unknown,
   field: 'maxReferenceImages' | 'maxReferenceVideos' | 'maxReferenceAudios' | 'maxTotalReferences',
 ) {
-  if (frameOnlyModels.has(normalizeId(modelId))) return 0;
+  if (takesFramesOnly(modelId)) return 0;
   return findVideoModel(modelId)?.[field] ?? 0;
 }
 

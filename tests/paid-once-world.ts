@@ -15,6 +15,8 @@ const ORDERS = {
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
     'POST /openrouter/v1/images',
+    // Its tasks are read there too.
+    'POST /runware/v1',
     'POST /gemini/v1beta/interactions',
   ],
   gateway: ['POST /v1/videos', 'POST /v1beta/interactions', 'POST /v1/images/generations'],

@@ -46,12 +46,14 @@ const MODELS = [
   { type: 'image', model: 'gpt-image-2' },
   { type: 'image', model: 'grok-imagine-image-2.0' },
   { type: 'image', model: 'openrouter-muse-image' },
+  { type: 'image', model: 'runware-ideogram-4-turbo' },
   { type: 'image', model: 'gemini-flash', resolution: '0.5K' },
   { type: 'image', model: 'morlavex-nano-banana-2', resolution: '512' },
   { type: 'video', model: 'fal-wan-3', resolution: '480p' },
   { type: 'video', model: 'gemini-omni', resolution: '360p' },
   { type: 'video', model: 'grok-imagine-video-1.5', resolution: '480p' },
   { type: 'video', model: 'openrouter-wan-3', resolution: '480p' },
+  { type: 'video', model: 'runware-wan-3', resolution: '480p' },
   { type: 'video', model: 'morlavex-veo-3.1-lite' },
   { type: 'video', model: 'morlavex-gemini-omni-1.1', resolution: '360p' },
 ];
@@ -61,6 +63,7 @@ const KEYS = {
   GEMINI_API_KEY: 'secret-of-gemini-4711',
   OPENAI_API_KEY: 'sk-secret-of-openai-4711',
   OPENROUTER_API_KEY: 'secret-of-openrouter-4711',
+  RUNWARE_API_KEY: 'secret-of-runware-4711',
   XAI_API_KEY: 'secret-of-xai-4711',
 };
 

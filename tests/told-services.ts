@@ -62,6 +62,8 @@ function remembering<Given extends unknown[], Made>(make: (...given: Given) => M
 }
 
 let orders: string[] = [];
+/** Some services let us name each order, and no two names are the same. */
+const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
 /** Every service takes uploads and refuses orders. */
 async function refuseOrders(address: string | URL, { body, headers }: RequestInit = {}) {
@@ -75,7 +77,7 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
   const isForm = body instanceof FormData || body instanceof ArrayBuffer;
   const form = isForm && (await new Response(body, { headers }).formData());
   const fields = form ? [...form].filter(([, value]) => !isFile(value)) : body;
-  orders.push(JSON.stringify([address, fields]));
+  orders.push(JSON.stringify([address, fields]).replace(NAME_OF_ORDER, ''));
   return Response.json({ error: { message: 'No credit' } }, { status: 402 });
 }
 

@@ -3,6 +3,7 @@ import { standInForFal } from './fal.ts';
 import { standInForGoogle } from './google.ts';
 import { standInForOpenAI } from './openai.ts';
 import { standInForOpenRouter } from './openrouter.ts';
+import { standInForRunware } from './runware.ts';
 import { openStudio, type Studio } from './studio.ts';
 import { standInForXai } from './xai.ts';
 
@@ -21,6 +22,7 @@ const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
   standInForGoogle,
   standInForOpenAI,
   standInForOpenRouter,
+  standInForRunware,
   standInForXai,
 ];
 

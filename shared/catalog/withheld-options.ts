@@ -1,6 +1,7 @@
 interface WithheldOptions {
   aspectRatios?: readonly string[];
   resolutions?: readonly string[];
+  durations?: readonly number[];
   transparentBackground?: true;
 }
 
@@ -19,6 +20,9 @@ const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   ['fal-ideogram-4-quality', FAL_SHAPES],
   // No more than 2048 × 2048 points.
   ['fal-seedream-5-pro', { resolutions: ['3K', '4K'] }],
+  // Seven seconds only go on from another clip.
+  ['runware-veo-3-1', { durations: [7] }],
+  ['runware-veo-3-1-fast', { durations: [7] }],
 ]);
 
 export const getWithheldOptions = (modelId: string | undefined) =>

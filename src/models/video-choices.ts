@@ -1,3 +1,4 @@
+import { getWithheldOptions } from '../../shared/catalog/withheld-options.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import {
   findVideoModel,
@@ -5,6 +6,7 @@ import {
   getVideoReferenceImageLimit,
   getVideoReferenceTotalLimit,
   getVideoReferenceVideoLimit,
+  takesFramesOnly,
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../shared/providers.ts';
@@ -105,7 +107,7 @@ export function canMakeVideo(
     case 'frame-to-frame':
       return model.supportsMultiImage;
     case 'video-edit':
-      return model.supportsVideoEdit === true;
+      return model.supportsVideoEdit === true && !takesFramesOnly(model.id);
     case 'reference':
       return (
         images <= getVideoReferenceImageLimit(model.id) &&
@@ -138,31 +140,41 @@ function findFastMode({ aliases = [] }: VideoModelEntry, setup: VideoSetup): Fas
   return undefined;
 }
 
+const startsFromPicture = ({ mode }: VideoSetup) =>
+  mode === 'image-to-video' || mode === 'frame-to-frame';
+
+/** These take shape and size from what they start from, and no word about it. */
+const SIZED_BY_PICTURE = ['runware-flux-3-video', 'runware-flux-3-video-draft'];
+const SHAPED_BY_REFERENCES = ['runware-wan-3'];
 const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
 
 function resolutionsOf(
   model: VideoModelEntry | undefined,
   modelId: string | undefined,
-  { mode }: VideoSetup,
+  setup: VideoSetup,
 ) {
+  const { mode } = setup;
+  const id = model?.id ?? '';
+  if (SIZED_BY_PICTURE.includes(id) && startsFromPicture(setup)) return [];
   const offered = getModelResolutions(model, modelId ?? '');
-  const isLimited = mode === 'reference' && GROK_WITHOUT_LARGE_REFERENCES.includes(model?.id ?? '');
+  const isLimited = mode === 'reference' && GROK_WITHOUT_LARGE_REFERENCES.includes(id);
   return isLimited ? offered.filter((resolution) => resolution !== '1080p') : offered;
 }
 
 function ratiosOf(
   model: VideoModelEntry | undefined,
-  { mode }: VideoSetup,
+  setup: VideoSetup,
   inputRatio: number | undefined,
 ): Pick<VideoChoices, 'aspectRatios' | 'lockedRatio'> {
+  const { mode } = setup;
   const aspectRatios = model?.aspectRatios ?? [];
   const isKieVeo = model?.id === 'kie-veo3-fast' || model?.id === 'kie-veo3-lite';
   if (mode === 'reference' && isKieVeo) {
     const reason = 'Aspect ratio locked to 16:9 for reference mode';
     return { aspectRatios, lockedRatio: { value: '16:9', reason } };
   }
-  const startsFromPicture = mode === 'image-to-video' || mode === 'frame-to-frame';
-  if (model?.locksAspectRatioToInput && startsFromPicture) {
+  const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
+  if (isLocked && startsFromPicture(setup)) {
     const reason = 'Aspect ratio follows the connected input for this Runware mode';
     const value = findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
     return { aspectRatios, lockedRatio: { value, reason } };
@@ -170,6 +182,7 @@ function ratiosOf(
   // What goes on from a clip lies or stands as that does.
   const keepsShape =
     (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
+    (mode === 'reference' && SHAPED_BY_REFERENCES.includes(model?.id ?? '')) ||
     (mode === 'image-to-video' && model?.id === 'kie-kling-3-turbo');
   return { aspectRatios: keepsShape ? [] : aspectRatios };
 }
@@ -186,13 +199,16 @@ function durationsOf(
   { mode }: VideoSetup,
   resolution = '',
 ): Pick<VideoChoices, 'durations' | 'lockedDuration'> {
-  if (!model || !isVeo(model)) return { durations: model?.durations ?? [5] };
+  if (!model) return { durations: [5] };
+  const { durations: withheld = [] } = getWithheldOptions(model.id);
+  const durations = model.durations.filter((length) => !withheld.includes(length));
+  if (!isVeo(model)) return { durations };
   if (mode === 'reference') {
     const reason = 'Duration locked to 8s for reference mode';
     return { durations: [8], lockedDuration: { value: 8, reason } };
   }
   const needsAll = mode === 'frame-to-frame' || LARGE.includes(resolution.toLowerCase());
-  return { durations: needsAll ? [8] : model.durations };
+  return { durations: needsAll ? [8] : durations };
 }
 
 const PREFERRED_MODELS = ['morlavex-gemini-omni', 'morlavex-gemini-omni-1.1'];

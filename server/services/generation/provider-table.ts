@@ -3,7 +3,15 @@ import { google } from '../gemini/provider.ts';
 import { openai } from '../openai/provider.ts';
 import { openrouter } from '../openrouter/provider.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
+import { runware } from '../runware/provider.ts';
 import { xai } from '../xai/provider.ts';
 
 /** The outside media services that this version works with. Of several that match, the first serves. */
-export const GENERATION_PROVIDERS: GenerationProvider[] = [openai, openrouter, fal, xai, google];
+export const GENERATION_PROVIDERS: GenerationProvider[] = [
+  openai,
+  openrouter,
+  fal,
+  runware,
+  xai,
+  google,
+];

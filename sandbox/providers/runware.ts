@@ -1,0 +1,96 @@
+import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import type { ProviderStandIn } from './server.ts';
+import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
+import { addressOf, type Order, type Studio } from './studio.ts';
+
+const isUuid = (value: unknown) => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.test(`${value}`);
+const isModel = (value: unknown) => /^[a-z]+:[\w.-]+@[\w.-]+$/.test(`${value}`);
+
+const COMMON = {
+  ...{ taskType: isText, taskUUID: isUuid, model: isModel, positivePrompt: isText },
+  ...{ width: isWhole(256, 8192), height: isWhole(256, 8192), inputs: isObject },
+  ...{ settings: isObject, deliveryMethod: ['async'], outputType: ['URL'], includeCost: isFlag },
+};
+const FIELDS: Record<string, Parameters<typeof refuseUnknown>[1]> = {
+  imageInference: { ...COMMON, numberResults: isWhole(1, 20), outputFormat: ['PNG'] },
+  videoInference: {
+    ...{ ...COMMON, outputFormat: ['MP4'] },
+    duration: (value) => value === 'auto' || isWhole(1, 30)(value),
+    resolution: ['360p', '480p', '720p', '768p', '1080p', '2k', '4k', '4K'],
+  },
+};
+
+const sayWhy = (field: string, isKnown: boolean) =>
+  isKnown ? `Invalid value for '${field}' parameter.` : `Unsupported use of '${field}' parameter.`;
+
+/** One address for all: whatever is wanted stands in the task. */
+export function standInForRunware(studio: Studio): ProviderStandIn {
+  const orders = new Map<string, Order>();
+
+  async function serve(call: Call) {
+    if (!call.bearer) throw new Refusal(401, 'Invalid API key.', { code: 'invalidApiKey' });
+    const [task] = JSON.parse(`${await call.bytes()}`) as Fields[];
+    const { taskType, taskUUID } = task!;
+    call.notes.task = task;
+    if (taskType === 'ping') return { data: [{ taskType, pong: true }] };
+    if (taskType === 'accountManagement') {
+      const balance = { amount: 12.5, freeBalance: 0, currency: 'USD' };
+      return { data: [{ taskType, taskUUID, balance }] };
+    }
+    const id = String(taskUUID);
+    if (taskType === 'getResponse') return { data: look(call, id) };
+    if (orders.has(id)) throw refuse('conflictTaskUUID', 'This task is known already.', id);
+    begin(task!, id);
+    return { data: [{ taskType, taskUUID }] };
+  }
+
+  function begin(task: Fields, id: string) {
+    const rules = FIELDS[String(task.taskType)];
+    if (!rules) throw refuse('invalidTaskType', `Unknown task type: ${task.taskType}`, id);
+    refuseUnknown(task, rules, sayWhy);
+    if (task.resolution && task.width) {
+      throw refuse('conflictingParameters', 'Give either a resolution or a size.', id);
+    }
+    const size = { width: Number(task.width ?? 640), height: Number(task.height ?? 360) };
+    const caption = { model: String(task.model), prompt: String(task.positivePrompt ?? 'Draft') };
+    const sources = picturesIn(task.inputs);
+    const order =
+      task.taskType === 'imageInference'
+        ? studio.paint(caption, size, Number(task.numberResults), sources)
+        : studio.film(caption, size, Number(task.duration) || 5, sources);
+    orders.set(id, order);
+  }
+
+  function look(call: Call, id: string) {
+    const order = orders.get(id);
+    if (!order) throw refuse('taskNotFound', 'No task has this taskUUID.', id);
+    const { status, error, files } = order();
+    if (status === 'failed') return [{ taskUUID: id, status: 'error', error: { message: error } }];
+    if (status === 'in_progress') return [{ taskUUID: id, status: 'processing' }];
+    return files.map((path) => {
+      const url = addressOf(call, path);
+      const result = path.endsWith('.mp4') ? { videoURL: url } : { imageURL: url };
+      return { taskUUID: id, status: 'success', cost: 0.02, ...result };
+    });
+  }
+
+  return {
+    settings: { MORLAVEX_RUNWARE_API_URL: '/runware/v1' },
+    areas: [
+      {
+        routes: { 'POST /runware/v1': serve },
+        wordRefusal: ({ message, fields }) => ({ errors: [{ message, ...fields }] }),
+      },
+    ],
+  };
+}
+
+const refuse = (code: string, message: string, taskUUID: string) =>
+  new Refusal(400, message, { code, taskUUID });
+
+/** Whatever is a picture, at any depth. */
+function picturesIn(value: unknown): Buffer[] {
+  if (isObject(value)) return Object.values(value as Fields).flatMap(picturesIn);
+  const [, data] = /^data:image\/[^,]+;base64,(.+)$/s.exec(isFilled(value) ? `${value}` : '') ?? [];
+  return data ? [Buffer.from(data, 'base64')] : [];
+}

@@ -1,0 +1,97 @@
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { retryAfterOf } from '../../utils/http.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+
+const runwareAddress = () =>
+  withoutTrailingSlashes(process.env.MORLAVEX_RUNWARE_API_URL || 'https://api.runware.ai/v1');
+
+export interface RunwareTask {
+  taskType: string;
+  taskUUID?: string;
+  [field: string]: unknown;
+}
+
+export interface RunwareAnswer {
+  /** Each names the task that it belongs to. */
+  items: Fields[];
+  errors: Fields[];
+  statusCode: number;
+  retryAfterMs?: number;
+}
+
+/** Sends one task. What Runware refuses stands in the answer's `errors`, whatever its status. */
+export async function askRunware(
+  task: RunwareTask,
+  apiKey: string,
+  label: string,
+): Promise<RunwareAnswer> {
+  const response = await fetchPatiently(runwareAddress(), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
+    body: JSON.stringify([task]),
+  });
+  // An error may quote the request, and its text is shown and logged.
+  const answer = parse((await response.text()).replaceAll(apiKey, '[redacted]'));
+  const { ok, status: statusCode } = response;
+  if (!answer) {
+    throw new Failure(`${label} returned a non-JSON response (HTTP ${statusCode})`, {
+      statusCode: ok ? 502 : statusCode,
+    });
+  }
+  const { data, error, errors = error } = fieldsOf(answer);
+  const items = listOf(Array.isArray(answer) ? answer : data).map(fieldsOf);
+  const given = errors === undefined ? [] : [errors].flat().map(toError);
+  const silent = { message: `HTTP ${statusCode}` };
+  return {
+    ...{ items, statusCode, retryAfterMs: retryAfterOf(response) },
+    errors: ok || given.length > 0 ? given : [silent],
+  };
+}
+
+const toError = (error: unknown): Fields => asObject(error) ?? { message: textOf(error) };
+
+function parse(text: string): Fields | unknown[] | undefined {
+  try {
+    const answer: unknown = text ? JSON.parse(text) : {};
+    return Array.isArray(answer) ? answer : asObject(answer);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The error of this task, or else the one that came in its place. */
+export const errorOf = ({ errors }: RunwareAnswer, taskUUID?: string) =>
+  errors.find((error) => error.taskUUID === taskUUID) ?? errors[0];
+
+/** What Runware says of an error; a failed item of a result says it one floor deeper. */
+export const reasonOf = (item: Fields, otherwise: string) =>
+  [item.message, fieldsOf(item.error).message, item.detail, item.code].map(textOf).find(Boolean) ??
+  otherwise;
+
+const codeOf = ({ code }: Fields) => textOf(code).toLowerCase();
+
+export function statusOf(item: Fields, httpStatus?: number) {
+  const own = Number(item.statusCode ?? item.httpStatus ?? item.status);
+  if (Number.isInteger(own) && own >= 400 && own < 600) return own;
+  return /payment|credit|balance/.test(codeOf(item)) ? 402 : httpStatus;
+}
+
+/** Runware waited in vain for its own machines, and the task may still finish. */
+export const isTimeout = (error: Fields, statusCode?: number) =>
+  codeOf(error) === 'failedtasktimeout' ||
+  statusCode === 504 ||
+  /network.*time\s*d?\s*out/i.test(textOf(error.message));
+
+/** The task is known already: an earlier try has arrived after all. */
+export const isKnownTask = (error: Fields) => codeOf(error) === 'conflicttaskuuid';
+
+export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {
+  const message = reasonOf(error, 'Unknown provider error');
+  const status = statusOf(error, answer.statusCode);
+  return new Failure(`${label} failed: ${message}`, {
+    ...{ statusCode: status === 200 ? undefined : status, retryAfterMs: answer.retryAfterMs },
+    providerError: { provider: 'runware', code: error.code, status, message },
+  });
+}

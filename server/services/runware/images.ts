@@ -1,0 +1,69 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { Failure } from '../../../shared/failure.ts';
+import { lookUp } from '../../../shared/fields.ts';
+import { findImageModel } from '../../../shared/providers.ts';
+import { normalizeModelId } from '../providers/model-provider.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
+import { RUNWARE_IMAGE_MODELS } from './image-models.ts';
+import { orderFromRunware } from './order.ts';
+import { sizeFor } from './sizes.ts';
+import { readRunwareAnswer } from './tasks.ts';
+
+export const isRunwareImageModel = (modelId: string) =>
+  lookUp(RUNWARE_IMAGE_MODELS, normalizeModelId(modelId)) !== undefined;
+
+/** How many pictures come for an order of so many. */
+export const countRunwareImages = (variations = 1) =>
+  [2, 4].includes(variations) ? variations : 1;
+
+export async function generateRunwareImage(request: Order<ImageAdapterRequest>) {
+  const { apiKey, variations, jobId, onStatus, recall } = request;
+  const task = {
+    ...{ taskType: 'imageInference', taskUUID: stableTaskUUID(jobId) },
+    ...toImageTask(request),
+    ...{ deliveryMethod: 'async', outputType: 'URL', outputFormat: 'PNG', includeCost: true },
+  };
+  const label = 'Runware image generation';
+  const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
+  const taskId = task.taskUUID;
+  const expectedResults = countRunwareImages(variations);
+  return { taskId, ...readRunwareAnswer(answer, { taskId, type: 'image', expectedResults }) };
+}
+
+function toImageTask(request: Order<ImageAdapterRequest>) {
+  const { modelId, prompt = '', imageBase64Array = [], variations } = request;
+  const id = normalizeModelId(modelId);
+  const entry = lookUp(RUNWARE_IMAGE_MODELS, id);
+  if (!entry) throw new Failure(`Unsupported Runware image model: ${modelId}`);
+  const { model, sizes, renderingSpeed, listedAs = id, aspectRatio = '1:1' } = entry;
+  const { maxInputImages = 0, qualities = [], aspectRatios = [] } = findImageModel(listedAs) ?? {};
+  const images = imageBase64Array.filter(Boolean);
+  if (images.length > 0 && maxInputImages === 0) {
+    throw new Failure(`${id} supports text-to-image only and cannot use image inputs.`);
+  }
+  const ratio = aspectRatios.find((one) => one === request.aspectRatio && one !== 'Auto');
+  const known = lookUp(sizes, normalizeModelId(request.resolution)) ?? Object.values(sizes)[0]!;
+  const quality = qualities.find((one) => one === normalizeModelId(request.imageQuality));
+  const settings = { ...(quality && { quality }), ...(renderingSpeed && { renderingSpeed }) };
+  const referenceImages = images.slice(0, maxInputImages);
+  return {
+    ...{ model, positivePrompt: prompt, ...sizeFor(known, ratio ?? aspectRatio) },
+    numberResults: countRunwareImages(variations),
+    ...(Object.keys(settings).length > 0 && { settings }),
+    ...(referenceImages.length > 0 && { inputs: { referenceImages } }),
+  };
+}
+
+/** The same order always names the same task, so that Runware never runs it twice. */
+export function stableTaskUUID(orderId?: string) {
+  if (!orderId) return randomUUID();
+  const digest = createHash('sha256').update(orderId).digest('hex');
+  const variant = '89ab'[Number.parseInt(digest[16]!, 16) % 4];
+  return [
+    digest.slice(0, 8),
+    digest.slice(8, 12),
+    `5${digest.slice(13, 16)}`,
+    `${variant}${digest.slice(17, 20)}`,
+    digest.slice(20, 32),
+  ].join('-');
+}

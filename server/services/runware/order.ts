@@ -1,0 +1,43 @@
+import type { Failure } from '../../../shared/failure.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import {
+  askRunware,
+  errorOf,
+  isKnownTask,
+  isTimeout,
+  type RunwareAnswer,
+  type RunwareTask,
+  refusalOf,
+  statusOf,
+} from './api.ts';
+
+export const RUNWARE_TASK = 'runware';
+
+/**
+ * Sends a task that costs money. Its id is ours and is told before, so an answer that gets lost loses
+ * no result: the task is then asked for by that id. Whatever is certain not to run ends here.
+ */
+export async function orderFromRunware(
+  task: RunwareTask & { taskUUID: string },
+  { apiKey, label, ...watch }: OrderWatch & { apiKey: string; label: string },
+): Promise<RunwareAnswer> {
+  watch.onStatus?.({
+    ...{ phase: 'submitting', label: 'Submitting to Runware' },
+    ...{ detail: `Creating ${task.model} task` },
+    ...{ providerTaskId: task.taskUUID, providerTaskKind: RUNWARE_TASK },
+  });
+  const send = async () => {
+    const answer = await askRunware(task, apiKey, label);
+    const error = errorOf(answer, task.taskUUID);
+    if (!error) return answer;
+    const isRunning = isKnownTask(error) || isTimeout(error, statusOf(error, answer.statusCode));
+    if (isRunning) return { ...answer, errors: [] };
+    throw refusalOf(answer, error, label);
+  };
+  try {
+    return await paidRequest('Runware', send, watch);
+  } catch (error) {
+    const isOpen = (error as Failure).code === 'SERVICE_ANSWER_LOST';
+    throw isOpen ? error : Object.assign(error as Failure, { taskEnded: true });
+  }
+}

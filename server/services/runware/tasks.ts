@@ -1,0 +1,109 @@
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { askRunware, errorOf, isTimeout, type RunwareAnswer, reasonOf, statusOf } from './api.ts';
+
+interface WantedTask {
+  taskId: string;
+  type?: 'image' | 'video';
+  /** How many pictures were ordered. */
+  expectedResults?: number;
+}
+
+export interface RunwareTaskRecord extends ProviderTaskRecord {
+  providerState: string;
+}
+
+const FAILED = ['error', 'failed', 'cancelled', 'canceled'];
+/** These tell of the question, not of the task that it asks about. */
+const ABOUT_THE_QUESTION = [401, 402, 403, 408, 429];
+
+export async function getRunwareTaskRecord({
+  apiKey,
+  ...wanted
+}: WantedTask & { apiKey: string }): Promise<RunwareTaskRecord> {
+  const { taskId } = wanted;
+  if (!taskId) throw new Failure('Runware task recovery requires a taskId');
+  const label = 'Runware task status';
+  const answer = await askRunware({ taskType: 'getResponse', taskUUID: taskId }, apiKey, label);
+  const error = errorOf(answer, taskId);
+  const status = (error && statusOf(error, answer.statusCode)) ?? 0;
+  const isAboutTask = error?.taskUUID === taskId && !ABOUT_THE_QUESTION.includes(status);
+  if (error && (status >= 500 || !isAboutTask)) {
+    const details = { statusCode: status, retryAfterMs: answer.retryAfterMs };
+    throw new Failure(`${label} failed: ${reasonOf(error, `HTTP ${status}`)}`, details);
+  }
+  return readRunwareAnswer(answer, wanted);
+}
+
+/** How a task stands, from an answer that tells of it. */
+export function readRunwareAnswer(
+  answer: RunwareAnswer,
+  { taskId, type = 'video', expectedResults = 1 }: WantedTask,
+): RunwareTaskRecord {
+  const error = errorOf(answer, taskId);
+  if (error && isTimeout(error, statusOf(error, answer.statusCode))) {
+    return { status: 'pending', providerState: 'recovering' };
+  }
+  if (error) return failed(error, answer.statusCode);
+  const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
+  if (items.length === 0) return { status: 'pending', providerState: 'queued' };
+  return type === 'image' ? readPictures(items, expectedResults) : readClip(items[0]!);
+}
+
+const stateOf = ({ status }: Fields) => textOf(status).toLowerCase();
+const hasFailed = (item: Fields) => FAILED.includes(stateOf(item));
+
+function failed(item: Fields, httpStatus?: number): RunwareTaskRecord {
+  return {
+    ...{ status: 'error', providerState: stateOf(item) || 'error', providerError: item },
+    ...{
+      errorMessage: reasonOf(item, 'Runware task failed'),
+      statusCode: statusOf(item, httpStatus),
+    },
+  };
+}
+
+/** One that failed leaves the others as they are, and they are paid for. */
+function readPictures(items: Fields[], expected: number): RunwareTaskRecord {
+  const media = items.map(pictureOf);
+  const isUnderWay =
+    media.includes(undefined) || (media.length < expected && !items.some(hasFailed));
+  if (isUnderWay) return { status: 'pending', providerState: 'processing' };
+  if (items.every(hasFailed)) return failed(items[0]!);
+  return {
+    ...{ status: 'success', providerState: 'success' },
+    ...{ media: media as GeneratedMedia[], ...costsOf(items) },
+  };
+}
+
+function pictureOf(item: Fields): GeneratedMedia | undefined {
+  const { imageBase64Data: data, imageDataURI: dataUrl, imageURL: url } = item;
+  const encoded = textOf(data) || textOf(dataUrl).split(',')[1];
+  if (encoded) return { bytes: Buffer.from(encoded, 'base64'), extension: 'png' };
+  if (textOf(url)) return { url: textOf(url) };
+  return hasFailed(item) ? { withheld: reasonOf(item, 'Runware task failed') } : undefined;
+}
+
+function readClip(item: Fields): RunwareTaskRecord {
+  const url = textOf(item.videoURL);
+  const providerState = stateOf(item) || (url ? 'success' : 'processing');
+  if (url) {
+    const drafts = [...listOf(item.outputs).map(fieldsOf), item];
+    const draftId = drafts.map(({ draftCache }) => textOf(draftCache)).find(Boolean);
+    return {
+      ...{ status: 'success', providerState, resultUrls: [url], draftId, ...costsOf([item]) },
+    };
+  }
+  if (hasFailed(item)) return failed(item);
+  const { progress } = item;
+  const known = typeof progress === 'number' && { progress };
+  return { status: 'pending', providerState, ...known };
+}
+
+/** What Runware says that it has charged, where it says so. */
+function costsOf(items: Fields[]) {
+  const resultCosts = items.map(({ cost }) => cost).filter(Number.isFinite) as number[];
+  const cost = resultCosts.reduce((total, one) => total + one, 0);
+  return resultCosts.length > 0 ? { cost, resultCosts } : {};
+}

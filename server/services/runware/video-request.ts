@@ -1,0 +1,151 @@
+import { Failure } from '../../../shared/failure.ts';
+import { lookUp, textOf } from '../../../shared/fields.ts';
+import {
+  findVideoModel,
+  getVideoReferenceAudioLimit,
+  getVideoReferenceImageLimit,
+  getVideoReferenceTotalLimit,
+  getVideoReferenceVideoLimit,
+} from '../../../shared/providers.ts';
+import { normalizeModelId } from '../providers/model-provider.ts';
+import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import { sizeFor } from './sizes.ts';
+import { RUNWARE_VIDEO_MODELS, type RunwareVideoModel } from './video-models.ts';
+
+type VideoOrder = Order<VideoAdapterRequest>;
+
+const GOES_ON_FROM_CLIP = ['video-edit', 'extend', 'i2v-extend'];
+/** These clips may have no other input than a sound. */
+const TAKES_SOUND_ALONE = /wan-3|seedance-2-5/;
+/** Large clips with references come out in the smaller size. */
+const SMALL_WITH_REFERENCES = 'runware-grok-imagine-video-1-5';
+
+/** What Runware gets for a clip. Whatever it would refuse fails here, before it costs anything. */
+export function toRunwareVideoTask(request: VideoOrder) {
+  const id = normalizeModelId(request.modelId);
+  const entry = lookUp(RUNWARE_VIDEO_MODELS, id);
+  if (!entry) throw new Failure(`Unsupported Runware video model: ${request.modelId}`);
+  const { model, hasSound, isDraft } = entry;
+  // A draft holds all that its final film is made of.
+  if (request.draftId) return { model, inputs: { draftCache: request.draftId } };
+  const media = sortMedia(request, entry);
+  const refusal = refuse(id, request, media, entry);
+  if (refusal) throw new Failure(`${id} ${refusal}`);
+  const audio = request.generateAudio !== false;
+  return {
+    ...{ model, positivePrompt: request.prompt ?? '' },
+    ...{ duration: durationOf(id, request.duration), outputType: 'URL', outputFormat: 'MP4' },
+    ...(hasSound && { settings: { audio, ...(isDraft && { draft: true }) } }),
+    ...inputsAndSize(id, request, media, entry),
+  };
+}
+
+interface Media {
+  source?: string;
+  images: string[];
+  videos: string[];
+  audios: string[];
+}
+
+/** A model without a place for the clip to edit or to extend takes it as a reference. */
+function sortMedia(request: VideoOrder, { takesSource }: RunwareVideoModel): Media {
+  const { motionReferenceUrl: clip, videoMode = '' } = request;
+  const [images, videos, audios] = [
+    request.referenceImages,
+    request.referenceVideos,
+    request.referenceAudios,
+  ].map((list = []) => list.filter(Boolean)) as [string[], string[], string[]];
+  const others = videos.filter((video) => video !== clip);
+  if (!clip) return { images, videos, audios };
+  return takesSource && GOES_ON_FROM_CLIP.includes(videoMode)
+    ? { source: clip, images, videos: others, audios }
+    : { images, videos: [clip, ...others], audios };
+}
+
+function refuse(
+  id: string,
+  { prompt = '', imageBase64: first, lastFrameBase64: last }: VideoOrder,
+  { source, images, videos, audios }: Media,
+  { maxPromptLength = Number.POSITIVE_INFINITY }: RunwareVideoModel,
+) {
+  const { supportsImageToVideo, supportsMultiImage } = findVideoModel(id)!;
+  const mostImages = getVideoReferenceImageLimit(id);
+  const mostVideos = id.includes('flux-3') ? 1 : getVideoReferenceVideoLimit(id);
+  const mostAudios = getVideoReferenceAudioLimit(id);
+  const most = getVideoReferenceTotalLimit(id) || Number.POSITIVE_INFINITY;
+  const count = images.length + videos.length + audios.length;
+  const hasFrames = Boolean(first || last);
+  const reasons: [boolean, string][] = [
+    [prompt.length > maxPromptLength, `prompt must be ${maxPromptLength} characters or fewer.`],
+    [images.length > 0 && mostImages === 0, 'does not support reference-image video generation.'],
+    [images.length > mostImages, `supports at most ${mostImages} reference images.`],
+    [videos.length > mostVideos, `supports at most ${mostVideos} reference videos.`],
+    [audios.length > mostAudios, `supports at most ${mostAudios} reference audios.`],
+    [count > most, `supports at most ${most} total references.`],
+    [count > 0 && hasFrames, 'cannot combine frame images with reference media.'],
+    [
+      audios.length > 0 && count === audios.length && !TAKES_SOUND_ALONE.test(id),
+      'requires an image or video when using audio references.',
+    ],
+    [
+      Boolean(source) && (hasFrames || count > 0),
+      'cannot combine a source video with frame images or reference media.',
+    ],
+    [
+      Boolean(first) && !supportsImageToVideo,
+      'does not support first-frame image-to-video generation.',
+    ],
+    [Boolean(last) && !supportsMultiImage, 'does not support first/last-frame video generation.'],
+  ];
+  return reasons.find(([applies]) => applies)?.[1];
+}
+
+function inputsAndSize(
+  id: string,
+  request: VideoOrder,
+  { source, images, videos, audios }: Media,
+  { sizes, words = {}, aspectRatio = '16:9', ...entry }: RunwareVideoModel,
+) {
+  const { imageBase64: first, lastFrameBase64: last, videoMode } = request;
+  const { aspectRatios } = findVideoModel(id)!;
+  const wanted = textOf(request.aspectRatio);
+  const isAuto = /^(?:auto|adaptive)$/i.test(wanted);
+  const given = normalizeModelId(request.resolution);
+  const isSmaller = id === SMALL_WITH_REFERENCES && images.length > 0 && given === '1080p';
+  const key = isSmaller ? '720p' : Object.hasOwn(sizes, given) ? given : Object.keys(sizes)[0]!;
+  // Runware refuses an order that has both.
+  const resolution = { resolution: words[key] ?? key };
+  const ratio = !isAuto && aspectRatios.includes(wanted) ? wanted : aspectRatio;
+  const size = sizeFor(sizes[key]!, ratio);
+
+  if (source) {
+    const isLengthItsOwn = videoMode === 'video-edit' && id === 'runware-seedance-2-5';
+    return {
+      inputs: { video: source },
+      ...resolution,
+      ...(isLengthItsOwn && { duration: 'auto' }),
+    };
+  }
+  if (id.includes('flux-3') && videos[0]) return { inputs: { video: videos[0] }, ...size };
+  if (first || last) {
+    const frameImages = [
+      ...(first ? [{ image: first, frame: 'first' }] : []),
+      ...(last ? [{ image: last, frame: 'last' }] : []),
+    ];
+    return { inputs: { frameImages }, ...(!entry.framesAlone && resolution) };
+  }
+  const references = {
+    ...(images.length > 0 && { referenceImages: images }),
+    ...(videos.length > 0 && { referenceVideos: videos }),
+    ...(audios.length > 0 && { referenceAudios: audios }),
+  };
+  const hasReferences = Object.keys(references).length > 0;
+  const isFree =
+    (hasReferences && entry.shapesByReferences) || (isAuto && id === 'runware-seedance-2-5');
+  return { ...(isFree ? resolution : size), ...(hasReferences && { inputs: references }) };
+}
+
+function durationOf(id: string, wanted = 5) {
+  const { durations } = findVideoModel(id)!;
+  return durations.includes(wanted) ? wanted : durations[0];
+}
