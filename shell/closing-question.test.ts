@@ -63,6 +63,14 @@ test('an order whose answer was only "later" is asked about until its result is 
   expect(await close(0)).toBe(true);
 });
 
+test('an order is asked about from the moment on in which it was given', async () => {
+  const { orders, close } = openWindow();
+  orders.follow(new Promise(() => {}));
+  showMessageBox.mockResolvedValue({ response: STAY });
+  expect(await close()).toBe(false);
+  expect(showMessageBox).toHaveBeenCalledOnce();
+});
+
 test('"Finish first" also waits for what the queue starts next', async () => {
   const { orders, closed, close } = openWindow();
   running = 1;

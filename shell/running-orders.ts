@@ -6,6 +6,9 @@ const LONGEST_COUNT_MS = 2000;
 /** Whoever says nothing for so long hangs, and the window must close all the same. */
 const LONGEST_SILENCE_MS = 2 * 60_000;
 
+/** So long an order may be on its way before anybody counts it. */
+const ON_ITS_WAY_MS = 2000;
+
 type Count = () => Promise<number>;
 
 export type RunningOrders = ReturnType<typeof createRunningOrders>;
@@ -17,11 +20,13 @@ export type RunningOrders = ReturnType<typeof createRunningOrders>;
 export function createRunningOrders(...counters: Count[]) {
   const askEach = counters.map(withoutWaiting);
   let unanswered = 0;
+  let onTheirWay = 0;
   let isWatching = false;
 
   async function countLosses() {
     const counts = await Promise.all(askEach.map((ask) => ask()));
-    const known = counts.reduce<number>((sum, count = 0) => sum + count, 0);
+    const counted = counts.reduce<number>((sum, count = 0) => sum + count, 0);
+    const known = Math.max(counted, onTheirWay);
     // Whoever is too busy to count may be so with the very orders whose answers are awaited.
     return counts.includes(undefined) ? Math.max(known, unanswered) : known;
   }
@@ -43,10 +48,17 @@ export function createRunningOrders(...counters: Count[]) {
     /** To be called with the answer to each order. */
     follow(answer: Promise<unknown>) {
       unanswered += 1;
-      const settle = () => {
+      onTheirWay += 1;
+      const answered = answer.then(
+        () => {},
+        () => {},
+      );
+      answered.then(() => {
         unanswered -= 1;
-      };
-      answer.then(settle, settle);
+      });
+      Promise.race([answered, pause(ON_ITS_WAY_MS)]).then(() => {
+        onTheirWay -= 1;
+      });
       watch();
     },
   };
