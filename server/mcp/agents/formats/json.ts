@@ -7,7 +7,14 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
     parse(text.trim() ? text : '{}', { mode, ranges: true, allowTrailingCommas: true });
 
   const format: ConfigFormat = {
-    parse: (text) => evaluate(read(text)),
+    parse(text) {
+      try {
+        // Some agents keep megabytes of history in it, which the other reader takes seconds for.
+        return JSON.parse(text);
+      } catch {
+        return evaluate(read(text));
+      }
+    },
 
     add(text, path, entry) {
       const { list, depth } = find(read(text), path);
