@@ -31,6 +31,8 @@ self.addEventListener('fetch', (event) => {
   const { request } = event;
   const { origin, pathname } = new URL(request.url);
   if (request.method !== 'GET' || origin !== self.location.origin) return;
+  // The page looks for a newer build, each time at an address of its own.
+  if (request.cache === 'no-store') return;
   if (pathname.startsWith('/api/') || pathname.startsWith('/library/')) return;
   event.respondWith(
     request.mode === 'navigate'
