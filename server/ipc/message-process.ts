@@ -17,7 +17,7 @@ const LAST_WORK_MS = 5000;
 
 /**
  * Answers the page's requests, which the shell passes on, for as long as there is a shell. Whatever
- * was asked is still done then; only generations are left to the next start.
+ * was asked is still done then; only generations are left to the next start, and downloads end.
  */
 export async function answerMessages(
   libraryDir: string,
@@ -34,7 +34,7 @@ export async function answerMessages(
 
     async request({ name, bytes }) {
       const answer = request(name, JSON.parse(new TextDecoder().decode(bytes)));
-      if (!name.endsWith('-generation')) {
+      if (!/-generation$|^link-import$/.test(name)) {
         underWay.add(answer);
         answer.finally(() => underWay.delete(answer));
       }

@@ -1,7 +1,11 @@
 import { once } from 'node:events';
 import { createServer, request as forward } from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
+import { pipeline, type Readable } from 'node:stream';
 import { publicLookup, refuseWrittenAddress } from './public-fetch.ts';
+
+/** What comes over one connection. A page without an end would fill the memory of whoever reads it. */
+const MOST_BYTES = 200 * 1024 ** 2;
 
 /**
  * A way to the public network for programs that follow whatever a page says: through it they reach
@@ -11,15 +15,22 @@ export async function startPublicProxy() {
   const sockets = new Set<Socket>();
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '');
-    const refusal = url ? refuseWrittenAddress(url.hostname) : new Error('Not an address');
-    if (!url || refusal) return void response.writeHead(403).end();
+    if (url?.protocol !== 'http:' || refuseWrittenAddress(url.hostname)) {
+      return void response.writeHead(403).end();
+    }
     const { 'proxy-connection': _, ...headers } = request.headers;
     const { method } = request;
-    const onward = forward(url, { method, headers, lookup: publicLookup }, (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers);
-      answer.pipe(response);
+    // A connection of somebody else's may lead anywhere, so none is used again.
+    const options = { method, headers, lookup: publicLookup, agent: false };
+    const onward = forward(url, options, (answer) => {
+      const { statusCode: status = 0 } = answer;
+      // Servers may call it anything.
+      response.writeHead(status < 200 ? 502 : status, answer.headers);
+      endWhenTooLong(answer, response);
+      pipeline(answer, response, () => {});
     });
     onward.on('error', () => response.destroy());
+    response.once('close', () => onward.destroy());
     request.pipe(onward);
   });
   server.on('connection', (socket) => {
@@ -27,15 +38,17 @@ export async function startPublicProxy() {
     socket.once('close', () => sockets.delete(socket));
   });
   server.on('connect', (request, client: Socket, head: Buffer) => {
-    const { hostname: host, port } = URL.parse(`https://${request.url}`) ?? {};
+    const { hostname = '', port } = URL.parse(`https://${request.url}`) ?? {};
     const end = () => client.destroy();
     client.on('error', end);
-    if (!host || refuseWrittenAddress(host)) {
+    if (!hostname || refuseWrittenAddress(hostname)) {
       return void client.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     }
+    const host = hostname.replace(/^\[|\]$/g, '');
     const onward = connect({ host, port: Number(port || 443), lookup: publicLookup }, () => {
       client.write('HTTP/1.1 200 Connection Established\r\n\r\n');
       onward.write(head);
+      endWhenTooLong(onward, client);
       onward.pipe(client);
       client.pipe(onward);
     });
@@ -51,4 +64,12 @@ export async function startPublicProxy() {
       server.close();
     },
   };
+}
+
+function endWhenTooLong(source: Readable, reader: { destroy(): unknown }) {
+  let size = 0;
+  source.on('data', (part: Buffer) => {
+    size += part.length;
+    if (size > MOST_BYTES) reader.destroy();
+  });
 }

@@ -1,4 +1,3 @@
-import type { ChildProcess } from 'node:child_process';
 import { spawn } from 'cross-spawn';
 
 const LAST_WORDS = 500;
@@ -37,8 +36,8 @@ export function runProgram(
     const child = spawn(program, args, {
       ...{ stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout, killSignal: 'SIGKILL' },
     });
-    endWithProcess(child);
     const end = () => child.kill('SIGKILL');
+    child.once('close', doAtEnd(end));
     stop?.addEventListener('abort', end);
     let printed = '';
     let said = '';
@@ -59,19 +58,28 @@ export function runProgram(
   });
 }
 
-const running = new Set<ChildProcess>();
+const lastSteps = new Set<() => unknown>();
 let isWatching = false;
 
-function endWithProcess(child: ChildProcess) {
-  running.add(child);
-  child.once('close', () => running.delete(child));
+/** Done when this process ends, the newest first. Answers how to take it back. */
+export function doAtEnd(step: () => unknown) {
+  lastSteps.add(step);
+  watchForEnd();
+  return () => {
+    lastSteps.delete(step);
+  };
+}
+
+/** By themselves, these signals end a process without a word to its listeners. */
+const SIGNALS = { SIGINT: 130, SIGTERM: 143 };
+
+function watchForEnd() {
   if (isWatching) return;
   isWatching = true;
   process.once('exit', () => {
-    for (const program of running) program.kill('SIGKILL');
+    for (const step of [...lastSteps].reverse()) step();
   });
-  // By itself, this signal ends a process without a word to its listeners.
-  process.once('SIGTERM', () => process.exit(TERMINATED));
+  for (const [signal, code] of Object.entries(SIGNALS)) {
+    process.once(signal, () => process.exit(code));
+  }
 }
-
-const TERMINATED = 143;

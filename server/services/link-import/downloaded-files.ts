@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs';
-import { extname, join, parse } from 'node:path';
+import { basename, extname, join } from 'node:path';
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
   mp4: 'video/mp4',
@@ -32,7 +32,10 @@ const KINDS = ['image', 'video', 'audio'] as const;
 /** What a download has left in its folder, in the order of its numbers. */
 export function collectDownloadedFiles(folder: string): DownloadedFile[] {
   const names = readdirSync(folder, { withFileTypes: true })
-    .filter((entry) => entry.isFile() && !/\.(?:part|json|ytdl)$|^ytdlp\.tmp$/.test(entry.name))
+    .filter(
+      (entry) =>
+        entry.isFile() && !/\.(?:part(?:-Frag\d+)?|json|ytdl)$|^ytdlp\.tmp$/.test(entry.name),
+    )
     .map(({ name }) => name)
     .sort((a, b) => a.localeCompare(b, 'en', { numeric: true }));
   const files = names.map((name): DownloadedFile => {
@@ -41,9 +44,12 @@ export function collectDownloadedFiles(folder: string): DownloadedFile[] {
     return { path: join(folder, name), mimeType, kind };
   });
   // A still beside its clip is no picture of the post.
-  const clips = new Set(files.filter(isClip).map(({ path }) => parse(path).name));
-  return files.filter(({ kind, path }) => kind !== 'image' || !clips.has(parse(path).name));
+  const clips = new Set(files.filter(isClip).map(stemOf));
+  return files.filter((file) => !isPicture(file) || !clips.has(stemOf(file)));
 }
+
+/** Clips whose sound lies beside them have more than one ending. */
+const stemOf = ({ path }: DownloadedFile) => basename(path).split('.')[0];
 
 export const isClip = ({ kind }: DownloadedFile) => kind === 'video';
 export const isPicture = ({ kind }: DownloadedFile) => kind === 'image';

@@ -15,8 +15,10 @@ const MAX_JSON_BYTES = 4 * 1024 ** 2;
 const PAGE = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8';
 
 /** People behind a proxy reach the web through it alone. */
-export const personalProxy = () =>
-  (process.env.YTDLP_PROXY || process.env.HTTPS_PROXY)?.trim() || undefined;
+export function personalProxy() {
+  const address = (process.env.YTDLP_PROXY || process.env.HTTPS_PROXY)?.trim();
+  return address && !address.includes('://') ? `http://${address}` : address || undefined;
+}
 
 let proxy: { address: string; agent: ProxyAgent } | undefined;
 
@@ -42,13 +44,15 @@ export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
 export async function fetchJsonWithTimeout(
   url: string,
   timeoutMs = FETCH_TIMEOUT_MS,
+  cancel?: AbortSignal,
 ): Promise<unknown> {
+  const timeout = AbortSignal.timeout(timeoutMs);
   const response = await fetchLinked(url, {
     headers: {
       Accept: 'application/json,text/javascript;q=0.9,*/*;q=0.8',
       'User-Agent': USER_AGENT,
     },
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: cancel ? AbortSignal.any([timeout, cancel]) : timeout,
   });
   if (!response.ok) {
     await response.body?.cancel();

@@ -25,6 +25,7 @@ async function openLibrary(pages: Record<string, WebPage> = {}) {
   onTestFinished(web.close);
   vi.stubEnv('YTDLP_PROXY', web.proxy);
   const libraryDir = temporaryFolder('links');
+  vi.stubEnv('TMPDIR', temporaryFolder('downloads'));
   createLibraryFolders(libraryDir);
   const folders = mediaFoldersOf(libraryDir);
   const progress: LinkImportProgress[] = [];

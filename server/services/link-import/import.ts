@@ -1,10 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { LinkImportProgress, LinkImportResult } from '../../../shared/link-downloads.ts';
-import { getXStatusId } from '../../../shared/link-preview.ts';
+import { getXStatusId, getYouTubeVideoId } from '../../../shared/link-preview.ts';
 import {
   getLinkDisplayTitle,
   getLinkSupport,
@@ -13,7 +14,12 @@ import {
   threadsToInstagramUrl,
 } from '../../../shared/link-urls.ts';
 import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
-import { type MediaFolders, saveAssetHistoryFromFile } from '../library/media-history.ts';
+import { doAtEnd } from '../../utils/run-program.ts';
+import {
+  deleteAssetHistoryItem,
+  type MediaFolders,
+  saveAssetHistoryFromFile,
+} from '../library/media-history.ts';
 import {
   collectDownloadedFiles,
   type DownloadedFile,
@@ -21,7 +27,7 @@ import {
   isPicture,
 } from './downloaded-files.ts';
 import { downloadFxTwitterMedia, fetchTikTokFallback, type Report } from './media-mirrors.ts';
-import { DownloadFailure } from './run-yt-dlp.ts';
+import { cancelled, DownloadFailure, tooLarge } from './run-yt-dlp.ts';
 import { createYtDlp, RETRY_FORMAT, type YtDlp } from './yt-dlp.ts';
 import {
   isCookieAccessError,
@@ -39,16 +45,19 @@ interface LinkImport extends MediaFolders {
 
 const running = new Map<string, AbortController>();
 
+/** Frees the card at once: what is still to be ended does so behind its back. */
 export function cancelLinkImport(nodeId: string) {
   running.get(nodeId)?.abort();
-  return running.has(nodeId);
+  return running.delete(nodeId);
 }
+
+const REMOVAL = { recursive: true, force: true, maxRetries: 5 };
 
 /** Brings the media behind a link into the library. */
 export async function importLinkMedia(order: LinkImport): Promise<LinkImportResult> {
   const { url: link, reason } = getLinkSupport(order.url);
   if (!link) throw fault(reason ?? '');
-  const { nodeId = crypto.randomUUID() } = order;
+  const nodeId = order.nodeId || crypto.randomUUID();
   if (running.has(nodeId)) {
     throw new Failure('This link is already downloading.', {
       ...{ code: 'LINK_IN_PROGRESS', statusCode: 409 },
@@ -56,13 +65,16 @@ export async function importLinkMedia(order: LinkImport): Promise<LinkImportResu
   }
   const control = new AbortController();
   running.set(nodeId, control);
-  let folder: string | undefined;
+  const folder = mkdtempSync(join(tmpdir(), 'morlavex-link-'));
+  const forget = doAtEnd(() => rmSync(folder, REMOVAL));
   try {
-    folder = await mkdtemp(join(tmpdir(), 'morlavex-link-'));
     return await download(order, link, folder, control.signal);
+  } catch (error) {
+    throw control.signal.aborted ? cancelled() : error;
   } finally {
-    running.delete(nodeId);
-    if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+    if (running.get(nodeId) === control) running.delete(nodeId);
+    forget();
+    await rm(folder, REMOVAL).catch(() => {});
   }
 }
 
@@ -77,7 +89,7 @@ async function download(order: LinkImport, link: string, folder: string, signal:
   report({ phase: 'preparing', label: 'Preparing yt-dlp' });
   const source = threadsToInstagramUrl(link) ?? link;
   const isGallery = isSocialGalleryUrl(link) || isSocialGalleryUrl(source);
-  const ytDlp = await createYtDlp({ source, folder, signal, report, isGallery });
+  const ytDlp = await createYtDlp({ link, source, folder, signal, report, isGallery });
   try {
     report({ phase: 'preparing', label: ytDlp.cookieLabel ?? 'Fetching media info' });
     const about = await ytDlp.probe();
@@ -96,7 +108,7 @@ async function download(order: LinkImport, link: string, folder: string, signal:
       extractor: mirrored ? 'TikTokFallback' : textOf(about.extractor) || site || undefined,
       originalTitle: mirrored?.title ?? (said || title),
     };
-    return await saveAll(order, files, { title, link, metadata });
+    return await saveAll(order, files, { title, link, metadata, signal });
   } finally {
     ytDlp.close();
   }
@@ -135,7 +147,8 @@ async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
   if (!trouble) return undefined;
   if (readLink(link)?.service === 'tiktok') {
     report({ phase: 'preparing', label: 'Using TikTok fallback' });
-    const mirrored = await fetchTikTokFallback(link, folder, signal, report);
+    for (const { path } of collectDownloadedFiles(folder)) rmSync(path);
+    const mirrored = await unlessOffline(fetchTikTokFallback(link, folder, signal, report));
     if (mirrored) return mirrored;
     throw trouble;
   }
@@ -147,10 +160,18 @@ async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
   if (!isNoVideoExtractorError(trouble.details)) throw trouble;
   if (getXStatusId(link)) {
     report({ phase: 'preparing', label: 'Downloading images' });
-    if ((await downloadFxTwitterMedia(link, folder, signal, report)) === 0) throw trouble;
+    const pictures = downloadFxTwitterMedia(link, folder, signal, report);
+    if (!(await unlessOffline(pictures))) throw trouble;
   } else report({ phase: 'preparing', label: 'Saving images' });
   return undefined;
 }
+
+/** What yt-dlp said of a link tells people more than that a mirror can't be reached. */
+const unlessOffline = <Answer>(asking: Promise<Answer>) =>
+  asking.catch((error) => {
+    if (error instanceof Failure) throw error;
+    return undefined;
+  });
 
 const MUXED_SERVICES = ['youtube', 'reddit', 'instagram', 'tiktok'];
 
@@ -169,17 +190,20 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
     }
     files = collectDownloadedFiles(folder);
   }
+  // Of a clip that was left out, its still may be here.
+  const oversized = ytDlp.countOversized();
+  if (oversized > 0 && !files.some(isClip) && files.filter(isPicture).length <= oversized) {
+    throw tooLarge();
+  }
   if (files.length === 0) throw fault('yt-dlp finished without a media file.');
-  const service = readLink(link)?.service ?? '';
-  const isSound = files.every(({ kind }) => kind === 'audio');
-  if (!isSound || !(MUXED_SERVICES.includes(service) || /youtube-nocookie/.test(link)))
-    return files;
+  const isMuxed = MUXED_SERVICES.includes(readLink(link)?.service ?? '') || getYouTubeVideoId(link);
+  if (!isMuxed || !isSound(files)) return files;
 
   report({ phase: 'preparing', label: 'Retrying video mux' });
   await ytDlp.download(RETRY_FORMAT);
   files = collectDownloadedFiles(folder);
-  if (files.some(isClip)) return files;
-  throw (await isFFmpegAvailable())
+  if (!isSound(files)) return files;
+  throw files.length === 0 || (await isFFmpegAvailable())
     ? fault('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
     : fault(
         'ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again.',
@@ -187,27 +211,42 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
       );
 }
 
+const isSound = (files: readonly DownloadedFile[]) => files.every(({ kind }) => kind === 'audio');
+
 const TYPES = { image: 'images', video: 'videos', audio: 'audios' } as const;
+
+interface Description {
+  title: string;
+  metadata: object;
+}
+
+/** A set of pictures, else the clips, else what there is. */
+function chooseFiles(files: readonly DownloadedFile[]) {
+  const pictures = files.filter(isPicture);
+  const clips = files.filter(isClip);
+  if (pictures.length > 1 || (pictures.length === 1 && clips.length === 0)) return pictures;
+  return clips.length > 0 ? clips : files.slice(0, 1);
+}
 
 async function saveAll(
   order: LinkImport,
   files: readonly DownloadedFile[],
-  { title, link, metadata }: { title: string; link: string; metadata: object },
+  { title, link, metadata, signal }: Pick<Work, 'link' | 'signal'> & Description,
 ): Promise<LinkImportResult> {
-  const clips = files.filter(isClip);
-  const pictures = files.filter(isPicture);
-  const wanted = clips.length > 0 ? clips : pictures.length > 0 ? pictures : files.slice(0, 1);
+  const wanted = chooseFiles(files);
   const [first] = wanted;
   if (!first?.kind) throw fault('This link downloaded a file type Morlavex cannot import yet.');
   const { imagesDir, videosDir, audiosDir, prompt } = order;
+  const place = { imagesDir, videosDir, audiosDir, type: TYPES[first.kind] };
   const saved = [];
-  for (const { path: filePath, mimeType, kind } of wanted) {
-    saved.push(
-      await saveAssetHistoryFromFile({
-        ...{ imagesDir, videosDir, audiosDir, type: TYPES[kind!], filePath, mimeType },
-        ...{ prompt: prompt || title, metadata },
-      }),
-    );
+  for (const { path: filePath, mimeType } of signal.aborted ? [] : wanted) {
+    const item = { ...place, filePath, mimeType, prompt: prompt || title, metadata };
+    saved.push(await saveAssetHistoryFromFile(item));
+    if (signal.aborted) break;
+  }
+  if (signal.aborted) {
+    for (const { id } of saved) deleteAssetHistoryItem({ ...place, assetId: id });
+    throw cancelled();
   }
   const [{ url, id, filename }] = saved as [(typeof saved)[number]];
   return {

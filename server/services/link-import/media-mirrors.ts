@@ -60,7 +60,7 @@ export async function fetchTikTokFallback(
 ) {
   const endpoint = getOEmbedEndpoint(link);
   if (endpoint?.kind !== 'tiktok') return undefined;
-  const payload = fieldsOf(await fetchJsonWithTimeout(endpoint.url, MIRROR_TIMEOUT_MS));
+  const payload = fieldsOf(await fetchJsonWithTimeout(endpoint.url, MIRROR_TIMEOUT_MS, signal));
   const data = asObject(payload.data) ?? payload;
   const url = textOf(data.hdplay || data.play || data.wmplay);
   if (!url) return undefined;
@@ -85,7 +85,7 @@ export async function downloadFxTwitterMedia(
   const id = getXStatusId(link);
   if (!id) return 0;
   const address = `https://api.fxtwitter.com/status/${id}`;
-  const payload = fieldsOf(await fetchJsonWithTimeout(address, MIRROR_TIMEOUT_MS));
+  const payload = fieldsOf(await fetchJsonWithTimeout(address, MIRROR_TIMEOUT_MS, signal));
   const post = asObject(payload.tweet) ?? payload;
   const photos = listOf(fieldsOf(post.media).photos).flatMap(
     (photo) => textOf(fieldsOf(photo).url) || [],

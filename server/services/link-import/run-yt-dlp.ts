@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
+import { doAtEnd } from '../../utils/run-program.ts';
 
 export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
 const LOOK_EVERY_MS = 500;
@@ -11,6 +12,7 @@ const LONGEST_OUTPUT = 64 * 1024 ** 2;
 interface Run {
   program: string;
   args: readonly string[];
+  env: NodeJS.ProcessEnv;
   folder: string;
   timeoutMs: number;
   signal: AbortSignal;
@@ -35,11 +37,12 @@ export class DownloadFailure extends Failure {
 }
 
 /** Runs yt-dlp to its end, or ends it with all that it has started. */
-export function runYtDlp({ program, args, folder, timeoutMs, signal, onLine, wordFailure }: Run) {
+export function runYtDlp(run: Run) {
+  const { program, args, env, folder, timeoutMs, signal, onLine, wordFailure } = run;
   return new Promise<string>((succeed, fail) => {
     if (signal.aborted) return fail(cancelled());
     const child = spawn(program, args, {
-      ...{ cwd: folder, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
+      ...{ env, cwd: folder, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
       // In a group of its own, since it starts FFmpeg and others.
       detached: process.platform !== 'win32',
     });
@@ -56,26 +59,26 @@ export function runYtDlp({ program, args, folder, timeoutMs, signal, onLine, wor
     );
     // It doesn't see itself how much comes of a stream.
     const watch = setInterval(() => {
-      if (sizeOf(folder) > 2 * MAX_DOWNLOAD_BYTES) end(tooLarge());
+      if (largestIn(folder) > MAX_DOWNLOAD_BYTES) end(tooLarge());
     }, LOOK_EVERY_MS);
-    const endWithUs = () => killGroup(child);
-    process.once('exit', endWithUs);
+    const forget = doAtEnd(() => killGroup(child));
 
     const texts = { stdout: '', stderr: '' };
     for (const name of ['stdout', 'stderr'] as const) {
       let rest = '';
       child[name].setEncoding('utf8').on('data', (text: string) => {
         if (texts[name].length < LONGEST_OUTPUT) texts[name] += text;
+        if (!onLine) return;
         const lines = (rest + text).split(/[\r\n]+/);
         rest = lines.pop() ?? '';
-        for (const line of lines) onLine?.(line);
+        for (const line of lines) onLine(line);
       });
     }
     const settle = () => {
       clearTimeout(deadline);
       clearInterval(watch);
       signal.removeEventListener('abort', cancel);
-      process.removeListener('exit', endWithUs);
+      forget();
     };
     child.once('error', (error) => {
       settle();
@@ -95,8 +98,8 @@ export function runYtDlp({ program, args, folder, timeoutMs, signal, onLine, wor
 function killGroup(child: ChildProcess) {
   if (!child.pid) return;
   if (process.platform === 'win32') {
-    spawn('taskkill', ['/PID', `${child.pid}`, '/T', '/F'], { windowsHide: true });
-    return;
+    const args = ['/PID', `${child.pid}`, '/T', '/F'];
+    return void spawn('taskkill', args, { windowsHide: true }).on('error', () => child.kill());
   }
   try {
     process.kill(-child.pid, 'SIGKILL');
@@ -105,8 +108,14 @@ function killGroup(child: ChildProcess) {
   }
 }
 
-const sizeOf = (folder: string) =>
-  readdirSync(folder).reduce(
-    (sum, name) => sum + (statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0),
-    0,
-  );
+function largestIn(folder: string) {
+  try {
+    const sizes = readdirSync(folder).map(
+      (name) => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0,
+    );
+    return Math.max(0, ...sizes);
+  } catch {
+    // Somebody has tidied up; the program will say so.
+    return 0;
+  }
+}

@@ -1,6 +1,7 @@
-import { copyFileSync, existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { messageOf } from '../../../shared/failure.ts';
 import { isAtOrBelow } from '../../../shared/link-services.ts';
 import { getUrlHostname } from '../../../shared/link-urls.ts';
 import { resolvePreferredCookieSpec } from './cookie-browsers.ts';
@@ -37,6 +38,17 @@ function findCookiesFile(home: Home) {
   return candidates.find((path) => existsSync(path));
 }
 
+function copyIfReadable(file: string, copy: string) {
+  try {
+    // Its rights stay behind: the copy has to be writable.
+    writeFileSync(copy, readFileSync(file), { mode: 0o600 });
+    return true;
+  } catch (error) {
+    console.warn(`[Links] ${file} can't be read:`, messageOf(error));
+    return false;
+  }
+}
+
 const isSwitchedOff = (env: NodeJS.ProcessEnv) => env.YTDLP_NO_BROWSER_COOKIES?.trim() === '1';
 
 /** The cookies with which a link is fetched. A file of the person's is copied into `folder` first. */
@@ -47,10 +59,9 @@ export async function resolveYtDlpCookieArgs(
 ): Promise<YtDlpCookieArgs> {
   const { env } = home;
   const file = findCookiesFile(home);
-  if (file) {
-    // yt-dlp writes into the file that it gets.
-    const copy = join(folder, 'cookies.json');
-    copyFileSync(file, copy);
+  // yt-dlp writes into the file that it gets.
+  const copy = join(folder, 'cookies.json');
+  if (file && copyIfReadable(file, copy)) {
     return { args: ['--cookies', copy], source: 'file', label: 'Using cookies file' };
   }
   const named = env.YTDLP_COOKIES_FROM_BROWSER?.trim();

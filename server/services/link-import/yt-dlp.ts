@@ -1,4 +1,5 @@
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
 import { personalProxy } from './fetch-page.ts';
@@ -11,13 +12,21 @@ import { resolveYtDlpPath } from './yt-dlp-program.ts';
 const PROBE_TIMEOUT_MS = 90_000;
 const DOWNLOAD_TIMEOUT_MS = 8 * 60_000;
 const GALLERY_PLAYLIST_END = 40;
+/** The first option only tells a film from the list around it: some links are nothing but a list. */
+const ONE_ENTRY = ['--no-playlist', '--playlist-end', '1'];
 
 /** The window plays H.264 everywhere; whatever else there is comes after it. */
 const FORMAT =
   'bv*[vcodec^=avc1]+ba[ext=m4a]/bv*[vcodec^=avc1]+ba/b[vcodec^=avc1]/bv*[ext=mp4]+ba[ext=m4a]/b[ext=mp4][vcodec!=none]/bv*+ba/b[vcodec!=none]/b';
 export const RETRY_FORMAT = 'bv*[vcodec^=avc1]+ba/bv*+ba/b';
 
+/** Formats that yt-dlp would fetch past every proxy, from wherever a page says. */
+const PROXIED_ONLY = ['--match-filters', 'protocol!~=rtmp|rtsp|mms|ftp'];
+
 interface Download {
+  /** As the person gave it. */
+  link: string;
+  /** Where the media are fetched. */
   source: string;
   folder: string;
   isGallery: boolean;
@@ -28,24 +37,28 @@ interface Download {
 export type YtDlp = Awaited<ReturnType<typeof createYtDlp>>;
 
 /** yt-dlp for one link, with the cookies and the way to the network that it may use. */
-export async function createYtDlp({ source, folder, isGallery, signal, report }: Download) {
+export async function createYtDlp(order: Download) {
+  const { link, source, folder, isGallery, signal, report } = order;
   const program = await resolveYtDlpPath();
   let cookies: YtDlpCookieArgs = await resolveYtDlpCookieArgs(source, folder);
   const { FFMPEG_PATH } = process.env;
   const personal = personalProxy();
   // Pages may lead it to this computer and its neighbours.
   const own = personal ? undefined : await startPublicProxy();
+  const env = environmentFor(personal ?? own!.url, folder);
+  let oversized = 0;
 
   const run = (args: readonly string[], timeoutMs: number, onLine?: (line: string) => void) =>
     runYtDlp({
-      ...{ program, folder, timeoutMs, signal, onLine },
+      ...{ program, env, folder, timeoutMs, signal, onLine },
       args: [
-        ...['--ignore-config', ...args, '--proxy', personal || own!.url],
+        ...['--ignore-config', ...PROXIED_ONLY, ...args],
+        ...(personal ? ['--proxy', personal] : []),
         ...[...cookies.args, '--', source],
       ],
       wordFailure: (details) =>
         friendlyYtDlpError(details, {
-          ...{ usedCookies: cookies.args.length > 0, source: cookies.source, url: source },
+          ...{ usedCookies: cookies.args.length > 0, source: cookies.source, url: link },
         }),
     });
 
@@ -55,11 +68,13 @@ export async function createYtDlp({ source, folder, isGallery, signal, report }:
     dropCookies() {
       cookies = { args: [] };
     },
+    /** How many files were left out for their size. */
+    countOversized: () => oversized,
     close: () => own?.close(),
 
     /** What the site says of the link; nothing when it says nothing. */
     async probe(): Promise<Fields> {
-      const args = ['--no-playlist', '--no-warnings', '--skip-download', '--dump-single-json'];
+      const args = [...ONE_ENTRY, '--no-warnings', '--skip-download', '--dump-single-json'];
       try {
         const text = await run(args, PROBE_TIMEOUT_MS);
         return fieldsOf(JSON.parse(text.slice(text.indexOf('{'))));
@@ -75,24 +90,43 @@ export async function createYtDlp({ source, folder, isGallery, signal, report }:
         ...['--yes-playlist', '--playlist-end', `${GALLERY_PLAYLIST_END}`],
         ...['--ignore-no-formats-error', '--write-thumbnail', '--convert-thumbnails', 'jpg'],
       ];
+      oversized = 0;
       await run(
         [
-          ...(isGallery ? gallery : ['--no-playlist']),
+          ...(isGallery ? gallery : ONE_ENTRY),
           ...['--no-warnings', '--newline', '--restrict-filenames', '--retries', '2'],
           ...['--fragment-retries', '2', '--socket-timeout', '20'],
           ...['--max-filesize', `${MAX_DOWNLOAD_BYTES}`],
           ...(isGallery ? [] : ['-f', format]),
           ...['--merge-output-format', 'mp4'],
-          ...(FFMPEG_PATH ? ['--ffmpeg-location', dirname(FFMPEG_PATH)] : []),
+          ...(FFMPEG_PATH && existsSync(FFMPEG_PATH)
+            ? ['--ffmpeg-location', dirname(resolve(FFMPEG_PATH))]
+            : []),
           ...['-o', join(folder, name)],
         ],
         DOWNLOAD_TIMEOUT_MS,
         (line) => {
+          if (/larger than max-filesize/.test(line)) oversized += 1;
           const progress = parseYtDlpProgress(line);
           if (progress) report(progress);
         },
       );
     },
+  };
+}
+
+/**
+ * The variables also reach what `--proxy` doesn't, and no exception from a proxy is left in them. What
+ * is written on the side, such as a copy of a browser's cookies, goes with the download.
+ */
+function environmentFor(proxy: string, folder: string): NodeJS.ProcessEnv {
+  const side = join(folder, 'side');
+  mkdirSync(side, { recursive: true });
+  const kept = Object.entries(process.env).filter(([name]) => !/_proxy$/i.test(name));
+  return {
+    ...Object.fromEntries(kept),
+    ...{ http_proxy: proxy, https_proxy: proxy, ftp_proxy: proxy },
+    ...{ TMPDIR: side, TEMP: side, TMP: side },
   };
 }
 
