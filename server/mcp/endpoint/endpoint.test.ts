@@ -114,6 +114,15 @@ test('settings that cannot be read are kept aside, and prove later what was ours
   expect(formerTokens).toEqual([hashToken(lost)]);
 });
 
+test('settings that cannot be saved keep nobody out', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mcp-endpoint-'));
+  const skillPath = join(folder, 'SKILL.md');
+  writeFileSync(skillPath, '');
+  const { started, call } = await open({ configDir: skillPath, skillPath });
+  expect(started.running).toBe(true);
+  expect(await call('getCanvas')).toMatchObject({ ok: true });
+});
+
 test('canvas calls run one after the other, each on the canvas that is open', async () => {
   const { call, asked, page } = await open();
   let underWay = 0;

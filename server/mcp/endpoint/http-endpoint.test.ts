@@ -124,6 +124,16 @@ test.each<[string, Asked, number, string]>([
   expect(callTool).not.toHaveBeenCalled();
 });
 
+test('whoever sends far too much reads that it was too much', async () => {
+  const { url } = await start();
+  const headers = { Authorization: `Bearer ${token}` };
+  const body = new Uint8Array(10 * 1024 ** 2);
+  for (let time = 0; time < 3; time += 1) {
+    const answer = await fetch(url, { method: 'POST', headers, body });
+    expect(await answer.json()).toEqual({ error: 'Request too large' });
+  }
+});
+
 test('sixteen at once are enough, and nobody waits for ever', async () => {
   const signals: AbortSignal[] = [];
   const { url } = await start({

@@ -176,10 +176,7 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
   // Ending the loop early would destroy the connection before its answer is sent.
   for await (const part of request.iterator({ destroyOnReturn: false })) {
     size += part.length;
-    if (size > MAX_BODY_BYTES) {
-      request.resume();
-      throw new Refusal(413, 'Request too large');
-    }
+    if (size > MAX_BODY_BYTES) throw new Refusal(413, 'Request too large');
     parts.push(part);
   }
   return JSON.parse(Buffer.concat(parts).toString());
@@ -187,8 +184,15 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
 
 function refuse(response: ServerResponse, { status, message }: Refusal) {
   if (response.headersSent) return void response.destroy();
-  response.writeHead(status, { 'Content-Type': 'application/json', Connection: 'close' });
-  response.end(JSON.stringify({ error: message }));
+  const { req: request } = response;
+  const body = Buffer.from(JSON.stringify({ error: message }));
+  response.writeHead(status, {
+    ...{ 'Content-Type': 'application/json', 'Content-Length': body.length, Connection: 'close' },
+  });
+  if (request.complete) return void response.end(body);
+  // Whoever is still sending would find the connection broken, and never read why.
+  response.write(body);
+  request.once('end', () => response.end()).resume();
 }
 
 async function send(answer: Response, response: ServerResponse) {

@@ -112,7 +112,12 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
   }
 
   async function start() {
-    change();
+    try {
+      change();
+    } catch (cause) {
+      // A full disk is no reason to shut out the agents that know the way.
+      console.error('[MCP] the settings could not be saved:', cause);
+    }
     await startListener();
   }
 
