@@ -1,9 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
+import {
+  Client,
+  type ClientOptions,
+  StreamableHTTPClientTransport,
+} from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test } from 'vitest';
 import type { AgentCanvasNode } from '../shared/agent/canvas-context.ts';
 import { submissions } from './application.ts';
 import { askShell } from './ask-shell.ts';
+import { childrenOf } from './children-of.ts';
 import { runApplication } from './run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
@@ -12,11 +17,11 @@ const running = runApplication({ isSignedIn: true });
 type Outcome = Record<string, any>;
 
 /** An outside agent with the official client, which knows no more than what the person has copied. */
-async function connectAgent(clientId: string) {
+async function connectAgent(clientId: string, options?: ClientOptions) {
   const { window } = running.application;
   await expect.poll(async () => (await askShell(window, 'mcp-state')).connected).toBe(true);
   const { url, token } = await askShell(window, 'mcp-state');
-  const client = new Client({ name: clientId, version: '1' });
+  const client = new Client({ name: clientId, version: '1' }, options);
   onTestFinished(() => client.close());
   await client.connect(
     new StreamableHTTPClientTransport(new URL(url), {
@@ -106,3 +111,20 @@ test('an agent makes a film on the canvas on which a person and the assistant wo
     expect(await submissions(running.profile, `A paper boat ${shot}`)).toBe(1);
   }
 }, 600_000);
+
+test('agents find the canvas again after a crash of the process that they talk to', async () => {
+  const { process: shell } = running.application;
+  const call = await connectAgent('codex-boat');
+  const { workflowId } = await call('getCanvas');
+  const nodes = [{ clientRef: 'boat', type: 'Image', title: 'Boat', position: { x: 0, y: 0 } }];
+  expect(await call('createNodes', { workflowId, nodes })).toMatchObject({ ok: true });
+
+  const answering = childrenOf(shell.pid).find(({ command }) => command.includes('ipc/index'));
+  process.kill(answering?.pid as number, 'SIGKILL');
+  await expect(call('getCanvas')).rejects.toThrow();
+  const newest = await connectAgent('codex-boat', { versionNegotiation: { mode: 'auto' } });
+  expect(await newest('getCanvas')).toMatchObject({ workflowId, nodeCount: 1 });
+  expect(
+    await newest('deleteNodes', { workflowId, targets: [{ clientRef: 'boat' }] }),
+  ).toMatchObject({ ok: true });
+}, 120_000);

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -12,6 +11,7 @@ import {
   submitSignUp,
 } from './application.ts';
 import { askShell } from './ask-shell.ts';
+import { childrenOf } from './children-of.ts';
 
 // Each test starts one or two whole applications, which takes a busy machine half a minute.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
@@ -126,13 +126,6 @@ async function customTokenFor(email: string) {
   const text = answer.headers.get('location') ?? (await answer.text());
   return decodeURIComponent(/customToken=([^"&\s<]+)/.exec(text)?.[1] ?? '');
 }
-
-const childrenOf = (pid: number | undefined) =>
-  execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
-    .split('\n')
-    .map((line) => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line))
-    .filter((match) => match?.[2] === String(pid))
-    .map((match) => ({ pid: Number(match?.[1]), command: match?.[3] ?? '' }));
 
 const backendsOf = ({ process: { pid } }: Application) =>
   childrenOf(pid)

@@ -5,6 +5,16 @@ import { callShell } from '../../backend/shell.ts';
 import { createMcpCanvasHandler } from './canvas-handler.ts';
 import type { McpCanvasWindow } from './canvas-window.ts';
 
+/** What the shell has heard of: one after the other, or an earlier canvas would close a later one. */
+let announcing = Promise.resolve();
+
+function announce(ready: boolean, after: Promise<unknown> = Promise.resolve()) {
+  announcing = announcing
+    .then(() => after)
+    .then(() => callShell('mcp-ready', { ready }))
+    .then(() => {}, reportLoss);
+}
+
 /** Lets outside agents work on this window's canvas while it `isReady`, one request after the other. */
 export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boolean) {
   useEffect(() => {
@@ -29,11 +39,12 @@ export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boole
     const stopListening = morlavex.onMcpCanvasRequest((request) => {
       queue = queue.then(() => serve(request)).catch(reportLoss);
     });
-    callShell('mcp-ready', { ready: true }).catch(reportLoss);
+    announce(true);
     return () => {
       isOver = true;
       stopListening();
-      callShell('mcp-ready', { ready: false }).catch(reportLoss);
+      // Whoever asked for what is being done now still hears that it was done.
+      announce(false, queue);
     };
   }, [canvasWindow, isReady]);
 }
