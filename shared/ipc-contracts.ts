@@ -139,6 +139,7 @@ export interface Answers {
   'save-keys': Done;
   'key-status': Record<string, ProviderKeyStatus>;
   'delete-keys': Done;
+  'kie-balance': { credits: number | null };
   'provider-balance': { balance: ProviderBalance };
   'xai-sign-in-start': XaiSignInStart;
   'xai-sign-in-status': XaiSignInStatus;

@@ -17,6 +17,9 @@ type BalanceProviderId = (typeof BALANCE_PROVIDER_IDS)[number];
 export const isBalanceProvider = (id: string): id is BalanceProviderId =>
   BALANCE_PROVIDER_IDS.some((known) => known === id);
 
+/** In place of a currency, where a service counts in its own. */
+export const CREDITS = 'credits';
+
 export interface ProviderBalance {
   /** Null when the provider names no amount. */
   amount: number | null;

@@ -12,6 +12,8 @@ const ORDERS = {
     'POST /fal/queue/*endpoint',
     'POST /xai/v1/videos/generations',
     'POST /openrouter/v1/videos',
+    'POST /kie/api/v1/jobs/createTask',
+    'POST /kie/api/v1/veo/generate',
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
     'POST /openrouter/v1/images',
@@ -28,6 +30,8 @@ const READS = {
     'GET /fal/queue/:owner/:app/requests/:id',
     'GET /xai/v1/videos/:id',
     'GET /openrouter/v1/videos/:id',
+    'GET /kie/api/v1/jobs/recordInfo',
+    'GET /kie/api/v1/veo/record-info',
     'GET /gemini/v1beta/interactions/:id',
     'GET /gemini/v1beta/files/:name',
     'GET /gemini/download/:id',
@@ -57,6 +61,14 @@ const ENDINGS = [
   {
     route: 'GET /openrouter/v1/videos/:id',
     fault: { answer: { status: 'failed', error: TASK_ENDED } },
+  },
+  {
+    route: 'GET /kie/api/v1/jobs/recordInfo',
+    fault: { answer: { code: 200, data: { state: 'fail', failMsg: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /kie/api/v1/veo/record-info',
+    fault: { answer: { code: 200, data: { successFlag: 3, errorMessage: TASK_ENDED } } },
   },
   {
     route: 'GET /gemini/v1beta/interactions/:id',

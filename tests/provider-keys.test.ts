@@ -12,6 +12,7 @@ import { startBackend } from './backend.ts';
 import { shareProviderSandbox } from './provider-sandbox.ts';
 
 const KEY = 'sk-openai-secret-98765';
+const KEY_NAMES = ['OPENAI_API_KEY', 'FAL_API_KEY', 'KIE_API_KEY', 'XAI_API_KEY'];
 const CHECK = 'GET /openai/v1/models';
 
 const sandbox = await shareProviderSandbox();
@@ -35,7 +36,7 @@ afterEach(() => {
 async function setUp() {
   const { libraryDir, jobs } = createGenerationBench();
   vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
-  for (const name of ['OPENAI_API_KEY', 'FAL_API_KEY', 'XAI_API_KEY']) vi.stubEnv(name, undefined);
+  for (const name of KEY_NAMES) vi.stubEnv(name, undefined);
   let settings: AppLocals;
   let backend: Awaited<ReturnType<typeof startBackend>>;
 
@@ -160,7 +161,7 @@ test('a key file that cannot be read refuses the change', async () => {
   expect(settings().OPENAI_API_KEY).toBeUndefined();
 });
 
-test('fal tells what is left to spend', async () => {
+test('fal and Kie tell what is left to spend', async () => {
   const { call } = await setUp();
   const error = 'Fal AI API key not configured';
   expect(await call('keys/balance/fal')).toEqual({ status: 400, body: { error } });
@@ -171,11 +172,15 @@ test('fal tells what is left to spend', async () => {
   expect(await call('keys/balance/fal')).toEqual({
     ...{ status: 403, body: { error: 'Fal balance requires an Admin API key' } },
   });
+  await call('keys/save', { providerId: 'kie', keys: { KIE_API_KEY: KEY } });
+  const credits = { amount: 12345, currency: 'credits', scope: 'account' };
+  expect((await call('keys/balance/kie')).body).toEqual({ credits: 12345, balance: credits });
   expect(await call('keys/balance/openai')).toMatchObject({ status: 404 });
 });
 
 test('the window does all of it by messages', async () => {
-  const { url } = await setUp();
+  const { url, call } = await setUp();
+  await call('keys/save', { providerId: 'kie', keys: { KIE_API_KEY: KEY } });
   const address = async () => ({ baseUrl: url(), windowToken: '' });
   const { register, request } = createMessageRegistry({
     ...{ telemetry: createMessageTelemetry(), onAuthRejected: () => {} },
@@ -192,6 +197,7 @@ test('the window does all of it by messages', async () => {
       expect.objectContaining({ fal: expect.objectContaining({ hasKeys: true }) }),
     ],
     ['provider-balance', fal, { balance: expect.objectContaining({ amount: 24.5 }) }],
+    ['kie-balance', {}, expect.objectContaining({ credits: 12345 })],
     ['delete-keys', fal, { success: true }],
     ['xai-sign-in-start', {}, expect.objectContaining({ status: 'pending' })],
     ['xai-disconnect', {}, { success: true }],

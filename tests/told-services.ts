@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { vi } from 'vitest';
 import { imageGeneration } from '../server/services/generation/image-generation.ts';
@@ -70,7 +71,10 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
   if (/upload/.test(String(address))) {
     const place = 'https://service.test/upload';
     return Response.json(
-      { file_url: place, upload_url: place, file: { uri: place, state: 'ACTIVE' } },
+      {
+        ...{ file_url: place, upload_url: place, file: { uri: place, state: 'ACTIVE' } },
+        ...{ code: 200, data: { downloadUrl: place + digestOf(body) } },
+      },
       { headers: { 'x-goog-upload-url': place } },
     );
   }
@@ -79,6 +83,12 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
   const fields = form ? [...form].filter(([, value]) => !isFile(value)) : body;
   orders.push(JSON.stringify([address, fields]).replace(NAME_OF_ORDER, ''));
   return Response.json({ error: { message: 'No credit' } }, { status: 402 });
+}
+
+/** Some choices change the pictures that are uploaded, and nothing else. */
+function digestOf(body: unknown) {
+  const [, data = ''] = /"base64Data":"([^"]+)"/.exec(String(body)) ?? [];
+  return createHash('sha256').update(data).digest('hex');
 }
 
 const isFile = (value: unknown) => value instanceof Blob;

@@ -1,6 +1,7 @@
 import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
 import { standInForFal } from './fal.ts';
 import { standInForGoogle } from './google.ts';
+import { standInForKie } from './kie.ts';
 import { standInForOpenAI } from './openai.ts';
 import { standInForOpenRouter } from './openrouter.ts';
 import { standInForRunware } from './runware.ts';
@@ -20,6 +21,7 @@ export interface ProviderStandIn {
 const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
   standInForFal,
   standInForGoogle,
+  standInForKie,
   standInForOpenAI,
   standInForOpenRouter,
   standInForRunware,

@@ -13,6 +13,7 @@ export function createKeyHandlers({ callBackend }: Pick<BackendCalls, 'callBacke
     'save-keys': (keys) => post('save-keys', '/api/keys/save', keys),
     'key-status': () => get('key-status', '/api/keys/status'),
     'delete-keys': (provider) => post('delete-keys', '/api/keys/delete', provider),
+    'kie-balance': () => get('kie-balance', '/api/keys/balance/kie'),
     'provider-balance': ({ providerId }) =>
       get('provider-balance', `/api/keys/balance/${encodeURIComponent(providerId)}`),
     'xai-sign-in-start': () => post('xai-sign-in-start', '/api/xai/oauth/start'),

@@ -1,5 +1,6 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
+import { CREDITS } from '../../shared/provider-keys.ts';
 import type { AppLocals } from '../app-locals.ts';
 import { GENERATION_PROVIDERS } from '../services/generation/provider-table.ts';
 import { createProviderKeys } from '../services/providers/provider-keys.ts';
@@ -59,7 +60,9 @@ export function apiKeysRoutes(settings: AppLocals) {
     loggingFailures<{ providerId: string }>(
       '[API Keys] Balance fetch error:',
       async ({ params: { providerId } }, response) => {
-        response.json({ balance: await providerKeys.readBalance(providerId) });
+        const balance = await providerKeys.readBalance(providerId);
+        const { amount, currency } = balance;
+        response.json({ balance, ...(currency === CREDITS && { credits: amount }) });
       },
       { ownStatus: true },
     ),

@@ -1,5 +1,6 @@
 import { fal } from '../fal/provider.ts';
 import { google } from '../gemini/provider.ts';
+import { kie } from '../kie/provider.ts';
 import { openai } from '../openai/provider.ts';
 import { openrouter } from '../openrouter/provider.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
@@ -11,6 +12,7 @@ export const GENERATION_PROVIDERS: GenerationProvider[] = [
   openai,
   openrouter,
   fal,
+  kie,
   runware,
   xai,
   google,

@@ -27,6 +27,7 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
       ...(await readVideoInputs(sent, source)),
       sourceVideoProviderGeneration: source.generation,
       draftId: source.draftId,
+      callBackUrl: sent.callBackUrl,
       generateAudio: sent.generateAudio !== false,
       webSearch: sent.webSearch === true,
       debugImagesDir: settings.IMAGES_DIR,

@@ -82,6 +82,8 @@ export interface VideoAdapterRequest extends AdapterRequest {
   videoMode?: VideoMode;
   webSearch: boolean;
   draftId?: string;
+  /** Where a service may tell of the end of its task; Morlavex itself asks for it. */
+  callBackUrl?: string;
   /** Where a service's normalised inputs may be kept for inspection. */
   debugImagesDir?: string;
   debugNodeId?: string;

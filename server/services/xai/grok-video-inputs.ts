@@ -11,9 +11,12 @@ const CROP_RESOLUTION = '720p';
 type Inputs = Pick<VideoAdapterRequest, 'aspectRatio' | 'imageBase64' | 'referenceImages'>;
 
 /** Grok Imagine knows few shapes of film, and would squeeze pictures of another shape into it. */
-export async function fitGrokVideoInputs({ imageBase64, referenceImages, ...request }: Inputs) {
+export async function fitGrokVideoInputs(
+  { imageBase64, referenceImages, ...request }: Inputs,
+  ratios = XAI_VIDEO_ASPECT_RATIOS,
+) {
   const images = [imageBase64, ...referenceImages].filter((image) => image !== undefined);
-  const aspectRatio = await resolveGrokVideoAspectRatio(request.aspectRatio, images);
+  const aspectRatio = await resolveGrokVideoAspectRatio(request.aspectRatio, images, ratios);
   const crop = async (image: string) =>
     image.startsWith('data:image/')
       ? ((await normalizeImageDataUrlForVeo(image, aspectRatio, CROP_RESOLUTION)) ?? image)
@@ -25,10 +28,13 @@ export async function fitGrokVideoInputs({ imageBase64, referenceImages, ...requ
   };
 }
 
-async function resolveGrokVideoAspectRatio(requested: string | undefined, images: string[]) {
-  if (requested && XAI_VIDEO_ASPECT_RATIOS.includes(requested)) return requested;
+async function resolveGrokVideoAspectRatio(
+  requested: string | undefined,
+  images: string[],
+  ratios: readonly string[],
+) {
+  if (requested && ratios.includes(requested)) return requested;
   if (images.length > 0) {
-    const ratios = XAI_VIDEO_ASPECT_RATIOS;
     const closest = await inferClosestAspectRatioFromImageInputs(images, ratios, '16:9');
     console.log(`[Video Gen] Grok video aspect ratio inferred as ${closest}`);
     return closest;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import {
   type ProviderBalance as Balance,
+  CREDITS,
   isBalanceProvider,
 } from '../../../shared/provider-keys.ts';
 import { callShell } from '../../backend/shell.ts';
@@ -29,6 +30,7 @@ export function ProviderBalance({ id }: { id: string }) {
 
 function describeBalance({ amount, currency }: Balance) {
   if (amount === null) return '';
+  if (currency === CREDITS) return `${amount.toLocaleString()} credits left`;
   const money = new Intl.NumberFormat(undefined, { style: 'currency', currency }).format(amount);
   return `${money} left`;
 }

@@ -1,0 +1,101 @@
+import type { FormData } from 'undici';
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { retryAfterOf } from '../../utils/http.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+
+const addressFrom = (setting: string, otherwise: string) =>
+  withoutTrailingSlashes(process.env[setting] || otherwise);
+
+export const kieAddress = (path: string) =>
+  addressFrom('MORLAVEX_KIE_API_URL', 'https://api.kie.ai') + path;
+
+/** Files go to a host of their own. */
+export const kieUploadAddress = (path: string) =>
+  addressFrom('MORLAVEX_KIE_UPLOAD_URL', 'https://kieai.redpandaai.co') + path;
+
+export interface KieAnswer {
+  /** Tells of success or failure, whatever the HTTP status. */
+  code: unknown;
+  data: unknown;
+  /** What Kie says beside it. */
+  reason: string;
+  /** Of a failure, as far as Kie names one. */
+  statusCode?: number;
+  retryAfterMs?: number;
+  raw: Fields;
+}
+
+interface Question {
+  apiKey: string;
+  /** Sent with POST. */
+  body?: object | FormData;
+  signal?: AbortSignal;
+}
+
+export async function askKie(
+  address: string,
+  { apiKey, body, signal }: Question,
+): Promise<KieAnswer> {
+  const isForm = body?.constructor.name === 'FormData';
+  const response = await fetchPatiently(address, {
+    method: body ? 'POST' : 'GET',
+    headers: {
+      Authorization: `Bearer ${apiKey}`,
+      ...(!isForm && { 'Content-Type': 'application/json' }),
+    },
+    body: isForm ? (body as FormData) : body && JSON.stringify(body),
+    signal,
+  });
+  // An error may quote the request, and its text is shown and logged.
+  const text = (await response.text()).replaceAll(apiKey, '[redacted]');
+  const { ok, status } = response;
+  const retryAfterMs = retryAfterOf(response);
+  const raw = parse(text);
+  if (!raw) {
+    const preview = text.slice(0, 300) || '(empty body)';
+    throw new Failure(`Kie returned non-JSON response (HTTP ${status}): ${preview}`, {
+      ...{ statusCode: ok ? 502 : status, retryAfterMs },
+    });
+  }
+  const { code, data, msg, message } = raw;
+  const isError = Number(code) >= 400 && Number(code) < 600;
+  return {
+    ...{ code, data, raw, retryAfterMs, reason: textOf(msg) || textOf(message) },
+    statusCode: isError ? Number(code) : ok ? undefined : status,
+  };
+}
+
+/** What to throw for an answer that is a refusal. */
+export const refusalOf = (
+  { reason, statusCode, retryAfterMs }: KieAnswer,
+  what: string,
+  otherwise: string,
+) => new Failure(`${what}: ${reason || otherwise}`, { statusCode, retryAfterMs });
+
+function parse(text: string): Fields | undefined {
+  try {
+    return asObject(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+/** What is left to spend, which only a good key may ask. */
+export async function readKieCredits(apiKey: string) {
+  const { code, data, reason, statusCode } = await askKie(kieAddress('/api/v1/chat/credit'), {
+    ...{ apiKey, signal: AbortSignal.timeout(30_000) },
+  });
+  const isUnauthorized = /unauthor/i.test(reason);
+  if (!isUnauthorized && !statusCode && [undefined, null, 200].includes(code as number)) {
+    return typeof data === 'number' && Number.isFinite(data) ? data : null;
+  }
+  const status = isUnauthorized ? 401 : (statusCode ?? 400);
+  const isRefused = status === 401 || status === 403;
+  throw new Failure(reason || (isRefused ? 'Invalid Kie API key' : `HTTP ${status}`), {
+    statusCode: status,
+  });
+}
+
+export const taskIdOf = ({ data }: KieAnswer) => textOf(fieldsOf(data).taskId);

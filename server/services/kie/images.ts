@@ -1,0 +1,92 @@
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, lookUp } from '../../../shared/fields.ts';
+import { findImageModel } from '../../../shared/providers.ts';
+import { normalizeModelId } from '../providers/model-provider.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
+import { type KieTaskOrder, runKieTask } from './order.ts';
+
+const LONGEST_WAIT_MS = 5 * 60_000;
+
+interface KieImageModel {
+  label: string;
+  /** Kie's own name: of the one that draws from words alone, then of the one that changes pictures. */
+  names: [string, string?];
+  /** The field that takes the input pictures; some models want it also when there are none. */
+  pictures?: string;
+  wantsPictures?: boolean;
+  /** For whatever isn't in the catalog's list of shapes. */
+  otherRatio: string;
+  hasResolution?: boolean;
+  fields?: Fields;
+}
+
+const nanoBanana = (name: string, label: string): KieImageModel => ({
+  ...{ label, names: [name], pictures: 'image_input', wantsPictures: true, otherRatio: 'auto' },
+  ...{ hasResolution: true, fields: { output_format: 'png' } },
+});
+
+const seedream = (tier: string, label: string): KieImageModel => ({
+  ...{ label, pictures: 'image_urls', otherRatio: '1:1' },
+  names: [`seedream/5-${tier}-text-to-image`, `seedream/5-${tier}-image-to-image`],
+  fields: { quality: 'basic', output_format: 'png' },
+});
+
+/** How many pictures they take, and which shapes, stands in the catalog. */
+const MODELS: Record<string, KieImageModel> = {
+  'kie-gpt-image-2': {
+    label: 'Kie GPT Image 2',
+    names: ['gpt-image-2-text-to-image', 'gpt-image-2-image-to-image'],
+    ...{ pictures: 'input_urls', otherRatio: 'auto' },
+  },
+  'nano-banana-2': nanoBanana('nano-banana-2', 'Kie Nano Banana 2'),
+  'kie-nano-banana-pro': nanoBanana('nano-banana-pro', 'Kie Nano Banana Pro'),
+  'kie-nano-banana-2-lite': {
+    ...{ label: 'Kie Nano Banana 2 Lite', names: ['nano-banana-2-lite'], otherRatio: 'auto' },
+    ...{ pictures: 'image_urls', wantsPictures: true },
+  },
+  'kie-grok-imagine-image-2-0': {
+    ...{ label: 'Kie Grok Imagine Image 2.0', otherRatio: '3:2' },
+    names: ['grok-imagine-image-2-0/text-to-image'],
+  },
+  'kie-gpt-image-1-5': {
+    label: 'Kie GPT Image 1.5',
+    names: ['gpt-image/1.5-text-to-image', 'gpt-image/1.5-image-to-image'],
+    ...{ pictures: 'input_urls', otherRatio: '1:1', fields: { quality: 'medium' } },
+  },
+  'kie-seedream-5-lite': seedream('lite', 'Kie Seedream 5 Lite'),
+  'kie-seedream-5-pro': seedream('pro', 'Kie Seedream 5 Pro'),
+};
+/** What the catalog doesn't list any more. */
+const UNLISTED = { aspectRatios: ['1:1', '2:3', '3:2'], maxInputImages: 16 };
+const RESOLUTIONS = ['1K', '2K', '4K'];
+
+const idOf = (modelId?: string) => findImageModel(modelId)?.id ?? normalizeModelId(modelId);
+
+export const isKieImageModel = (modelId: string) => lookUp(MODELS, idOf(modelId)) !== undefined;
+
+type ImageOrder = Order<ImageAdapterRequest>;
+
+export const generateKieImage = (request: ImageOrder) =>
+  runKieTask(toKieImageTask(request), { ...request, limitMs: LONGEST_WAIT_MS });
+
+export function toKieImageTask(request: ImageOrder): KieTaskOrder {
+  const { modelId, prompt = '', imageBase64Array = [], aspectRatio, resolution } = request;
+  const id = idOf(modelId);
+  const entry = lookUp(MODELS, id);
+  if (!entry) throw new Failure(`Unsupported Kie curated image model: ${modelId || '(empty)'}`);
+  const { label, names, pictures, wantsPictures, otherRatio, hasResolution } = entry;
+  const { aspectRatios, maxInputImages = 0 } = findImageModel(id) ?? UNLISTED;
+  const given = imageBase64Array.filter(Boolean);
+  if (given.length > 0 && !pictures) throw new Failure(`${label} supports text-to-image only.`);
+  const taken = given.slice(0, maxInputImages);
+  const ratio = aspectRatios.find((one) => one === aspectRatio && one !== 'Auto');
+  const size = RESOLUTIONS.find((one) => one === resolution) ?? RESOLUTIONS[0];
+  return {
+    ...{ label, model: (taken.length > 0 && names[1]) || names[0] },
+    fields: {
+      ...{ prompt, aspect_ratio: ratio ?? otherRatio, ...entry.fields },
+      ...(hasResolution && { resolution: size }),
+      ...(pictures && (wantsPictures || taken.length > 0) && { [pictures]: taken }),
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { Fields } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST, paidRequest } from '../providers/paid-request.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
+import { askKie, kieAddress, refusalOf, taskIdOf } from './api.ts';
+import { getKieJobTaskRecord, kieTaskKindOf } from './tasks.ts';
+import { uploadMediaIn } from './uploads.ts';
+
+/** What to order, with media as data URLs or web addresses anywhere in it. */
+export interface KieTaskOrder {
+  /** Kie's own name. */
+  model: string;
+  fields: Fields;
+  callBackUrl?: string;
+  /** In messages: "Kie Veo generation failed". */
+  label: string;
+  /** In refusals of the order, where that has another name: "Kie Veo". */
+  api?: string;
+  /** In reports: "Veo". */
+  what?: string;
+}
+
+const PATHS = { jobs: '/api/v1/jobs/createTask', veo: '/api/v1/veo/generate' };
+const PAUSES_MS = { jobs: 3000, veo: 5000 };
+
+type Watch = Pick<
+  Order<ImageAdapterRequest>,
+  'apiKey' | 'modelId' | 'onStatus' | 'recall' | 'signal'
+>;
+
+/** Uploads what the order needs, places it once and waits for its result. */
+export async function runKieTask(
+  { fields, model, callBackUrl, label, api = label, what = api }: KieTaskOrder,
+  { apiKey, modelId, limitMs, ...watch }: Watch & { limitMs: number },
+) {
+  const { onStatus, signal } = watch;
+  const providerTaskKind = kieTaskKindOf(modelId);
+  const input = await uploadMediaIn(fields, apiKey);
+  const body = providerTaskKind === 'veo' ? { model, ...input } : { model, input, callBackUrl };
+  onStatus?.({
+    ...{ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` },
+  });
+  const order = async () => {
+    const answer = await askKie(kieAddress(PATHS[providerTaskKind]), { apiKey, body });
+    if (answer.code === 200) return answer;
+    throw refusalOf(answer, `${api} API error`, 'Failed to create task');
+  };
+  const taskId = taskIdOf(await paidRequest('Kie', order, watch));
+  if (!taskId) throw new Failure(`No task ID returned from ${api} API. ${MAY_HAVE_COST}`);
+
+  const report = (providerState: string, detail: string) =>
+    onStatus?.({
+      ...{ phase: 'running', label: 'Waiting on Kie', detail, providerState },
+      ...{ providerTaskId: taskId, providerTaskKind },
+    });
+  report('queued', `${what[0]!.toUpperCase()}${what.slice(1)} task accepted by provider`);
+  const task = await followTask(() => getKieJobTaskRecord({ taskId, modelId, apiKey }), {
+    ...{ service: 'Kie', limitMs, pauseMs: PAUSES_MS[providerTaskKind], signal },
+    describeEnd: ({ errorMessage }) => taskEnded(`${label} failed: ${errorMessage}`),
+    describeTimeout: (cause) => new Failure(`${label} timed out`, { cause }),
+    onPending: ({ providerState }) => report(providerState, `Task status: ${providerState}`),
+  });
+  return { ...task, resultUrls: task.resultUrls!, taskId, providerTaskKind };
+}

@@ -1,0 +1,65 @@
+import { Failure } from '../../../shared/failure.ts';
+import { withoutAbsent } from '../../../shared/fields.ts';
+import { CREDITS } from '../../../shared/provider-keys.ts';
+import type { GenerationProvider } from '../providers/provider.ts';
+import { requireCredential } from '../providers/require-credential.ts';
+import { readKieCredits } from './api.ts';
+import { generateKieImage, isKieImageModel } from './images.ts';
+import { getKieJobTaskRecord } from './tasks.ts';
+import { isKieVideoModel } from './video-request.ts';
+import { generateKieVideo } from './videos.ts';
+
+export const kie: GenerationProvider = {
+  id: 'kie',
+  label: 'Kie',
+  keys: ['KIE_API_KEY'],
+  credential: ({ KIE_API_KEY }) =>
+    requireCredential(KIE_API_KEY, 'Kie API key not configured. Add KIE_API_KEY to .env'),
+  async checkKeys({ KIE_API_KEY }) {
+    const key = KIE_API_KEY?.trim();
+    if (!key) throw new Failure('Missing Kie API key');
+    await readKieCredits(key);
+  },
+  async readBalance({ KIE_API_KEY = '' }) {
+    return { amount: await readKieCredits(KIE_API_KEY), currency: CREDITS, scope: 'account' };
+  },
+  images: {
+    serves: isKieImageModel,
+    async generate(request) {
+      const task = await generateKieImage(request);
+      const media = task.resultUrls.slice(0, request.variations).map((url) => ({ url }));
+      return { media, ...describeTask(task) };
+    },
+  },
+  videos: [
+    {
+      serves: isKieVideoModel,
+      async generate(request) {
+        const task = await generateKieVideo(request);
+        return { media: { url: task.videoUrl }, ...describeTask(task) };
+      },
+    },
+  ],
+  tasks: [
+    {
+      id: 'kie',
+      providerLabel: 'Kie',
+      waitingLabel: 'Waiting on Kie',
+      resumes: ['image', 'video'],
+      reads: ({ providerId, label, modelId }) =>
+        providerId === 'kie' || label.includes('kie') || modelId.startsWith('kie-'),
+      recover: ({ providerTaskId: taskId = '', model: modelId }, apiKey) =>
+        getKieJobTaskRecord({ taskId, modelId, apiKey }),
+    },
+  ],
+};
+
+function describeTask(task: Awaited<ReturnType<typeof generateKieImage>>) {
+  const { taskId, providerTaskKind, creditsConsumed, costTime, providerCost: cost } = task;
+  return {
+    ...{ providerTaskId: taskId, providerTaskKind, providerCost: cost },
+    providerDetails: withoutAbsent({
+      ...{ taskId, endpoint: providerTaskKind, creditsConsumed, costTime, cost },
+    }),
+  };
+}

@@ -1,0 +1,111 @@
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, type Fields, fieldsOf, textOf, withoutAbsent } from '../../../shared/fields.ts';
+import { normalizeModelId } from '../providers/model-provider.ts';
+import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
+
+const READ_TIMEOUT_MS = 60_000;
+
+/** Google's Veo has tasks of a form of its own. */
+export type KieTaskKind = 'jobs' | 'veo';
+
+const VEO_MODELS = ['kie-veo3', 'kie-veo3-fast', 'kie-veo3-lite'];
+
+export const kieTaskKindOf = (modelId: unknown): KieTaskKind =>
+  VEO_MODELS.includes(normalizeModelId(modelId)) ? 'veo' : 'jobs';
+
+export interface KieTask extends ProviderTaskRecord {
+  providerState: string;
+}
+
+interface Question {
+  taskId: string;
+  modelId?: string;
+  apiKey: string;
+}
+
+/** Kie's word on a task. */
+export async function getKieJobTaskRecord({ taskId, modelId, apiKey }: Question): Promise<KieTask> {
+  if (!taskId) throw new Failure('Kie task recovery requires a taskId');
+  if (!apiKey) throw new Failure('Kie task recovery requires KIE_API_KEY');
+  const isVeo = kieTaskKindOf(modelId) === 'veo';
+  const path = isVeo ? '/api/v1/veo/record-info' : '/api/v1/jobs/recordInfo';
+  const answer = await askKie(kieAddress(`${path}?taskId=${encodeURIComponent(taskId)}`), {
+    ...{ apiKey, signal: AbortSignal.timeout(READ_TIMEOUT_MS) },
+  });
+  const data = fieldsOf(answer.data);
+  const label = modelId ? `Kie ${modelId}` : 'Kie task';
+  const record = isVeo ? readVeoTask(answer, data) : readMarketTask(answer, data, label);
+  return { ...record, ...extractKieTaskUsage(data), raw: answer.raw };
+}
+
+function readMarketTask(answer: KieAnswer, data: Fields, label: string): KieTask {
+  const state = textOf(data.state).toLowerCase();
+  if (!state && answer.code !== 200) {
+    throw refusalOf(answer, 'Kie task status error', 'Unknown error');
+  }
+  if (state === 'fail' || state === 'failed') {
+    const errorMessage = textOf(data.failMsg) || answer.reason || 'Kie task failed';
+    return { status: 'error', providerState: state, errorMessage };
+  }
+  if (state !== 'success') return { status: 'pending', providerState: state || 'running' };
+  const resultUrls = extractKieResultUrls(parseKieResultJson(data.resultJson, label));
+  if (resultUrls.length > 0) return { status: 'success', providerState: state, resultUrls };
+  throw new Failure('Kie task completed but returned no result URLs');
+}
+
+function readVeoTask(answer: KieAnswer, { successFlag, errorMessage, response }: Fields): KieTask {
+  const flag = Number(successFlag);
+  if (flag === 2 || flag === 3) {
+    const reason = textOf(errorMessage) || answer.reason || 'Kie Veo task failed';
+    return { status: 'error', providerState: 'failed', errorMessage: reason };
+  }
+  if (flag !== 1) {
+    if (answer.code !== 200) throw refusalOf(answer, 'Kie Veo status error', 'Unknown error');
+    return { status: 'pending', providerState: 'running' };
+  }
+  const resultUrls = extractKieResultUrls(fieldsOf(response));
+  if (resultUrls.length > 0) return { status: 'success', providerState: 'success', resultUrls };
+  throw new Failure('Kie Veo completed but returned no result URLs');
+}
+
+/** Each model tells its result in its own way. */
+export function parseKieResultJson(result: unknown, label: string): Fields {
+  if (typeof result !== 'string') return asObject(result) ?? {};
+  try {
+    return result ? fieldsOf(JSON.parse(result)) : {};
+  } catch {
+    throw new Failure(`${label} completed but returned malformed resultJson`);
+  }
+}
+
+const INNER_NAMES = ['resultUrls', 'urls', 'url', 'videoUrl'];
+const NAMES = [
+  ...['resultUrls', 'result_urls', 'urls', 'url', 'videoUrl', 'video_url'],
+  ...['outputUrl', 'output_url'],
+];
+
+export function extractKieResultUrls(result: Fields): string[] {
+  const valuesOf = (names: string[], fields: Fields) => names.map((name) => fields[name]);
+  const found = [
+    ...valuesOf(NAMES, result),
+    ...valuesOf(INNER_NAMES, fieldsOf(result.result)),
+    ...valuesOf(INNER_NAMES, fieldsOf(result.data)),
+  ].find((value) => Array.isArray(value) || textOf(value));
+  return [found].flat().map(textOf).filter(Boolean);
+}
+
+/** Kie counts in credits of the account, not in money. */
+export function extractKieTaskUsage(data: Fields) {
+  const creditsConsumed = numberOf(data.creditsConsumed ?? data.credits_consumed);
+  return withoutAbsent({
+    creditsConsumed,
+    costTime: numberOf(data.costTime ?? data.cost_time),
+    providerCost: creditsConsumed ?? numberOf(data.cost ?? data.price ?? data.credits),
+  });
+}
+
+function numberOf(value: unknown) {
+  const number = typeof value === 'number' ? value : Number(textOf(value) || Number.NaN);
+  return Number.isFinite(number) ? number : undefined;
+}

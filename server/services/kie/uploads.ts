@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { extensionForMediaType } from '../../../shared/media-types.ts';
+import { pause } from '../../../shared/pause.ts';
+import { askKie, kieUploadAddress, refusalOf } from './api.ts';
+
+const RETRY_MS = Number(process.env.KIE_UPLOAD_RETRY_MS) || 750;
+const MOST_ATTEMPTS = 2;
+/** Larger ones go as a file of their own. */
+const LARGEST_IN_TEXT = 10 * 1000 ** 2;
+
+const MEDIA = /^data:((?:image|video|audio)\/[^;,]+)[^,]*;base64,/;
+
+/**
+ * An order's fields as Kie takes them: it fetches all media from the web, so each that the fields
+ * hold themselves is uploaded, once, and its address takes its place.
+ */
+export async function uploadMediaIn({ prompt, ...fields }: Fields, apiKey: string) {
+  const addresses = new Map<string, string>();
+  async function replace(value: unknown): Promise<unknown> {
+    if (typeof value === 'string' && MEDIA.test(value)) {
+      const address =
+        addresses.get(value) ?? (await uploadBase64MediaToKie({ mediaBase64: value, apiKey }));
+      addresses.set(value, address);
+      return address;
+    }
+    if (Array.isArray(value)) {
+      const list = [];
+      for (const one of value) list.push(await replace(one));
+      return list;
+    }
+    return asObject(value) ? replaceIn(value as Fields) : value;
+  }
+  async function replaceIn(given: Fields) {
+    const replaced: Fields = {};
+    for (const [name, value] of Object.entries(given)) replaced[name] = await replace(value);
+    return replaced;
+  }
+  return { prompt, ...(await replaceIn(fields)) };
+}
+
+interface Upload {
+  /** A data URL. */
+  mediaBase64: string;
+  apiKey: string;
+  uploadPath?: string;
+}
+
+/** Puts a medium where Kie can fetch it, for some days. It costs nothing, and so is tried twice. */
+export async function uploadBase64MediaToKie(media: Upload) {
+  if (!media.mediaBase64) {
+    throw new Failure('uploadBase64MediaToKie: mediaBase64 is required');
+  }
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await upload(media);
+    } catch (error) {
+      const isAnswered = error instanceof Failure;
+      if (isAnswered && (error.statusCode ?? 0) < 500) throw error;
+      if (attempt === MOST_ATTEMPTS) throw isAnswered ? error : unreachable(error);
+    }
+    await pause(RETRY_MS);
+  }
+}
+
+const unreachable = (cause: unknown) =>
+  new Failure(
+    'An input couldn’t be uploaded to Kie, so nothing was ordered. Check your connection and try again.',
+    { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
+  );
+
+async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
+  const [header = '', type = 'application/octet-stream'] = MEDIA.exec(mediaBase64) ?? [];
+  const payload = mediaBase64.slice(header.length);
+  // A second file of the same name would take the place of the first.
+  const fileName = `input_${Date.now()}_${randomUUID()}.${extensionForMediaType(type) ?? 'bin'}`;
+  const place = { uploadPath, fileName };
+  const answer =
+    payload.length > LARGEST_IN_TEXT
+      ? await askKie(kieUploadAddress('/api/file-stream-upload'), {
+          ...{ apiKey, body: await toForm(Buffer.from(payload, 'base64'), type, place) },
+        })
+      : await askKie(kieUploadAddress('/api/file-base64-upload'), {
+          ...{ apiKey, body: { base64Data: `data:${type};base64,${payload}`, ...place } },
+        });
+  const { downloadUrl, fileUrl } = fieldsOf(answer.data);
+  const address = textOf(downloadUrl) || textOf(fileUrl);
+  if (answer.code === 200 && address) return address;
+  throw refusalOf(answer, 'Failed to upload media to Kie', JSON.stringify(answer.raw));
+}
+
+async function toForm(
+  bytes: Buffer,
+  type: string,
+  place: { uploadPath: string; fileName: string },
+) {
+  const { FormData } = await import('undici');
+  const form = new FormData();
+  form.append('file', new Blob([bytes as Buffer<ArrayBuffer>], { type }), place.fileName);
+  for (const [name, value] of Object.entries(place)) form.append(name, value);
+  return form;
+}

@@ -1,0 +1,38 @@
+import { findVideoModel } from '../../../shared/providers.ts';
+import { normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
+import { normalizeModelId } from '../providers/model-provider.ts';
+import { fitGrokVideoInputs } from '../xai/grok-video-inputs.ts';
+import { runKieTask } from './order.ts';
+import { kieTaskKindOf } from './tasks.ts';
+import { toKieVideoTask, type VideoOrder } from './video-request.ts';
+
+const LONGEST_WAIT_MS = Number(process.env.KIE_VIDEO_MAX_WAIT_MS) || 20 * 60_000;
+const GROK = 'kie-grok-imagine-video-1-5-preview';
+
+export async function generateKieVideo(request: VideoOrder) {
+  const fitted = { ...request, ...(await fitPictures(request)) };
+  const task = await runKieTask(toKieVideoTask(fitted), { ...request, limitMs: LONGEST_WAIT_MS });
+  return { ...task, videoUrl: task.resultUrls[0]! };
+}
+
+/** Pictures of another shape than the clip would be squeezed into it, or refused. */
+async function fitPictures({ modelId, aspectRatio, resolution, ...request }: VideoOrder) {
+  const { imageBase64, lastFrameBase64, referenceImages = [] } = request;
+  if (normalizeModelId(modelId) === GROK) {
+    const ratios = findVideoModel(GROK)!.aspectRatios.filter((ratio) => ratio !== 'Auto');
+    return fitGrokVideoInputs({ aspectRatio, imageBase64, referenceImages }, ratios);
+  }
+  if (kieTaskKindOf(modelId) !== 'veo' || aspectRatio === 'Auto') return {};
+  const reshape = async (image: string | undefined, ratio = '16:9') =>
+    image?.startsWith('data:image/')
+      ? ((await normalizeImageDataUrlForVeo(image, ratio, resolution ?? '720p')) ?? image)
+      : image;
+  return {
+    imageBase64: await reshape(imageBase64, aspectRatio),
+    lastFrameBase64: await reshape(lastFrameBase64, aspectRatio),
+    // Clips made from references are always wide.
+    referenceImages: (await Promise.all(
+      referenceImages.map((image) => reshape(image)),
+    )) as string[],
+  };
+}
