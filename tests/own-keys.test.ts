@@ -21,6 +21,7 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
     modal
       .locator('[data-testid^="api-provider-connection-"]')
       .evaluateAll((cards) => cards.map((card) => card.getAttribute('data-testid')));
+  await field.waitFor();
   const before = await companies();
   await field.focus();
   await window.keyboard.type(KEY);
