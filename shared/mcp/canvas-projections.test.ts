@@ -27,6 +27,7 @@ const many = (count: number) => Array.from({ length: count }, (_, index) => `${i
 
 test('a revision is the standard hash of the JSON text', () => {
   expect(revision([])).toBe('741638a5');
+  expect(revision([[{ a: 1 }, 'é’'], undefined, 2])).toBe('fe19e0cc');
 });
 
 test.each([

@@ -16,8 +16,17 @@ export interface McpNodeOutput
 type Input = Record<string, unknown>;
 
 /** Tells an agent whether anything has changed between two looks, and nothing else. */
-export const revision = (value: unknown) =>
-  fnv1a(JSON.stringify(value)).toString(16).padStart(8, '0');
+export const revision = (value: unknown) => hashJson(value).toString(16).padStart(8, '0');
+
+/** Of the value's JSON, item by item: the text of a large canvas as a whole holds up the window. */
+function hashJson(value: unknown, before?: number): number {
+  if (!Array.isArray(value)) return fnv1a(JSON.stringify(value) ?? 'null', before);
+  let hash = fnv1a('[', before);
+  for (const [place, item] of value.entries()) {
+    hash = hashJson(item, place === 0 ? hash : fnv1a(',', hash));
+  }
+  return fnv1a(']', hash);
+}
 
 const revisionOf = (context: AgentCanvasContext, outputs: readonly McpNodeOutput[]) =>
   revision([
