@@ -11,14 +11,16 @@ export interface WebPage {
 
 /**
  * A web of a few pages, by their addresses, for whoever goes through the proxy that the environment
- * names. All of it is plain HTTP.
+ * names. All of it is plain HTTP. A function answers by paths alone.
  */
-export async function serveSmallWeb(pages: Record<string, WebPage>) {
+export async function serveSmallWeb(
+  pages: Record<string, WebPage> | ((path: string) => WebPage | undefined),
+) {
   const asked: string[] = [];
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '', `http://${request.headers.host}`)!;
     asked.push(url.href);
-    const page = pages[url.href];
+    const page = typeof pages === 'function' ? pages(url.pathname) : pages[url.href];
     const { status = 200, type = 'text/html', location, body = '' } = page ?? { status: 404 };
     response.writeHead(status, {
       ...{ 'Content-Type': type, 'Content-Length': Buffer.byteLength(body) },
