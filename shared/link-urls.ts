@@ -1,3 +1,4 @@
+import { lookUp } from './fields.ts';
 import {
   isAtOrBelow,
   type LinkService,
@@ -41,16 +42,22 @@ function parseLink(value: unknown) {
 
 /** People drag marks along when they copy a link out of a text. */
 function unwrap(text: string) {
-  let link = text.replace(/^[<"'`[(]+/, '').trim();
+  const link = text.replace(/^[<"'`[(]+/, '').trim();
   // A closing mark that belongs to the link has its opening one in it.
-  while (/[>"'`\])]$/.test(link) && !isPaired(link)) link = link.slice(0, -1).trimEnd();
-  return link;
-}
-
-function isPaired(link: string) {
-  const end = link.at(-1)!;
-  const open = { ')': '(', ']': '[' }[end];
-  return open !== undefined && link.split(open).length >= link.split(end).length;
+  const surplus = (open: string, close: string) =>
+    link.split(close).length - link.split(open).length;
+  const strays = new Map([
+    [')', surplus('(', ')')],
+    [']', surplus('[', ']')],
+  ]);
+  let end = link.length;
+  for (; end > 0; end -= 1) {
+    const mark = link[end - 1]!;
+    const left = strays.get(mark);
+    if (left === undefined ? !/[>"'`\s]/.test(mark) : left <= 0) break;
+    if (left !== undefined) strays.set(mark, left - 1);
+  }
+  return link.slice(0, end);
 }
 
 /** Names are not looked up here: whoever connects does that, and refuses what it finds. */
@@ -178,7 +185,7 @@ export const getHostnameFaviconUrl = (text: string) => faviconUrl(getUrlHostname
 
 export function officialLogosForHostname(hostname: string) {
   const host = hostname.toLowerCase();
-  const main = SITE_LOGO_ALIASES[host] ?? host;
+  const main = lookUp(SITE_LOGO_ALIASES, host) ?? host;
   const [, logos] = Object.entries(SITE_LOGOS).find(([name]) => isAtOrBelow(main, name)) ?? [];
   return logos ?? [];
 }

@@ -32,7 +32,9 @@ async function openInside() {
 }
 
 async function openSite(inside: string) {
-  const video = (source: string) => ({ body: `<title>Boats</title><video src="${source}"></video>` });
+  const video = (source: string) => ({
+    body: `<title>Boats</title><video src="${source}"></video>`,
+  });
   const list = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:1,\nhttp://${inside}/a.ts\n#EXT-X-ENDLIST\n`;
   const clip = record(
     ...film('red'),
