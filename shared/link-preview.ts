@@ -1,3 +1,4 @@
+import { isAtOrBelow } from './link-services.ts';
 import { readLink } from './link-urls.ts';
 
 /** What a link leads to, as far as that is known before anything is downloaded. */
@@ -26,9 +27,9 @@ export function getXStatusId(value: unknown) {
 
 export function getYouTubeVideoId(value: unknown) {
   const { url, service } = readLink(value) ?? {};
-  const isEmbedded = url?.hostname.endsWith('youtube-nocookie.com');
+  const isEmbedded = url && isAtOrBelow(url.hostname, 'youtube-nocookie.com');
   if (!url || !(service === 'youtube' || isEmbedded)) return '';
-  if (url.hostname === 'youtu.be') return url.pathname.split('/')[1] ?? '';
+  if (isAtOrBelow(url.hostname, 'youtu.be')) return url.pathname.split('/')[1] ?? '';
   const [, id] = /\/(?:embed|shorts|live)\/([\w-]{6,})/i.exec(url.pathname) ?? [];
   return url.searchParams.get('v') || id || '';
 }

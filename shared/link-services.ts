@@ -56,8 +56,8 @@ export const SITE_LOGOS: Readonly<Record<string, readonly string[]>> = {
   'tiktok.com': [brandMark('tiktok')],
   'instagram.com': ['https://static.cdninstagram.com/rsrc.php/v4/yR/r/lam-fZmwmvn.png'],
   'youtube.com': ['https://www.youtube.com/s/desktop/f6b1a5a6/img/favicon_144x144.png'],
-  'facebook.com': ['https://static.xx.fbcdn.net/rsrc.php/y1/r/ay1hV6OlegS.ico'],
-  'reddit.com': ['https://www.redditstatic.com/shreddit/assets/favicon/192x192.png'],
+  'facebook.com': ['https://www.facebook.com/images/fb_icon_325x325.png'],
+  'reddit.com': ['https://www.redditstatic.com/desktop2x/img/favicon/android-icon-192x192.png'],
   'threads.net': ['https://static.cdninstagram.com/rsrc.php/v4/yV/r/2KKkzyVYU9Y.png'],
 };
 

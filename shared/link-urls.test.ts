@@ -56,6 +56,12 @@ test.each([
   });
 });
 
+test('a long text that ends in brackets holds nobody up', () => {
+  const begin = performance.now();
+  expect(normalizeHttpUrl(`a.org/b${')'.repeat(100_000)}`)).toBe('https://a.org/b');
+  expect(performance.now() - begin).toBeLessThan(5000);
+});
+
 test.each([
   ['\r\n https://a.org/b \n\n', 'https://a.org/b'],
   ['https://a.org/b and more', null],
@@ -97,4 +103,5 @@ test('a link is called by the best that is known of it', () => {
   const [first, second, ...rest] = getHostnameLogoCandidates('https://twitter.com/a', 'https://i');
   expect([first, second]).toEqual([expect.stringMatching('twimg'), expect.stringMatching('x.svg')]);
   expect(rest).toEqual(['https://i', expect.stringContaining('domain=twitter.com&sz=256')]);
+  expect(getHostnameLogoCandidates('http://constructor/')).toHaveLength(1);
 });

@@ -1,4 +1,5 @@
 import { Router } from 'express';
+import { textOf } from '../../shared/fields.ts';
 import type { MediaFolders } from '../services/library/media-history.ts';
 
 const links = () => import('../services/link-import/index.ts');
@@ -11,7 +12,7 @@ export function linkRoutes(folders: MediaFolders) {
   });
   routes.post('/import', async ({ body }, response) => {
     const { url, nodeId, prompt } = body ?? {};
-    const order = { ...folders, url, nodeId, prompt };
+    const order = { ...folders, url, nodeId: textOf(nodeId), prompt: textOf(prompt) };
     response.json(await (await links()).importLinkMedia(order));
   });
   routes.post('/cancel', async ({ body }, response) => {

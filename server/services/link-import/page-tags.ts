@@ -1,6 +1,6 @@
 import { decodeHTML } from 'entities';
 import { Parser } from 'htmlparser2';
-import { getHostnameFaviconUrl } from '../../../shared/link-urls.ts';
+import { getHostnameFaviconUrl, isPrivateOrLocalHostname } from '../../../shared/link-urls.ts';
 
 /** What a page or a service says of a link. */
 export interface PreviewFields {
@@ -65,5 +65,7 @@ export function extractOpenGraphFromHtml(html: string, pageUrl: string): Preview
 
 function resolveWebUrl(address: string | undefined, pageUrl: string) {
   const url = address ? URL.parse(address, pageUrl) : null;
-  return url && /^https?:$/.test(url.protocol) ? url.href : undefined;
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  // The window shows it, and would ask the person's own network for it.
+  return isPrivateOrLocalHostname(url.hostname) ? undefined : url.href;
 }

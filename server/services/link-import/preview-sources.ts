@@ -2,10 +2,11 @@ import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.
 import {
   canonicalInstagramProfileUrl,
   getXStatusId,
+  getYouTubeVideoId,
   isInstagramProfileUrl,
 } from '../../../shared/link-preview.ts';
 import { getHostnameFaviconUrl, readLink } from '../../../shared/link-urls.ts';
-import { clean, decodeHtml, type PreviewFields } from './page-tags.ts';
+import { decodeHtml, type PreviewFields } from './page-tags.ts';
 
 type JsonKind = 'fxtwitter' | 'oembed' | 'tiktok' | 'reddit';
 export interface PreviewEndpoint {
@@ -17,7 +18,8 @@ export interface PreviewEndpoint {
 export function getOEmbedEndpoint(value: unknown): PreviewEndpoint | undefined {
   const { link, service } = readLink(value) ?? {};
   const query = encodeURIComponent(link ?? '');
-  switch (service) {
+  // Its films are also shown under a name that sets no cookies.
+  switch (service ?? (getYouTubeVideoId(link) && 'youtube')) {
     case 'x': {
       const id = getXStatusId(link);
       return id ? { kind: 'fxtwitter', url: `https://api.fxtwitter.com/status/${id}` } : undefined;
@@ -70,7 +72,7 @@ const readers: Record<JsonKind, (payload: Fields) => Said | undefined> = {
       firstOf(photos).url || firstOf(videos).thumbnail_url || firstOf(post.media_extended).url;
     const { name, screen_name: handle } = fieldsOf(post.author);
     const author = textOf(name || handle);
-    const title = clean(post.text) || (author && `${author} on X`);
+    const title = textOf(post.text) || (author && `${author} on X`);
     if (!title && !imageUrl) return undefined;
     const own = textOf(post.url);
     return { title, siteName: author ? `${author} on X` : 'X', imageUrl, ...(own && { url: own }) };
@@ -94,7 +96,7 @@ const readers: Record<JsonKind, (payload: Fields) => Said | undefined> = {
 
   reddit({ title: given, author_name: author, html, thumbnail_url: imageUrl }) {
     const text = textOf(html);
-    const [, subreddit] = /\/r\/([^/"'<\s]+)/.exec(text) ?? [];
+    const subreddit = decodeHtml(/\/r\/([^/"'<\s]+)/.exec(text)?.[1]);
     const [, body] = /<p>(.*?)<\/p>/is.exec(text) ?? [];
     const title = decodeHtml(given);
     const writer = decodeHtml(author);

@@ -23,9 +23,16 @@ function programName(platform = process.platform) {
 /** The program that fetches media behind links: one that is here, else a checked copy of the release. */
 export async function resolveYtDlpPath() {
   const name = programName();
-  const folder = join(homedir(), '.morlavex/bin', YTDLP_VERSION);
+  const programs = join(homedir(), '.morlavex/bin');
+  const folder = join(programs, YTDLP_VERSION);
   const own = join(folder, name);
-  const candidates = [process.env.YTDLP_PATH, join(APPLICATION_FOLDER, 'vendor/yt-dlp', name), own];
+  const candidates = [
+    process.env.YTDLP_PATH,
+    join(APPLICATION_FOLDER, 'vendor/yt-dlp', name),
+    own,
+    // People may have put one there.
+    join(programs, name),
+  ];
   const found = candidates.find((path) => path && existsSync(path));
   if (found) return found;
 
