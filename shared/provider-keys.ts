@@ -26,6 +26,10 @@ export interface ProviderBalance {
   currency: string;
   /** Of the whole account, or what is left of one key's limit. */
   scope: 'account' | 'key';
+  /** The key has no limit. */
+  unlimited?: boolean;
+  /** What the key has cost so far. */
+  usage?: number | null;
 }
 
 export type XaiCredentialMode = 'api-key' | 'oauth';

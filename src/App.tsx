@@ -13,6 +13,7 @@ import { useCanvas } from './document/store.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
 import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
+import { SettingsModal } from './screens/settings/SettingsModal.tsx';
 import type { DesktopAuth } from './session/use-desktop-auth.ts';
 import { Alerts } from './ui/alerts.tsx';
 import { followCanvasTheme } from './ui/appearance.ts';
@@ -82,6 +83,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <FullscreenMediaPreview />
       <EditNodePicture />
       <ApiProvidersModal />
+      <SettingsModal session={session} />
     </main>
   );
 }

@@ -85,6 +85,15 @@ test('nothing stops anybody around the canvas', async () => {
     'the menu of a double click': () => window.mouse.dblclick(700, 300),
     'the node library': open('toolbar-add', 'node-library-item-image-node'),
     'the account': open('account-button', 'sign-out'),
+    'the settings of appearance': open(
+      'account-button',
+      'account-tab-appearance',
+      'tile-pulse-beam',
+    ),
+    'the settings of sounds': open('account-button', 'account-tab-sounds', 'menuOpen-sound'),
+    'the settings of usage': open('account-button', 'account-tab-usage', 'managed-usage-panel'),
+    'the settings of balance': open('account-button', 'account-tab-balance', 'no-balances'),
+    'the settings of logs': open('account-button', 'account-tab-logs', 'clear-logs'),
     'the empty queue': open('queue-history-button', 'queue-history-empty'),
     'an empty history': async () => {
       await press('toolbar-history');

@@ -87,7 +87,7 @@ test('a project of the analytics service learns who works, and none of their wor
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A secret fox');
   await window.getByTestId('account-button').click();
-  await window.getByTestId('account-menu').getByText('ada').first().waitFor();
+  await window.getByTestId('account-email').getByText('ada').waitFor();
   await window.evaluate(`document.body.insertAdjacentHTML('beforeend',
     '<p data-testid="the-end" title="secret">secret</p>')`);
   await vi.waitFor(() => expect(recording()).toContain('the-end'), 15_000);

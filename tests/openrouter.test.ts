@@ -1,5 +1,6 @@
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { readOpenRouterBalance } from '../server/services/openrouter/balance.ts';
 import { generateOpenRouterImage } from '../server/services/openrouter/images.ts';
 import {
   generateOpenRouterVideo,
@@ -32,8 +33,8 @@ test.each([
   ['openrouter-gpt-image-2', { variations: 4, resolution: 'Auto' }, { n: 4 }, 4],
   [
     'openrouter-gemini-3-pro-image',
-    { variations: 4, resolution: '4k', aspectRatio: 'Auto' },
-    { n: 1, resolution: '4K' },
+    { variations: 4, resolution: '2k', aspectRatio: 'Auto' },
+    { n: 1, resolution: '2K' },
     1,
   ],
   [
@@ -101,4 +102,13 @@ test('a refusal and a failed task are told in the service’s words, without the
   await expect(video).rejects.toMatchObject({
     ...{ taskEnded: true, message: 'OpenRouter video generation failed: Too dark' },
   });
+});
+
+test('an ordinary key tells its own limit, a management key what the account has left', async () => {
+  expect(await readOpenRouterBalance(apiKey)).toEqual({
+    ...{ amount: null, currency: 'USD', scope: 'key', unlimited: true, usage: 3.5 },
+  });
+  const data = { total_credits: 20, total_usage: 12.5 };
+  await sandbox.misbehave('GET /openrouter/v1/credits', { answer: { data } });
+  expect(await readOpenRouterBalance(apiKey)).toMatchObject({ amount: 7.5, scope: 'account' });
 });

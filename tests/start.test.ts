@@ -67,7 +67,7 @@ test('a second start hands its sign-in link to the window that is open', async (
     .toBe('Stay signed out');
   await question.getByTestId('unasked-sign-in-accept').click();
   await application.window.getByTestId('account-button').click();
-  await application.window.getByTestId('account-menu').getByText('grace').first().waitFor();
+  await application.window.getByTestId('account-email').getByText('grace').waitFor();
   expect(application.log()).not.toContain(token);
 });
 

@@ -95,7 +95,10 @@ export function standInForOpenRouter(studio: Studio): ProviderStandIn {
           'GET /openrouter/v1/videos/:id': readVideo,
           'GET /openrouter/v1/key': (call) => {
             admit(call);
-            return { data: { label: 'sandbox' } };
+            return { data: { label: 'sandbox', limit_remaining: null, usage: 3.5 } };
+          },
+          'GET /openrouter/v1/credits': () => {
+            throw new Refusal(403, 'Only management keys can perform this operation');
           },
         },
         wordRefusal: ({ status, message, fields }) => ({

@@ -4,11 +4,11 @@ import { assistantTools, buildAgentCanvasContextPayload } from '../agents/index.
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
 import { followNodes, revealNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
+import { hasAgreed } from '../session/agreement.ts';
 import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { readStoredAgentModel } from './agent-models.ts';
-import { hasAgreed } from './agreement.ts';
 import { getModelTags } from './model-tags.ts';
 import { createAssistant } from './run/index.ts';
 import type { CanvasHands } from './run/surroundings.ts';

@@ -3,6 +3,7 @@ import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { openRouterAddress } from './api.ts';
+import { readOpenRouterBalance } from './balance.ts';
 import { generateOpenRouterImage } from './images.ts';
 import { openRouterImageModel, openRouterVideoModel } from './models.ts';
 import { generateOpenRouterVideo, getOpenRouterVideoTaskRecord } from './videos.ts';
@@ -21,6 +22,7 @@ export const openrouter: GenerationProvider = {
     if (!key) throw new Failure('Missing OpenRouter API key');
     await askWithKey(openRouterAddress('/key'), { headers: { Authorization: `Bearer ${key}` } });
   },
+  readBalance: ({ OPENROUTER_API_KEY }) => readOpenRouterBalance(OPENROUTER_API_KEY),
   images: {
     serves: (modelId) => openRouterImageModel(modelId) !== undefined,
     async generate(request) {

@@ -39,7 +39,7 @@ const shared = [
 ];
 
 /** The sounds that a person can choose from. */
-const soundCatalogs: Record<MenuSoundTarget, readonly [SoundEntry, ...SoundEntry[]]> = {
+export const soundCatalogs: Record<MenuSoundTarget, readonly [SoundEntry, ...SoundEntry[]]> = {
   menuOpen: [
     { id: 'menu-open-default', label: 'Menu Open Default', kind: 'default-open' },
     ...shared,

@@ -2,6 +2,7 @@ import { fieldsOf } from '../../../shared/fields.ts';
 import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
 
 const STORAGE_KEY = 'morlavex-menu-sounds';
+const CHANGED = 'menu-sound-settings-changed';
 
 export interface MenuSoundSettings {
   menuOpen: string;
@@ -58,7 +59,12 @@ export function readMenuSoundSettings(): MenuSoundSettings {
 function change(changes: Partial<MenuSoundSettings>) {
   const detail = { ...readMenuSoundSettings(), ...changes };
   localStorage.setItem(STORAGE_KEY, JSON.stringify(detail));
-  window.dispatchEvent(new CustomEvent('menu-sound-settings-changed', { detail }));
+  window.dispatchEvent(new CustomEvent(CHANGED, { detail }));
+}
+
+export function onMenuSoundsChange(listener: () => void) {
+  window.addEventListener(CHANGED, listener);
+  return () => window.removeEventListener(CHANGED, listener);
 }
 
 export const chooseMenuSound = (target: MenuSoundTarget, id: string) =>

@@ -12,7 +12,7 @@ import {
   toggleSidePanel,
   useOpenPanel,
 } from '../side-panels/open-panel.ts';
-import { AccountMenu } from './AccountMenu.tsx';
+import { AccountButton } from './AccountButton.tsx';
 import styles from './toolbar.module.css';
 
 /** The way to everything that is put on the canvas, and to one's account. */
@@ -39,7 +39,7 @@ export function Toolbar({ session }: { session: DesktopAuth }) {
       <PanelButton name="asset-library" label="Assets" icon={<Images size={17} aria-hidden />} />
       <PanelButton name="history" label="History" icon={<History size={17} aria-hidden />} />
       <PanelButton name="blueprint" label="Blueprints" icon={<Workflow size={17} aria-hidden />} />
-      <AccountMenu session={session} />
+      <AccountButton session={session} />
     </TooltipGroup>
   );
 }

@@ -1,5 +1,5 @@
 import { Failure } from '../../shared/failure.ts';
-import { authBackendClient, getSignInIdToken, session } from '../session/index.ts';
+import { authBackendClient, getSignInIdToken, session } from './index.ts';
 
 const AGENT_DATA_POLICY_VERSION = '2026-07-25';
 /** The settings tell of a change in the same way. */
@@ -21,12 +21,15 @@ export function hasAgreed() {
   return (latest ?? entitlement.agentDataConsent)?.accepted === true;
 }
 
-export async function acceptAgreement() {
+export const acceptAgreement = () => saveAgreement(true, 'Sign in to continue.');
+
+/** `notSignedIn` is what the person reads who isn't. */
+export async function saveAgreement(accepted: boolean, notSignedIn: string) {
   const idToken = await getSignInIdToken();
-  if (!idToken) throw new Failure('Sign in to continue.');
+  if (!idToken) throw new Failure(notSignedIn);
   const detail = await authBackendClient.setAgentDataConsent(
     idToken,
-    true,
+    accepted,
     AGENT_DATA_POLICY_VERSION,
   );
   window.dispatchEvent(new CustomEvent(AGREEMENT_EVENT, { detail }));

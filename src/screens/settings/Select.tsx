@@ -1,0 +1,25 @@
+import styles from './settings.module.css';
+
+interface SelectProps {
+  label: string;
+  testId: string;
+  value: string;
+  options: readonly (readonly [value: string, label: string])[];
+  onChange(value: string): void;
+}
+
+export const Select = ({ label, testId, value, options, onChange }: SelectProps) => (
+  <select
+    className={styles.select}
+    aria-label={label}
+    value={value}
+    data-testid={testId}
+    onChange={({ currentTarget }) => onChange(currentTarget.value)}
+  >
+    {options.map(([id, name]) => (
+      <option key={id} value={id}>
+        {name}
+      </option>
+    ))}
+  </select>
+);

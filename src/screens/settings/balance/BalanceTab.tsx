@@ -1,0 +1,94 @@
+import { RefreshCw } from 'lucide-react';
+import { useEffect } from 'react';
+import { isBalanceProvider } from '../../../../shared/provider-keys.ts';
+import { PROVIDERS } from '../../../../shared/providers.ts';
+import {
+  type ProviderKeyState,
+  useProviderStatuses,
+  validProviderIds,
+} from '../../../providers/provider-status.ts';
+import { IconButton } from '../../../ui/icon-button.tsx';
+import { Spinner } from '../../../ui/spinner.tsx';
+import settings from '../settings.module.css';
+import styles from './balance.module.css';
+import { loadProviderBalance, type ProviderBalanceView, useBalances } from './balances.ts';
+
+/** What is left in the person's own accounts, where their providers tell. */
+export function BalanceTab() {
+  const statuses = useProviderStatuses();
+  const balances = useBalances();
+  const connected = validProviderIds(statuses);
+  const connectedIds = connected.join();
+  useEffect(() => {
+    for (const id of connectedIds.split(',')) loadProviderBalance(id);
+  }, [connectedIds]);
+
+  if (connected.length === 0) {
+    return (
+      <div className={styles.none} data-testid="no-balances">
+        <p>No API keys configured yet.</p>
+        <p className={settings.dim}>Add keys in the API Providers settings.</p>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.grid}>
+      {connected.map((id) => (
+        <ProviderCard key={id} id={id} state={statuses[id]!} view={balances[id] ?? {}} />
+      ))}
+    </div>
+  );
+}
+
+interface ProviderCardProps {
+  id: string;
+  state: ProviderKeyState;
+  view: ProviderBalanceView;
+}
+
+function ProviderCard({ id, state, view }: ProviderCardProps) {
+  const provider = PROVIDERS.find((one) => one.id === id);
+  const name = provider?.name ?? id;
+  const [mask = '••••'] = Object.values(state.maskedKeys ?? {});
+  const hasBalance = isBalanceProvider(id);
+  return (
+    <section className={styles.card} aria-label={name} data-testid={`balance-${id}`}>
+      <div>
+        <h3>{hasBalance ? `${name} Balance` : name}</h3>
+        <code className={settings.dim}>{mask}</code>
+      </div>
+      {hasBalance ? (
+        <>
+          <IconButton
+            label="Refresh balance"
+            testId={`refresh-balance-${id}`}
+            disabled={view.isLoading}
+            onClick={() => loadProviderBalance(id)}
+          >
+            {view.isLoading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
+          </IconButton>
+          {view.error ? (
+            <p className={settings.trouble}>{view.error}</p>
+          ) : (
+            <p className={styles.amount}>
+              {view.value ?? '—'}
+              {view.value && <small>{view.detail}</small>}
+            </p>
+          )}
+        </>
+      ) : (
+        provider?.consoleUrl && (
+          <a
+            className={settings.link}
+            href={provider.consoleUrl}
+            target="_blank"
+            rel="noreferrer"
+            data-testid={`dashboard-${id}`}
+          >
+            Open Dashboard ↗
+          </a>
+        )
+      )}
+    </section>
+  );
+}

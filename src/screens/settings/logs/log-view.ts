@@ -1,0 +1,77 @@
+import { create } from 'zustand';
+import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
+
+const HOUR_MS = 3_600_000;
+
+/** From a filter to how far back it looks. */
+export const TIME_FILTERS = {
+  all: { label: 'All time', hours: Number.POSITIVE_INFINITY },
+  '1h': { label: 'Last 1 hour', hours: 1 },
+  '12h': { label: 'Last 12 hours', hours: 12 },
+  '1d': { label: 'Last 1 day', hours: 24 },
+  '3d': { label: 'Last 3 days', hours: 72 },
+  '1w': { label: 'Last 1 week', hours: 168 },
+  '1m': { label: 'Last 1 month', hours: 720 },
+};
+export const OUTCOMES = ['all', 'Passed', 'Pending', 'Failed'] as const;
+
+export interface LogFilters {
+  time: keyof typeof TIME_FILTERS;
+  outcome: (typeof OUTCOMES)[number];
+  operation: string;
+}
+
+interface LogView {
+  filters: LogFilters;
+  areFiltersOpen: boolean;
+  selected: readonly string[];
+  /** The entry that is shown whole. */
+  detail?: string;
+}
+
+/** Stays as it was while the settings are closed. */
+export const useLogView = create<LogView>(() => ({
+  filters: { time: 'all', outcome: 'all', operation: 'all' },
+  areFiltersOpen: false,
+  selected: [],
+}));
+
+export function filterLog(
+  entries: readonly ApiLogEntry[],
+  { time, outcome, operation }: LogFilters,
+  now = Date.now(),
+) {
+  const earliest = now - TIME_FILTERS[time].hours * HOUR_MS;
+  return entries.filter(
+    (entry) =>
+      (outcome === 'all' || entry.outcome === outcome) &&
+      (operation === 'all' || entry.operation === operation) &&
+      (time === 'all' || Date.parse(entry.timestamp) >= earliest),
+  );
+}
+
+export const listOperations = (entries: readonly ApiLogEntry[]) =>
+  [...new Set(entries.map(({ operation }) => operation))].sort((a, b) => a.localeCompare(b));
+
+export function formatLogDuration(ms: number) {
+  if (!Number.isFinite(ms) || ms < 0) return '0s';
+  const seconds = Math.round(ms / 1000);
+  const minutes = Math.floor(seconds / 60);
+  return minutes > 0 ? `${minutes}m ${seconds % 60}s` : `${seconds}s`;
+}
+
+export function summarizeLog(entries: readonly ApiLogEntry[]) {
+  const total = entries.reduce((sum, { durationMs }) => sum + durationMs, 0);
+  return {
+    calls: entries.length,
+    failed: entries.filter(({ ok }) => !ok).length,
+    latency: formatLogDuration(entries.length > 0 ? Math.round(total / entries.length) : 0),
+  };
+}
+
+/** Adds all that are shown, or takes them away when they are all there; hidden ones stay. */
+export function toggleShown(selected: readonly string[], shown: readonly string[]) {
+  const isWhole = shown.every((id) => selected.includes(id));
+  const others = selected.filter((id) => !shown.includes(id));
+  return isWhole ? others : [...others, ...shown];
+}

@@ -1,0 +1,9 @@
+import { create } from 'zustand';
+
+export type SettingsTab = 'account' | 'appearance' | 'sounds' | 'usage' | 'balance' | 'logs';
+
+/** The tab that is shown; none while the window is closed. */
+export const useSettingsTab = create<{ tab?: SettingsTab }>(() => ({}));
+
+export const openSettings = (tab: SettingsTab = 'account') => useSettingsTab.setState({ tab });
+export const closeSettings = () => useSettingsTab.setState({ tab: undefined });

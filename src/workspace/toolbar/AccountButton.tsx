@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { openSettings } from '../../screens/settings/open-state.ts';
+import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
+import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import styles from './account-button.module.css';
+import { SeededAvatar } from './SeededAvatar.tsx';
+
+/** Shows who is signed in, and leads to the settings. */
+export function AccountButton({ session }: { session: DesktopAuth }) {
+  const { playClickSound, playHoverSound } = useSounds();
+  const { firebaseUser, error } = session;
+  const { user } = session.session ?? {};
+  return (
+    <Tooltip label="Account" placement="right">
+      <button
+        type="button"
+        className={styles.account}
+        aria-label="Account"
+        aria-haspopup="dialog"
+        data-testid="account-button"
+        onMouseEnter={playHoverSound}
+        onClick={() => {
+          playClickSound();
+          openSettings();
+        }}
+      >
+        <Picture photo={firebaseUser?.photoURL} userId={user?.firebaseUid || user?.id} />
+        {error && <span className={styles.trouble} role="img" aria-label="Needs attention" />}
+      </button>
+    </Tooltip>
+  );
+}
+
+/** Without a photo, a picture that is new each day. */
+function Picture({ photo, userId }: { photo?: string | null; userId?: string }) {
+  const [brokenPhoto, setBrokenPhoto] = useState<string>();
+  if (photo && photo !== brokenPhoto) {
+    return (
+      <img className={styles.photo} src={photo} alt="" onError={() => setBrokenPhoto(photo)} />
+    );
+  }
+  const today = new Date().toISOString().slice(0, 10);
+  return <SeededAvatar seed={`${userId || 'guest'}:${today}`} pattern="dither" radius={8} />;
+}

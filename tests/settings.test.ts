@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { startApplication } from './application.ts';
+import { askShell } from './ask-shell.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true, hasProviders: true });
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const openTab = async (tab: string) => {
+  if (!(await find('settings').isVisible())) await find('account-button').click();
+  await find(`account-tab-${tab}`).click();
+};
+
+test('what is set takes effect at once, and is there after a restart', async () => {
+  const { window } = running.application;
+  await find('account-button').click();
+  await find('account-email').getByText('@').waitFor();
+  await find('developer-mode-switch').click();
+  // Agreed to in the settings, it isn't asked for any more beside the canvas.
+  await find('agent-enabled-switch').click();
+  await expect.poll(() => find('agent-enabled-switch').isChecked()).toBe(true);
+
+  await openTab('appearance');
+  await find('tile-orbit-dots').click();
+  await find('tile-light').first().click({ force: true });
+  await find('show-connections-switch').click();
+  await openTab('sounds');
+  await find('menuItem-sound').selectOption('tok');
+  await find('menuItem-volume').fill('40');
+  await openTab('usage');
+  await openTab('balance');
+  await find('no-balances').waitFor();
+  await window.keyboard.press('Escape');
+  await find('settings').waitFor({ state: 'detached' });
+
+  await running.application.stop();
+  running.application = await startApplication(running.profile);
+  await find('account-button').click();
+  expect(await find('developer-mode-switch').isChecked()).toBe(true);
+  await openTab('appearance');
+  const chosen = () =>
+    find('settings')
+      .locator('input:checked:not([role])')
+      .evaluateAll((inputs) =>
+        inputs.map((input) => (input as unknown as { value: string }).value),
+      );
+  expect(await chosen()).toEqual(['dark', 'orbit-dots', 'medium', 'small', 'bezier']);
+  expect(await find('show-connections-switch').isChecked()).toBe(true);
+  await openTab('sounds');
+  expect(await find('menuItem-sound').inputValue()).toBe('tok');
+  expect(await find('menuItem-volume').inputValue()).toBe('40');
+}, 120_000);
+
+test('calls can be looked at, copied for a report and removed', async () => {
+  const { window } = running.application;
+  await window.keyboard.press('Escape');
+  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A secret fox');
+  await find('node-generate-button').click();
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  await openTab('logs');
+  await find('log-row').getByText('Passed (200)').waitFor();
+  await find('log-details').getByText('Settings Passed').waitFor();
+  await find('log-select').click();
+  await find('copy-run-data-button').click();
+  await find('copy-run-data-button').getByText('Copied 1').waitFor();
+  const { text } = await askShell(window, 'read-clipboard');
+  expect(JSON.parse(text).runs).toHaveLength(1);
+  expect(text).not.toContain('secret fox');
+  await find('remove-logs').click();
+  await find('settings').getByText('No AI generation calls logged yet').waitFor();
+}, 120_000);
