@@ -13,10 +13,12 @@ import { useCanvas } from './document/store.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
 import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
+import { FeedbackDialog } from './screens/feedback/FeedbackDialog.tsx';
 import { SettingsModal } from './screens/settings/SettingsModal.tsx';
 import type { DesktopAuth } from './session/use-desktop-auth.ts';
 import { Alerts } from './ui/alerts.tsx';
 import { followCanvasTheme } from './ui/appearance.ts';
+import { useDeveloperMode } from './ui/developer-mode.ts';
 import { project, useProject } from './workflow/index.ts';
 import { keepReferencesInStep } from './workflow/reference-assets.ts';
 import { AssetLibraryPanel } from './workspace/asset-library/AssetLibraryPanel.tsx';
@@ -84,6 +86,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <EditNodePicture />
       <ApiProvidersModal />
       <SettingsModal session={session} />
+      {useDeveloperMode() && <FeedbackDialog />}
     </main>
   );
 }

@@ -51,6 +51,31 @@ test('what is set takes effect at once, and is there after a restart', async () 
   expect(await find('menuItem-volume').inputValue()).toBe('40');
 }, 120_000);
 
+test('a trouble is told from where one stands, with a screenshot and without a prompt', async () => {
+  const { window } = running.application;
+  await find('account-button').click();
+  await find('developer-mode-switch').click();
+  await window.keyboard.press('Escape');
+  await find('feedback-button').click();
+  await find('feedback-message-input').fill('Too short');
+  expect(await find('feedback-send').isDisabled()).toBe(true);
+  await find('feedback-message-input').fill('The canvas turned green');
+  const choosing = window.waitForEvent('filechooser');
+  await find('feedback-add-screenshots').click();
+  const file = { name: 'green.png', mimeType: 'image/png', buffer: Buffer.from('picture') };
+  await (await choosing).setFiles([file, { ...file, name: 'notes.txt', mimeType: 'text/plain' }]);
+  await window.getByRole('alert').getByText('Use PNG, JPEG, or WebP screenshots.').waitFor();
+  await find('feedback-screenshot').waitFor();
+  await find('feedback-send').click();
+  await find('feedback-submit-status').getByText('Feedback sent').waitFor();
+  const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
+  const requests = (await received.json()) as { route: string; notes: unknown }[];
+  expect(requests.find(({ route }) => route === 'POST /feedback')?.notes).toMatchObject({
+    ...{ message: 'The canvas turned green', screenshots: 1 },
+  });
+  await find('feedback-button').waitFor();
+}, 120_000);
+
 test('calls can be looked at, copied for a report and removed', async () => {
   const { window } = running.application;
   await window.keyboard.press('Escape');

@@ -80,7 +80,8 @@ export function accountService(accounts: Accounts, gatewayUrl: string | undefine
 
   async function takeFeedback(call: Call) {
     caller(call);
-    const { message } = await call.json();
+    const { message, screenshots } = await call.json();
+    Object.assign(call.notes, { message, screenshots: (screenshots as unknown[])?.length });
     if (typeof message !== 'string' || !message.trim()) {
       throw new Refusal(400, 'message is required');
     }

@@ -1,5 +1,6 @@
 import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
+import type { Payload } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { dataUrlOf } from '../backend/data-url.ts';
 import { callShell } from '../backend/shell.ts';
@@ -26,7 +27,11 @@ export interface AuthBackendClient {
     accepted: boolean,
     policyVersion: string,
   ): Promise<Record<string, unknown>>;
+  sendFeedback(idToken: string, feedback: Feedback): Promise<unknown>;
 }
+
+/** What a person tells us of a trouble. */
+export type Feedback = Omit<Payload<'feedback'>, 'idToken' | 'timezone'>;
 
 /** In the desktop application the shell talks to the account service, and keeps the credentials. */
 export function createShellAuthClient(baseUrl: string, call = callShell): AuthBackendClient {
@@ -64,12 +69,18 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
       await ensureAuthBackendBaseUrl();
       return call('agent-data-agreement', { idToken, accepted, policyVersion, ...timeZone() });
     },
+    async sendFeedback(idToken, feedback) {
+      await ensureAuthBackendBaseUrl();
+      return call('feedback', { idToken, ...feedback, ...timeZone() });
+    },
   };
 }
 
 const TIMEOUT_MS = 30_000;
 /** Minutes of speech take a while to go up and to be written down. */
 const TRANSCRIPTION_TIMEOUT_MS = 300_000;
+/** Four screenshots may be thirty million letters. */
+const FEEDBACK_TIMEOUT_MS = 300_000;
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
 /** In a browser the page calls the account service itself. */
@@ -140,6 +151,18 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
         headers: { ...JSON_BODY, ...timeZoneHeader() },
         body: JSON.stringify({ accepted, policyVersion }),
       }),
+    sendFeedback: (idToken, feedback) =>
+      send(
+        '/feedback',
+        idToken,
+        'Failed to send feedback',
+        {
+          method: 'POST',
+          headers: { ...JSON_BODY, ...timeZoneHeader() },
+          body: JSON.stringify(feedback),
+        },
+        FEEDBACK_TIMEOUT_MS,
+      ),
   };
 }
 

@@ -90,6 +90,7 @@ export const fakeCloud = () =>
     transcribeVoice: vi.fn(async () => ({ text: 'A fox' })),
     openExternal: vi.fn(async () => ({ success: true })),
     setAgentDataConsent: vi.fn(async () => ({ accepted: true })),
+    sendFeedback: vi.fn(async () => ({ success: true })),
   }) satisfies AuthBackendClient;
 
 export const offline = new Failure('Failed to reach auth backend at http://x: refused', {

@@ -1,6 +1,9 @@
-const STORAGE_KEY = 'morlavex-developer-mode.v1';
+import { useSyncExternalStore } from 'react';
 
-/** Errors are then copied as reports for developers, and run data can be copied from the canvas. */
+const STORAGE_KEY = 'morlavex-developer-mode.v1';
+const CHANGED = 'developer-mode-changed';
+
+/** Errors are then copied as reports for developers, and the canvas offers run data and feedback. */
 export function isDeveloperModeEnabled() {
   try {
     return localStorage.getItem(STORAGE_KEY) === 'true';
@@ -9,4 +12,14 @@ export function isDeveloperModeEnabled() {
   }
 }
 
-export const setDeveloperMode = (isOn: boolean) => localStorage.setItem(STORAGE_KEY, String(isOn));
+export function setDeveloperMode(isOn: boolean) {
+  localStorage.setItem(STORAGE_KEY, String(isOn));
+  window.dispatchEvent(new Event(CHANGED));
+}
+
+function onChange(listener: () => void) {
+  window.addEventListener(CHANGED, listener);
+  return () => window.removeEventListener(CHANGED, listener);
+}
+
+export const useDeveloperMode = () => useSyncExternalStore(onChange, isDeveloperModeEnabled);

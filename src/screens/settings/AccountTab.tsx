@@ -7,7 +7,7 @@ import { callShell } from '../../backend/shell.ts';
 import { hasAgreed, saveAgreement } from '../../session/agreement.ts';
 import { authBackendClient } from '../../session/index.ts';
 import { Button } from '../../ui/button.tsx';
-import { isDeveloperModeEnabled, setDeveloperMode } from '../../ui/developer-mode.ts';
+import { setDeveloperMode, useDeveloperMode } from '../../ui/developer-mode.ts';
 import { Notice } from '../../ui/notice.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { describeSignInError } from '../sign-in/describe-sign-in-error.ts';
@@ -18,7 +18,6 @@ import type { TabProps } from './SettingsModal.tsx';
 import styles from './settings.module.css';
 
 export function AccountTab({ session }: TabProps) {
-  const [isDeveloper, setDeveloper] = useState(isDeveloperModeEnabled);
   return (
     <>
       <SignedIn session={session} />
@@ -29,11 +28,8 @@ export function AccountTab({ session }: TabProps) {
         <SettingsToggle
           label="Developer Mode"
           testId="developer-mode-switch"
-          isOn={isDeveloper}
-          onChange={(isOn) => {
-            setDeveloperMode(isOn);
-            setDeveloper(isOn);
-          }}
+          isOn={useDeveloperMode()}
+          onChange={setDeveloperMode}
         />
       </SettingRow>
       {window.morlavex && <LinkDownloads />}

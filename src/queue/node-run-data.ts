@@ -1,0 +1,15 @@
+import { getApiLogEntries } from '../backend/call-log/entries.ts';
+import { canvas } from '../document/store.ts';
+import { generationQueue } from './index.ts';
+import { buildRunDataExport } from './run-data-export.ts';
+
+/** How the last generations of these nodes went, for a report. */
+export function runDataOfNodes(nodeIds: readonly string[]) {
+  const isMeant = ({ nodeId = '' }: { nodeId?: string }) => nodeIds.includes(nodeId);
+  return buildRunDataExport({
+    logs: getApiLogEntries().filter(isMeant),
+    nodes: nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
+    queue: generationQueue.store.getState().jobs.filter(isMeant),
+    workflowId: canvas.getState().workflowId,
+  });
+}

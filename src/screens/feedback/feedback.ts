@@ -1,0 +1,117 @@
+import { create } from 'zustand';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getApiLogEntries } from '../../backend/call-log/index.ts';
+import { dataUrlOf } from '../../backend/data-url.ts';
+import { canvas } from '../../document/store.ts';
+import { runDataOfNodes } from '../../queue/node-run-data.ts';
+import { buildRunDataExport } from '../../queue/run-data-export.ts';
+import { authBackendClient, getSignInIdToken } from '../../session/index.ts';
+import { playSuccessCue } from '../../ui/sounds/ui-cues.ts';
+import { prepareFeedbackScreenshot, refuseSizes } from './screenshots.ts';
+
+export const MOST_ATTACHMENTS = 4;
+export const SHORTEST_MESSAGE = 10;
+export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const;
+const LATEST_CALLS = 50;
+const SENT_MS = 1200;
+
+export interface FeedbackAttachment {
+  id: string;
+  kind: 'screenshot' | 'node';
+  name: string;
+  mediaType: (typeof IMAGE_TYPES)[number];
+  dataUrl: string;
+  size: number;
+  nodeId?: string;
+  runData?: string;
+}
+
+const EMPTY = {
+  message: '',
+  attachments: [] as readonly FeedbackAttachment[],
+  phase: 'idle' as 'idle' | 'sending' | 'sent',
+  error: '',
+};
+
+/** What is written stays while the panel is folded. */
+export const useFeedback = create(() => ({ ...EMPTY, isOpen: false }));
+const { getState, setState } = useFeedback;
+
+export const clearFeedback = () => setState({ ...EMPTY, isOpen: false });
+export const canSend = ({ message, phase }: typeof EMPTY) =>
+  phase === 'idle' && message.trim().length >= SHORTEST_MESSAGE;
+
+/** Pictures that belong to a copied node come with how its generations went. */
+export async function addImages(files: readonly File[], node?: WorkflowNode) {
+  setState({ error: '' });
+  const room = MOST_ATTACHMENTS - getState().attachments.length;
+  const pictures = files.filter(({ type }) => IMAGE_TYPES.some((known) => known === type));
+  if (pictures.length < files.length) {
+    setState({ error: 'Use PNG, JPEG, or WebP screenshots.' });
+  }
+  if (pictures.length > room) {
+    setState({ error: `You can attach up to ${MOST_ATTACHMENTS} screenshots.` });
+  }
+  try {
+    const prepared = await Promise.all(
+      pictures
+        .slice(0, Math.max(0, room))
+        .map((file, index) => prepareFeedbackScreenshot(file, Boolean(node) && index === 0)),
+    );
+    const refusal = refuseSizes(prepared, getState().attachments);
+    if (refusal) throw new Failure(refusal);
+    const added = await Promise.all(
+      prepared.map((file, index) => readAttachment(file, index === 0 ? node : undefined)),
+    );
+    setState(({ attachments }) => ({
+      attachments: [...attachments, ...added.filter(({ dataUrl }) => dataUrl)].slice(
+        0,
+        MOST_ATTACHMENTS,
+      ),
+    }));
+  } catch (error) {
+    setState({ error: messageOf(error) });
+  }
+}
+
+async function readAttachment(file: File, node?: WorkflowNode): Promise<FeedbackAttachment> {
+  return {
+    ...{ id: crypto.randomUUID(), kind: 'screenshot', name: file.name || 'screenshot.png' },
+    ...{ mediaType: file.type as FeedbackAttachment['mediaType'], size: file.size },
+    dataUrl: await dataUrlOf(file),
+    ...(node && {
+      ...{ kind: 'node', name: node.title || file.name, nodeId: node.id },
+      runData: runDataOfNodes([node.id]),
+    }),
+  };
+}
+
+export const removeAttachment = (id: string) =>
+  setState(({ attachments }) => ({ attachments: attachments.filter((one) => one.id !== id) }));
+
+export async function sendFeedback() {
+  const { message, attachments } = getState();
+  if (!canSend(getState())) return;
+  setState({ phase: 'sending', error: '' });
+  try {
+    const idToken = await getSignInIdToken();
+    if (!idToken) throw new Failure('Sign in to send feedback');
+    await authBackendClient.sendFeedback(idToken, {
+      message: message.trim(),
+      screenshots: attachments.map(({ id: _, size: __, ...attachment }) => attachment),
+      diagnostics: buildRunDataExport({
+        logs: getApiLogEntries().slice(0, LATEST_CALLS),
+        workflowId: canvas.getState().workflowId,
+      }),
+    });
+  } catch (error) {
+    setState({ phase: 'idle', error: messageOf(error) || 'Could not send feedback' });
+    return;
+  }
+  setState({ ...EMPTY, phase: 'sent' });
+  playSuccessCue();
+  setTimeout(() => {
+    if (getState().phase === 'sent') setState({ phase: 'idle', isOpen: false });
+  }, SENT_MS);
+}
