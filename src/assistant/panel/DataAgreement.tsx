@@ -1,18 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
-import { pageSettings } from '../../backend/page-settings.ts';
 import { openAssistant } from '../../document/open-view.ts';
 import { acceptAgreement } from '../../session/agreement.ts';
-import { authBackendClient } from '../../session/index.ts';
+import { PolicyLinks } from '../../session/PolicyLinks.tsx';
 import { Button } from '../../ui/button.tsx';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
-
-const pages = [
-  { name: 'Privacy Policy', path: '/privacy' },
-  { name: 'Terms', path: '/terms' },
-];
 
 /** What has to be agreed to before the first words leave. */
 export function DataAgreement() {
@@ -53,18 +47,7 @@ export function DataAgreement() {
           Logs are kept for up to 90 days. Do not share secrets or sensitive data. You can disable
           Agent at any time in Account settings.
         </p>
-        <p className={styles.links}>
-          {pages.map(({ name, path }) => (
-            <button
-              key={path}
-              type="button"
-              data-testid={`agent-agreement${path.replace('/', '-')}`}
-              onClick={() => authBackendClient.openExternal(pageSettings.websiteBaseUrl + path)}
-            >
-              {name}
-            </button>
-          ))}
-        </p>
+        <PolicyLinks />
         <Button
           ref={agreeButton}
           testId="new-agent-agree"

@@ -149,7 +149,6 @@ function Message() {
         </PromptInputHeader>
         <PromptInputBody>
           <PromptInputTextarea
-            // biome-ignore lint/a11y/noAutofocus: it has just been asked for
             autoFocus
             className={styles.message}
             aria-label="Feedback"

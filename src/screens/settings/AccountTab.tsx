@@ -2,10 +2,9 @@ import { ChevronDown, RefreshCw } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type { CookieBrowserList } from '../../../shared/link-downloads.ts';
-import { pageSettings } from '../../backend/page-settings.ts';
 import { callShell } from '../../backend/shell.ts';
 import { hasAgreed, saveAgreement } from '../../session/agreement.ts';
-import { authBackendClient } from '../../session/index.ts';
+import { PolicyLinks } from '../../session/PolicyLinks.tsx';
 import { Button } from '../../ui/button.tsx';
 import { setDeveloperMode, useDeveloperMode } from '../../ui/developer-mode.ts';
 import { Notice } from '../../ui/notice.tsx';
@@ -122,11 +121,6 @@ function LinkDownloads() {
   );
 }
 
-const PAGES = [
-  { name: 'Privacy policy', path: '/privacy' },
-  { name: 'Terms', path: '/terms' },
-];
-
 function AgentData({ session }: TabProps) {
   const [isSaving, setSaving] = useState(false);
   const [trouble, setTrouble] = useState('');
@@ -177,17 +171,7 @@ function AgentData({ session }: TabProps) {
           data.
         </p>
         <p>Disabling Agent stops future runs and data collection.</p>
-        {PAGES.map(({ name, path }) => (
-          <button
-            key={path}
-            type="button"
-            className={styles.link}
-            data-testid={`agent-data${path.replace('/', '-')}`}
-            onClick={() => authBackendClient.openExternal(pageSettings.websiteBaseUrl + path)}
-          >
-            {name}
-          </button>
-        ))}
+        <PolicyLinks />
       </div>
     </SettingRow>
   );

@@ -1,0 +1,25 @@
+import { pageSettings } from '../backend/page-settings.ts';
+import { authBackendClient } from './index.ts';
+import styles from './policy-links.module.css';
+
+const PAGES = [
+  { name: 'Privacy policy', path: '/privacy' },
+  { name: 'Terms', path: '/terms' },
+];
+
+/** What one agrees to, on the maker's website; a build that knows no website has no such pages. */
+export const PolicyLinks = () =>
+  pageSettings.websiteBaseUrl && (
+    <p className={styles.links}>
+      {PAGES.map(({ name, path }) => (
+        <button
+          key={path}
+          type="button"
+          data-testid={`policy${path.replace('/', '-')}`}
+          onClick={() => authBackendClient.openExternal(pageSettings.websiteBaseUrl + path)}
+        >
+          {name}
+        </button>
+      ))}
+    </p>
+  );
