@@ -44,7 +44,7 @@ const shellProgram: InlineConfig = {
     outDir: 'dist/shell',
     ssr: 'shell/main.ts',
     rolldownOptions: {
-      external: ['electron'],
+      external: ['electron', 'electron-updater'],
       output: { format: 'cjs', entryFileNames: 'main.cjs', codeSplitting: false },
     },
   },

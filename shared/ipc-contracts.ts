@@ -43,6 +43,7 @@ import type {
   XaiSignInStart,
   XaiSignInStatus,
 } from './provider-keys.ts';
+import type { UpdateState } from './update-state.ts';
 
 /** Every request that the page may send to the shell, with the payload that it takes. */
 export const contracts = {
@@ -91,6 +92,9 @@ export interface Answers {
   'save-all-media-to-device':
     | Cancelled
     | { success: true; directory: string; savedFiles: string[] };
+  'updater-state': UpdateState;
+  'check-for-updates': UpdateState;
+  'install-update': { success: boolean };
   'microphone-access': { granted: boolean; status: string; message?: string };
   'read-clipboard': { text: string; html: string; imageDataUrl: string };
   'write-clipboard': Done;

@@ -2,6 +2,7 @@ import type { AnalyticsSettings } from './analytics/settings.ts';
 import type { RequestName } from './ipc-contracts.ts';
 import type { LinkImportProgress } from './link-downloads.ts';
 import type { McpCanvasRequest } from './mcp/types.ts';
+import type { UpdateState } from './update-state.ts';
 
 /**
  * What the page finds on its window as `morlavex`: its only way to the shell. Events carry plain data.
@@ -26,6 +27,7 @@ export interface PageEvents {
   onClosing: ClosingEvent;
   onMcpCanvasRequest: McpCanvasRequest;
   onLinkImportProgress: LinkImportProgress;
+  onUpdaterState: UpdateState;
 }
 
 /** Each subscription returns the function that ends it. */
@@ -40,6 +42,7 @@ export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: tr
   onClosing: { channel: 'morlavex:closing' },
   onMcpCanvasRequest: { channel: 'morlavex:mcp-canvas-request' },
   onLinkImportProgress: { channel: 'morlavex:link-progress' },
+  onUpdaterState: { channel: 'morlavex:updater-state' },
 };
 
 /** What entries of the application's menu leave to the page. */

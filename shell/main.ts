@@ -28,6 +28,7 @@ import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
 import { readShellSettings } from './settings.ts';
 import { desktopServices } from './shell-services.ts';
 import { traceStartup } from './startup-trace.ts';
+import { keepUpToDate, updateServices } from './updates.ts';
 import { openWithWayBack, registerScheme } from './way-back.ts';
 
 keepSecretsOutOfLog();
@@ -170,6 +171,7 @@ function start() {
         backendCapability: async () => ({ token: capabilityToken }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
+        ...updateServices,
       },
     });
     tellCanvasClosed = messages.canvasClosed;
@@ -186,6 +188,7 @@ function start() {
     });
     isAtWork = passOnRequests(page, messages, orders);
     openMainWindow();
+    keepUpToDate();
     if (unusable) {
       tellUser(
         `The library folder ${unusable} can't be written, so Morlavex works in ${libraryDir} for now. Your projects are still where they were: make the folder writable and start again.`,

@@ -94,6 +94,7 @@ test('nothing stops anybody around the canvas', async () => {
     'the settings of usage': open('account-button', 'account-tab-usage', 'managed-usage-panel'),
     'the settings of balance': open('account-button', 'account-tab-balance', 'no-balances'),
     'the settings of logs': open('account-button', 'account-tab-logs', 'clear-logs'),
+    'the settings of updates': open('account-button', 'account-tab-updates', 'check-for-updates'),
     'the empty queue': open('queue-history-button', 'queue-history-empty'),
     'an empty history': async () => {
       await press('toolbar-history');

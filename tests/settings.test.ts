@@ -27,6 +27,9 @@ test('what is set takes effect at once, and is there after a restart', async () 
   await openTab('sounds');
   await find('menuItem-sound').selectOption('tok');
   await find('menuItem-volume').fill('40');
+  await openTab('updates');
+  await find('updater-state').getByText('vdevelopment').waitFor();
+  expect(await find('check-for-updates').isDisabled()).toBe(true);
   await openTab('usage');
   await openTab('balance');
   await find('no-balances').waitFor();

@@ -48,6 +48,7 @@ const messages = createMessageProcess({
     ...{ showOpenDialog: absent, showSaveDialog: absent, openOutside: absent },
     ...{ readClipboard: absent, writeClipboard: absent },
     ...{ microphoneAccess: absent, askForMicrophone: absent },
+    ...{ updateState: absent, checkForUpdates: absent, installUpdate: absent },
     traceStartup: nothing,
     backendAddress: async () => ({ baseUrl: await backend.ensureBackendProcess(), windowToken }),
     handOverCredentials: outsideAddress ? nothing : backend.handOverCredentials,

@@ -19,6 +19,7 @@ function desktop(platform: NodeJS.Platform = 'linux') {
   const shell = {
     ...{ showOpenDialog: vi.fn(), showSaveDialog: vi.fn() },
     ...{ microphoneAccess: vi.fn(), askForMicrophone: vi.fn() },
+    ...{ updateState: vi.fn(), checkForUpdates: vi.fn(), installUpdate: vi.fn() },
     readClipboard: async () => copied,
     writeClipboard: async (content: ClipboardContent) => {
       copied = content;

@@ -17,12 +17,15 @@ interface Dependencies {
     | 'writeClipboard'
     | 'microphoneAccess'
     | 'askForMicrophone'
+    | 'updateState'
+    | 'checkForUpdates'
+    | 'installUpdate'
   >;
   mediaSources: Pick<MediaSources, 'readSourceBuffer' | 'writeSourceToFile'>;
   platform?: NodeJS.Platform;
 }
 
-/** What the page asks of the desktop itself: saving files, the clipboard and the microphone. */
+/** What the page asks of the desktop itself: saving files, the clipboard, the microphone, updates. */
 export function createDesktopHandlers({
   shell,
   mediaSources,
@@ -75,6 +78,10 @@ export function createDesktopHandlers({
         message: 'Microphone access is required for voice input.',
       };
     },
+
+    'updater-state': () => shell.updateState(),
+    'check-for-updates': () => shell.checkForUpdates(),
+    'install-update': async () => ({ success: (await shell.installUpdate()).isStarted }),
 
     'read-clipboard': async () => {
       const { text = '', html = '', bytes } = await shell.readClipboard();

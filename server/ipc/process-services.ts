@@ -6,6 +6,7 @@ import type {
 } from 'electron';
 import type { BackendAddress } from '../../shared/ipc-contracts.ts';
 import type { PageEvents } from '../../shared/page-bridge.ts';
+import type { UpdateState } from '../../shared/update-state.ts';
 import type { ManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 import type { HeldSession } from './held-session.ts';
 
@@ -17,6 +18,9 @@ export interface ShellServices {
   writeClipboard(content: ClipboardContent): Promise<void>;
   microphoneAccess(): Promise<{ status: string }>;
   askForMicrophone(): Promise<{ isAllowed: boolean }>;
+  updateState(): Promise<UpdateState>;
+  checkForUpdates(): Promise<UpdateState>;
+  installUpdate(): Promise<{ isStarted: boolean }>;
   openOutside(address: { url: string }): Promise<void>;
   backendAddress(): Promise<BackendAddress>;
   /** Opens what only the application itself may ask of the backend. */

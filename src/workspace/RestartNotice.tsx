@@ -1,47 +1,47 @@
 import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
-import { create } from 'zustand';
+import { followUpdater, useUpdater } from '../backend/updater.ts';
 import { Button } from '../ui/button.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { project } from '../workflow/index.ts';
+import {
+  offerRestart,
+  putOffRestart,
+  type RestartReason,
+  restart,
+  useRestart,
+} from '../workflow/restart.ts';
 import styles from './standing-notices.module.css';
 import { startWebUpdateWatcher } from './web-update.ts';
 
-/** Time for the loading screen to be seen before the page goes. */
-const SHOWN_FOR_MS = 180;
-
-const REASONS = {
-  wanted: { heading: 'Reload Morlavex?', text: 'Reload when you are ready.' },
-  'newer-build': {
-    heading: 'New Morlavex update is ready',
-    text: 'Reload to use the latest version.',
-  },
-};
-
-const useRestart = create<{ stage?: keyof typeof REASONS | 'under-way' }>(() => ({}));
-
-/** Loads the window anew once the person agrees. What is written is kept. */
-export const offerRestart = () => useRestart.setState({ stage: 'wanted' });
-const putOff = () => useRestart.setState({ stage: undefined });
-
-async function restart() {
-  useRestart.setState({ stage: 'under-way' });
-  // A browser drops what is on its way when the page goes.
-  if (!window.morlavex) await project.bringToSafety();
-  setTimeout(() => location.reload(), SHOWN_FOR_MS);
-}
+const describe = (reason: RestartReason, version?: string) =>
+  ({
+    wanted: { heading: 'Reload Morlavex?', text: 'Reload when you are ready.', verb: 'Reload' },
+    'newer-build': {
+      heading: 'New Morlavex update is ready',
+      text: 'Reload to use the latest version.',
+      verb: 'Reload',
+    },
+    'downloaded-update': {
+      heading: `Morlavex${version ? ` v${version}` : ''} is ready`,
+      text: 'Restart to install the update.',
+      verb: 'Restart Now',
+    },
+  })[reason];
 
 const watchForNewerBuild = () =>
-  startWebUpdateWatcher({
-    onUpdateAvailable: () => useRestart.setState({ stage: 'newer-build' }),
-  });
+  startWebUpdateWatcher({ onUpdateAvailable: () => offerRestart('newer-build') });
 
 export function RestartNotice() {
-  const { stage } = useRestart();
+  const { stage, version } = useRestart();
+  const { status, downloadedVersion } = useUpdater();
   useEffect(watchForNewerBuild, []);
+  useEffect(followUpdater, []);
+  useEffect(() => {
+    if (status === 'downloaded') offerRestart('downloaded-update', downloadedVersion ?? undefined);
+  }, [status, downloadedVersion]);
   if (stage === 'under-way') return <LoadingScreen />;
   if (!stage) return null;
-  const { heading, text } = REASONS[stage];
+  const { heading, text, verb } = describe(stage, version);
   const isAsked = stage === 'wanted';
   return (
     <div
@@ -53,11 +53,16 @@ export function RestartNotice() {
         <strong>{heading}</strong>
         {text}
       </p>
-      <Button testId="restart-later" look="quiet" onClick={putOff}>
+      <Button testId="restart-later" look="quiet" onClick={putOffRestart}>
         Later
       </Button>
-      <Button testId="restart-now" look="primary" autoFocus={isAsked} onClick={restart}>
-        Reload
+      <Button
+        testId="restart-now"
+        look="primary"
+        autoFocus={isAsked}
+        onClick={() => restart({ installDownloadedUpdate: stage === 'downloaded-update' })}
+      >
+        {verb}
       </Button>
     </div>
   );

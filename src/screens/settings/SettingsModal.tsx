@@ -3,6 +3,7 @@ import {
   Gauge,
   type LucideIcon,
   Palette,
+  RefreshCw,
   ScrollText,
   Volume2,
   WalletCards,
@@ -23,6 +24,7 @@ import { LogsTab } from './logs/LogsTab.tsx';
 import { closeSettings, openSettings, type SettingsTab, useSettingsTab } from './open-state.ts';
 import { SoundsTab } from './SoundsTab.tsx';
 import styles from './settings.module.css';
+import { UpdatesTab } from './updates/UpdatesTab.tsx';
 import { UsageTab } from './usage/UsageTab.tsx';
 
 export interface TabProps {
@@ -62,6 +64,10 @@ const TABS: Record<SettingsTab, TabEntry> = {
   logs: {
     ...{ label: 'Logs', subtitle: 'Review recent AI activity.' },
     ...{ Icon: ScrollText, Content: LogsTab, startsGroup: true },
+  },
+  updates: {
+    ...{ label: 'Updates', subtitle: 'See what is new and keep Morlavex current.' },
+    ...{ Icon: RefreshCw, Content: UpdatesTab },
   },
 };
 

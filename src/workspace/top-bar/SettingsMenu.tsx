@@ -4,7 +4,7 @@ import { openApiProviders } from '../../screens/api-providers/open-state.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { project, useProject } from '../../workflow/index.ts';
-import { offerRestart } from '../RestartNotice.tsx';
+import { offerRestart } from '../../workflow/restart.ts';
 import { AudioModeChoice } from './AudioModeChoice.tsx';
 import { ThemeEntry } from './ThemeEntry.tsx';
 import { TouchModeEntry } from './TouchMode.tsx';
