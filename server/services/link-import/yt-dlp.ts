@@ -20,8 +20,11 @@ const FORMAT =
   'bv*[vcodec^=avc1]+ba[ext=m4a]/bv*[vcodec^=avc1]+ba/b[vcodec^=avc1]/bv*[ext=mp4]+ba[ext=m4a]/b[ext=mp4][vcodec!=none]/bv*+ba/b[vcodec!=none]/b';
 export const RETRY_FORMAT = 'bv*[vcodec^=avc1]+ba/bv*+ba/b';
 
-/** Formats that yt-dlp would fetch past every proxy, from wherever a page says. */
-const PROXIED_ONLY = ['--match-filters', 'protocol!~=rtmp|rtsp|mms|ftp'];
+/**
+ * Leaves out what yt-dlp would fetch past every proxy, from wherever a page says. Pictures have no
+ * protocol, and the question mark keeps them.
+ */
+const PROXIED_ONLY = ['--match-filters', 'protocol!~=?rtmp|rtsp|mms|ftp'];
 
 interface Download {
   /** As the person gave it. */
