@@ -14,6 +14,7 @@ const ORDERS = {
     'POST /openrouter/v1/videos',
     'POST /kie/api/v1/jobs/createTask',
     'POST /kie/api/v1/veo/generate',
+    'POST /pika/v1/media/*operation',
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
     'POST /openrouter/v1/images',
@@ -32,6 +33,7 @@ const READS = {
     'GET /openrouter/v1/videos/:id',
     'GET /kie/api/v1/jobs/recordInfo',
     'GET /kie/api/v1/veo/record-info',
+    'GET /pika/v1/media/jobs/:id',
     'GET /gemini/v1beta/interactions/:id',
     'GET /gemini/v1beta/files/:name',
     'GET /gemini/download/:id',
@@ -69,6 +71,10 @@ const ENDINGS = [
   {
     route: 'GET /kie/api/v1/veo/record-info',
     fault: { answer: { code: 200, data: { successFlag: 3, errorMessage: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /pika/v1/media/jobs/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
   },
   {
     route: 'GET /gemini/v1beta/interactions/:id',

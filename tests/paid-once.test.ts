@@ -48,6 +48,7 @@ const MODELS = [
   { type: 'image', model: 'openrouter-muse-image' },
   { type: 'image', model: 'kie-seedream-5-lite' },
   { type: 'image', model: 'runware-ideogram-4-turbo' },
+  { type: 'image', model: 'pika-muse-image' },
   { type: 'image', model: 'gemini-flash', resolution: '0.5K' },
   { type: 'image', model: 'morlavex-nano-banana-2', resolution: '512' },
   { type: 'video', model: 'fal-wan-3', resolution: '480p' },
@@ -57,6 +58,7 @@ const MODELS = [
   { type: 'video', model: 'kie-wan-3', resolution: '480p' },
   { type: 'video', model: 'kie-veo3-fast' },
   { type: 'video', model: 'runware-wan-3', resolution: '480p' },
+  { type: 'video', model: 'pika-wan-3', resolution: '480p' },
   { type: 'video', model: 'morlavex-veo-3.1-lite' },
   { type: 'video', model: 'morlavex-gemini-omni-1.1', resolution: '360p' },
 ];
@@ -67,6 +69,7 @@ const KEYS = {
   KIE_API_KEY: 'secret-of-kie-4711',
   OPENAI_API_KEY: 'sk-secret-of-openai-4711',
   OPENROUTER_API_KEY: 'secret-of-openrouter-4711',
+  PIKA_API_KEY: 'secret-of-pika-4711',
   RUNWARE_API_KEY: 'secret-of-runware-4711',
   XAI_API_KEY: 'secret-of-xai-4711',
 };

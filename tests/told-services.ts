@@ -17,6 +17,9 @@ import type {
 } from '../server/services/providers/provider-adapter.ts';
 import { isMorlavexManagedMediaModel } from '../shared/morlavex-managed-models.ts';
 
+/** Some are offered only where a setting leads to them. */
+vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
+
 const picture = await sharp({ create: { width: 64, height: 48, channels: 3, background: 'red' } })
   .png()
   .toBuffer();
@@ -72,7 +75,8 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
     const place = 'https://service.test/upload';
     return Response.json(
       {
-        ...{ file_url: place, upload_url: place, file: { uri: place, state: 'ACTIVE' } },
+        ...{ file_url: place, upload_url: place, url: place, headers: {} },
+        file: { uri: place, state: 'ACTIVE' },
         ...{ code: 200, data: { downloadUrl: place + digestOf(body) } },
       },
       { headers: { 'x-goog-upload-url': place } },

@@ -4,6 +4,7 @@ import { standInForGoogle } from './google.ts';
 import { standInForKie } from './kie.ts';
 import { standInForOpenAI } from './openai.ts';
 import { standInForOpenRouter } from './openrouter.ts';
+import { standInForPika } from './pika.ts';
 import { standInForRunware } from './runware.ts';
 import { openStudio, type Studio } from './studio.ts';
 import { standInForXai } from './xai.ts';
@@ -24,6 +25,7 @@ const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
   standInForKie,
   standInForOpenAI,
   standInForOpenRouter,
+  standInForPika,
   standInForRunware,
   standInForXai,
 ];

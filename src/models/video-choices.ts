@@ -84,6 +84,9 @@ export function getVideoChoices(
   };
 }
 
+/** Their service has no place for the frames that their entries speak of. */
+const TAKES_NO_FRAMES = ['pika-veo-3-1', 'pika-veo-3-1-fast'];
+
 /** Whether the model can make a clip from these inputs. */
 export function canMakeVideo(
   model: VideoModelEntry,
@@ -105,7 +108,7 @@ export function canMakeVideo(
     case 'text-to-video':
       return model.supportsTextToVideo;
     case 'frame-to-frame':
-      return model.supportsMultiImage;
+      return model.supportsMultiImage && !TAKES_NO_FRAMES.includes(model.id);
     case 'video-edit':
       return model.supportsVideoEdit === true && !takesFramesOnly(model.id);
     case 'reference':
@@ -145,6 +148,7 @@ const startsFromPicture = ({ mode }: VideoSetup) =>
 
 /** These take shape and size from what they start from, and no word about it. */
 const SIZED_BY_PICTURE = ['runware-flux-3-video', 'runware-flux-3-video-draft'];
+const SHAPED_BY_PICTURE = ['pika-kling-3-turbo', 'pika-kling-3-standard', 'pika-minimax-h3'];
 const SHAPED_BY_REFERENCES = ['runware-wan-3'];
 const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
 
@@ -183,6 +187,7 @@ function ratiosOf(
   const keepsShape =
     (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
     (mode === 'reference' && SHAPED_BY_REFERENCES.includes(model?.id ?? '')) ||
+    (startsFromPicture(setup) && SHAPED_BY_PICTURE.includes(model?.id ?? '')) ||
     (mode === 'image-to-video' && model?.id === 'kie-kling-3-turbo');
   return { aspectRatios: keepsShape ? [] : aspectRatios };
 }
@@ -202,11 +207,11 @@ function durationsOf(
   if (!model) return { durations: [5] };
   const { durations: withheld = [] } = getWithheldOptions(model.id);
   const durations = model.durations.filter((length) => !withheld.includes(length));
-  if (!isVeo(model)) return { durations };
-  if (mode === 'reference') {
+  if (mode === 'reference' && (isVeo(model) || model.id.startsWith('pika-veo-'))) {
     const reason = 'Duration locked to 8s for reference mode';
     return { durations: [8], lockedDuration: { value: 8, reason } };
   }
+  if (!isVeo(model)) return { durations };
   const needsAll = mode === 'frame-to-frame' || LARGE.includes(resolution.toLowerCase());
   return { durations: needsAll ? [8] : durations };
 }

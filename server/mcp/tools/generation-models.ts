@@ -8,6 +8,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../../shared/providers.ts';
 import { configFolder } from '../../application-folder.ts';
+import { isPikaConfigured } from '../../services/pika/api.ts';
 import {
   fingerprintKeys,
   keysOf,
@@ -64,7 +65,8 @@ function readProviderStates(): ProviderState[] {
   const saved = readConfiguration('api-keys.json', join(configFolder(), 'api-keys.json'));
   const proofs = readConfiguration('api-key-validations.json', validationFile());
   const signIn = getXaiOAuthStatus();
-  return PROVIDERS.map((provider) => {
+  const offered = PROVIDERS.filter(({ id }) => id !== 'pika' || isPikaConfigured());
+  return offered.map((provider) => {
     const keys = keysOf(provider, fieldsOf(saved[provider.id]));
     const isConfigured = !Object.values(keys).includes('');
     const { fingerprint, validatedAt } = fieldsOf(proofs[provider.id]);

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../../../shared/providers.ts';
 import { getProviderId } from '../providers/model-provider.ts';
 import { GENERATION_PROVIDERS } from './provider-table.ts';
+
+/** Offered only where the setting leads to it. */
+vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
 
 const offered = GENERATION_PROVIDERS.map(({ id }) => id);
 

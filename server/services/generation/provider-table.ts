@@ -3,6 +3,8 @@ import { google } from '../gemini/provider.ts';
 import { kie } from '../kie/provider.ts';
 import { openai } from '../openai/provider.ts';
 import { openrouter } from '../openrouter/provider.ts';
+import { isPikaConfigured } from '../pika/api.ts';
+import { pika } from '../pika/provider.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { runware } from '../runware/provider.ts';
 import { xai } from '../xai/provider.ts';
@@ -14,6 +16,7 @@ export const GENERATION_PROVIDERS: GenerationProvider[] = [
   fal,
   kie,
   runware,
+  ...(isPikaConfigured() ? [pika] : []),
   xai,
   google,
 ];

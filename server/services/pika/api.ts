@@ -1,0 +1,115 @@
+import type { RequestInit } from 'undici';
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, type Fields, fieldsOf, lookUp, textOf } from '../../../shared/fields.ts';
+import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { retryAfterOf } from '../../utils/http.ts';
+
+/** Nobody has published where the service is, so only the setting says it. */
+export const isPikaConfigured = () => Boolean(process.env.MORLAVEX_PIKA_API_URL);
+
+const pikaAddress = () =>
+  `${withoutTrailingSlashes(process.env.MORLAVEX_PIKA_API_URL ?? '')}/v1/media`;
+
+export const keyHeaders = (apiKey: string) => ({ 'X-API-Key': apiKey });
+
+/** Whether the service itself stands there, which may see the key. */
+export const isPikaAddress = (address: string) =>
+  URL.parse(address)?.origin === URL.parse(pikaAddress())?.origin;
+
+export async function fetchPika(path: string, apiKey: string, request: RequestInit = {}) {
+  // It comes with the first question, since it would hold up the start.
+  const { fetchOfService } = await import('../../utils/public-fetch.ts');
+  return fetchOfService(pikaAddress(), pikaAddress() + path, {
+    ...request,
+    headers: { ...(request.headers as object), ...keyHeaders(apiKey) },
+  });
+}
+
+interface Question {
+  apiKey: string;
+  /** Begins the message of a failure: "Pika job status". */
+  label: string;
+  /** Sent with POST. */
+  body?: object;
+  headers?: Record<string, string>;
+}
+
+export async function askPika(
+  path: string,
+  { apiKey, label, body, headers }: Question,
+): Promise<Fields> {
+  const response = await fetchPika(path, apiKey, {
+    ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
+  });
+  // An error may quote the request, and its text is shown and logged.
+  const answer = parse((await response.text()).replaceAll(apiKey, '[redacted]'));
+  const { ok, status } = response;
+  const retryAfterMs = retryAfterOf(response);
+  if (!answer) {
+    const statusCode = status >= 400 ? status : 502;
+    const message = `${label} returned invalid JSON (HTTP ${status}).`;
+    throw new Failure(message, { statusCode, retryAfterMs });
+  }
+  // A job that failed is an answer, whatever its status.
+  if (ok || (textOf(answer.id) && answer.status === 'failed')) return answer;
+  const failure = mapPikaFailure(answer, `${label} failed: HTTP ${status}`, status);
+  throw Object.assign(failure, { retryAfterMs });
+}
+
+function parse(text: string) {
+  try {
+    return asObject(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+const TIMED_OUT: [number, string] = [504, 'Pika timed out while generating. Try again.'];
+const FAILURES: Record<string, [statusCode: number, message: string]> = {
+  invalid_input: [
+    400,
+    'Pika rejected this request. Check the prompt, duration, resolution, and connected references.',
+  ],
+  content_moderation: [
+    400,
+    'Pika blocked this request for content policy reasons. Change the prompt or references and try again.',
+  ],
+  insufficient_balance: [402, 'Pika account balance is too low for this generation.'],
+  membership_required: [403, 'This Pika model requires an upgraded Pika account.'],
+  rate_limited: [429, 'Pika rate limit reached. Try again shortly.'],
+  cycle_limit_exceeded: [
+    429,
+    'Pika cycle limit reached. Try again after the current billing cycle resets.',
+  ],
+  provider_timeout: TIMED_OUT,
+  timed_out: TIMED_OUT,
+  provider_unavailable: [502, 'Pika is temporarily unavailable. Try again shortly.'],
+  admission_suspended: [502, 'Pika is not accepting new jobs right now. Try again shortly.'],
+  provider_error: [
+    502,
+    'Pika could not generate this video. Try again, or switch to Fal, Kie, or Runware.',
+  ],
+  internal: [502, 'Pika had an internal error. Try again shortly.'],
+};
+const LONGEST_REASON = 220;
+
+/** What Pika says of a refused request or a failed job, in words for people. */
+export function mapPikaFailure(answer: Fields, fallback: string, statusCode = 502) {
+  const said = asObject(answer.error) ?? answer;
+  const code = textOf(said.code).toLowerCase();
+  const reason = textOf(said.message);
+  const [status, message] = lookUp(FAILURES, code) ?? [
+    Number.isInteger(answer.status) ? Number(answer.status) : statusCode,
+    reason && reason.length <= LONGEST_REASON ? reason : fallback,
+  ];
+  return new Failure(message, {
+    ...{ statusCode: status, providerError: answer.error ?? answer },
+    ...(code && { code }),
+  });
+}
+
+/** The service's own refusal, where a lost answer has nobody's words. */
+export const isPikaRefusal = ({ code }: Failure) => lookUp(FAILURES, code) !== undefined;
+
+export const urlOf = (value: unknown) => textOf(fieldsOf(value).url);

@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto';
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
+import { askPika, isPikaAddress, isPikaRefusal, keyHeaders, mapPikaFailure, urlOf } from './api.ts';
+
+interface Submission extends OrderWatch {
+  operationPath: string;
+  input: Fields;
+  apiKey: string;
+}
+
+/** Orders the job that costs money. */
+export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: Submission) {
+  const order = {
+    ...{ apiKey, label: 'Pika submit', body: input },
+    headers: { 'Idempotency-Key': randomUUID() },
+  };
+  const answer = await paidRequest(
+    'Pika',
+    () =>
+      askPika(`/${operationPath}`, order).catch((failure) => {
+        // Some refusals have the status of an answer that got lost on its way.
+        if (isPikaRefusal(failure) && failure.statusCode !== 429) return failure as Failure;
+        throw failure;
+      }),
+    watch,
+  );
+  if (answer instanceof Failure) throw answer;
+  if (textOf(answer.id)) return answer;
+  throw new Failure('Pika submit did not return a job id.', { statusCode: 502 });
+}
+
+export interface PikaJobRecord extends ProviderTaskRecord {
+  providerState: string;
+}
+
+interface WantedJob {
+  taskId: string;
+  apiKey: string;
+  type?: 'image' | 'video';
+}
+
+/** What became of a job that an earlier call ordered. */
+export async function getPikaJobRecord(wanted: WantedJob): Promise<PikaJobRecord> {
+  const { taskId, apiKey } = wanted;
+  if (!taskId) throw new Failure('Pika task recovery requires a taskId.');
+  const job = await askPika(jobPath(taskId), { apiKey, label: 'Pika job status' });
+  return readPikaJob(job, wanted);
+}
+
+const jobPath = (taskId: string) => `/jobs/${encodeURIComponent(taskId)}`;
+
+/** How a job stands, from an answer that tells of it. */
+export async function readPikaJob(
+  job: Fields,
+  { taskId, apiKey, type = 'video' }: WantedJob,
+): Promise<PikaJobRecord> {
+  const providerState = textOf(job.status) || 'queued';
+  if (providerState === 'failed') {
+    const { message, code, statusCode } = mapPikaFailure(job, 'Pika generation failed');
+    return {
+      ...{ status: 'error', providerState, errorMessage: message, errorCode: code, statusCode },
+      ...{ providerError: job.error, raw: job },
+    };
+  }
+  if (providerState !== 'completed') return { status: 'pending', providerState, raw: job };
+  const found = collectPikaResultUrls(job);
+  const urls = found.length > 0 ? found : [urlOf(await getPikaJobContent(taskId, apiKey))];
+  if (!urls[0]) {
+    const errorMessage = `Pika completed without ${type === 'image' ? 'an image' : 'a video'} URL.`;
+    return { status: 'error', providerState, errorMessage, raw: job };
+  }
+  const media = urls.map(
+    (url): GeneratedMedia => ({
+      url,
+      // Other hosts have signed addresses, and no business with the key.
+      ...(isPikaAddress(url) && { headers: keyHeaders(apiKey) }),
+    }),
+  );
+  return {
+    ...{ status: 'success', providerState, raw: job },
+    media: type === 'image' ? media : media.slice(0, 1),
+  };
+}
+
+export function collectPikaResultUrls({ output, content }: Fields) {
+  const { images, videos, video, image, url } = fieldsOf(output);
+  const places = [...listOf(images), ...listOf(videos), video, image, { url }, content];
+  return places.map(urlOf).filter(Boolean);
+}
+
+export const getPikaJobContent = (taskId: string, apiKey: string) =>
+  askPika(`${jobPath(taskId)}/content`, { apiKey, label: 'Pika job content' });

@@ -1,0 +1,76 @@
+import { Failure } from '../../../shared/failure.ts';
+import { asObject, textOf } from '../../../shared/fields.ts';
+import { readDataUrl } from '../../utils/data-url.ts';
+import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
+import { fetchPublicly, refuseWrittenAddress } from '../../utils/public-fetch.ts';
+import { askPika } from './api.ts';
+
+/** The fields that hold media, at any depth; a prompt may look like an address, too. */
+const MEDIA_FIELD = /(?:^|_)(?:urls?|image)$/;
+
+/** The same input with addresses that Pika can read. Each medium goes there once. */
+export async function uploadPikaMedia<Input extends object>(input: Input, apiKey: string) {
+  const begun = new Map<string, Promise<string>>();
+
+  function upload(media: string) {
+    const address = begun.get(media) ?? toPublicAddress(media, apiKey);
+    begun.set(media, address);
+    return address;
+  }
+  async function replaceIn(value: unknown, name: string): Promise<unknown> {
+    if (typeof value === 'string') return MEDIA_FIELD.test(name) ? upload(value) : value;
+    if (Array.isArray(value)) return Promise.all(value.map((one) => replaceIn(one, name)));
+    const fields = Object.entries(asObject(value) ?? {});
+    if (fields.length === 0) return value;
+    const replaced = fields.map(async ([key, one]) => [key, await replaceIn(one, key)]);
+    return Object.fromEntries(await Promise.all(replaced));
+  }
+  return (await replaceIn(input, '')) as Input;
+}
+
+async function toPublicAddress(media: string, apiKey: string) {
+  if (isPublic(media)) return media;
+  const dataUrl = media.startsWith('data:') ? media : await resolveImageToBase64(media);
+  const bytes = dataUrl && readDataUrl(dataUrl);
+  if (!bytes) {
+    throw new Failure(
+      'Pika could not read a connected reference file. Re-attach it and try again.',
+      { statusCode: 400 },
+    );
+  }
+  const [, type = 'application/octet-stream'] = /^data:([^;,]+)/.exec(dataUrl) ?? [];
+  return store(bytes, type, apiKey).catch((cause) => {
+    throw cause instanceof Failure ? cause : notOrdered(cause);
+  });
+}
+
+const notOrdered = (cause: unknown) =>
+  new Failure('The connection to Pika broke, and nothing was ordered. Try again.', {
+    ...{ statusCode: 503, cause },
+  });
+
+function isPublic(address: string) {
+  const url = URL.parse(address);
+  return (
+    /^https?:$/.test(url?.protocol ?? '') &&
+    !/(?:^|\.)localhost$/.test(url!.hostname) &&
+    !refuseWrittenAddress(url!.hostname)
+  );
+}
+
+async function store(bytes: Buffer, type: string, apiKey: string) {
+  const place = await askPika('/uploads', {
+    ...{ apiKey, label: 'Pika upload request' },
+    body: { content_type: type, size_bytes: bytes.length },
+  });
+  const [target, url] = [textOf(place.upload_url), textOf(place.url)];
+  const headers = asObject(place.headers) as Record<string, string> | undefined;
+  if (!target || !url) throw incomplete('upload_url and url');
+  if (!headers) throw incomplete('signed headers');
+  const { ok, status } = await fetchPublicly(target, { method: 'PUT', headers, body: bytes });
+  if (!ok) throw new Failure(`Pika media upload failed: HTTP ${status}`, { statusCode: status });
+  return url;
+}
+
+const incomplete = (missing: string) =>
+  new Failure(`Pika upload response did not include ${missing}.`, { statusCode: 502 });
