@@ -1,4 +1,5 @@
-import { ProxyAgent, type RequestInit, type Response } from 'undici';
+import { type Dispatcher, ProxyAgent, type RequestInit, type Response } from 'undici';
+import { isPrivateOrLocalHostname } from '../../../shared/link-urls.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 
 export const USER_AGENT =
@@ -20,13 +21,20 @@ export function personalProxy() {
   return address && !address.includes('://') ? `http://${address}` : address || undefined;
 }
 
-let proxy: { address: string; agent: ProxyAgent } | undefined;
+let proxy: { address: string; agent: Dispatcher } | undefined;
+
+/** Many a proxy stands on the person's own computer, and would lead a redirect back to it. */
+const refuseInside: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
+  const { hostname } = new URL(String(options.origin));
+  if (isPrivateOrLocalHostname(hostname)) throw new Error(`${hostname} is no public address`);
+  return dispatch(options, handler);
+};
 
 /** Fetches something to which a link has led. */
 export function fetchLinked(url: string, options: RequestInit) {
   const address = personalProxy();
   if (address !== proxy?.address)
-    proxy = address ? { address, agent: new ProxyAgent(address) } : undefined;
+    proxy = address ? { address, agent: new ProxyAgent(address).compose(refuseInside) } : undefined;
   return fetchPublicly(url, { ...options, dispatcher: proxy?.agent });
 }
 

@@ -11,6 +11,7 @@ import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../library/library-dir.ts';
 import { cancelLinkImport, importLinkMedia } from './import.ts';
+import { fetchLinkPreview } from './preview.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -92,6 +93,11 @@ test.each<[string, string, object]>([
     'for n in 10 2; do cp $MEDIA/clip.mp4 d$n.mp4; cp $MEDIA/still.jpg d$n.jpg; done',
     { mediaType: 'video', urls: [expect.any(String), expect.any(String)] },
   ],
+  [
+    'a set of pictures with a clip in it',
+    'for n in 1 2 3; do cp $MEDIA/still.jpg d$n.jpg; done; cp $MEDIA/clip.mp4 d3.mp4',
+    { mediaType: 'image', urls: [expect.any(String), expect.any(String)] },
+  ],
 ])('%s is saved as what it is', async (_, script, result) => {
   scriptYtDlp(script);
   const { bring } = await openLibrary();
@@ -103,6 +109,10 @@ test.each([
   ['echo "ERROR: a boat sank" >&2; exit 1', 422, 'a boat sank'],
   ['echo no > words.txt', 400, 'a file type Morlavex cannot import yet'],
   ['true', 400, 'without a media file'],
+  [
+    'echo "[download] File is larger than max-filesize (9 bytes > 1 bytes). Aborting."; cp $MEDIA/still.jpg a.jpg',
+    ...([413, 'larger than Morlavex can import'] as const),
+  ],
 ])('%s is told in a sentence', async (script, statusCode, message) => {
   scriptYtDlp(script);
   const { bring } = await openLibrary();
@@ -139,6 +149,16 @@ test('cookies that can’t be read are left out', async () => {
   const labels = progress.map(({ label }) => label);
   expect(labels).toContain('Using browser cookies');
   expect(labels).toContain('Retrying without browser cookies');
+});
+
+test('a proxy on this computer doesn’t lead a preview back to it', async () => {
+  const { asked } = await openLibrary({
+    'http://boats.example/a': { status: 302, location: 'http://127.0.0.1:1/b' },
+    'http://127.0.0.1:1/b': { body: '<title>Secret</title>' },
+  });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  expect(await fetchLinkPreview('http://boats.example/a')).toMatchObject({ title: '' });
+  expect(asked).toEqual(['http://boats.example/a']);
 });
 
 test('a page can’t lead a download to this computer', async () => {

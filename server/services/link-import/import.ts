@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -51,6 +51,21 @@ export function cancelLinkImport(nodeId: string) {
   return running.delete(nodeId);
 }
 
+const PREFIX = 'morlavex-link-';
+const DAY_MS = 24 * 60 * 60_000;
+
+/** A killed application leaves its downloads behind, and the cookies beside them. */
+function removeForgotten() {
+  for (const name of readdirSync(tmpdir()).filter((name) => name.startsWith(PREFIX))) {
+    const folder = join(tmpdir(), name);
+    try {
+      if (Date.now() - statSync(folder).mtimeMs > DAY_MS) rmSync(folder, REMOVAL);
+    } catch {
+      // Another person's.
+    }
+  }
+}
+
 const REMOVAL = { recursive: true, force: true, maxRetries: 5 };
 
 /** Brings the media behind a link into the library. */
@@ -65,7 +80,8 @@ export async function importLinkMedia(order: LinkImport): Promise<LinkImportResu
   }
   const control = new AbortController();
   running.set(nodeId, control);
-  const folder = mkdtempSync(join(tmpdir(), 'morlavex-link-'));
+  removeForgotten();
+  const folder = mkdtempSync(join(tmpdir(), PREFIX));
   const forget = doAtEnd(() => rmSync(folder, REMOVAL));
   try {
     return await download(order, link, folder, control.signal);
