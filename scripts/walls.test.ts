@@ -17,7 +17,7 @@ const KNOWN: Record<string, readonly string[]> = {
 const FLOORS = [
   ...['backend', 'analytics', 'ui', 'session', 'voice'],
   ...['providers', 'models', 'document'],
-  ...['generation', 'workflow', 'queue', 'agents', 'canvas', 'editor', 'links'],
+  ...['generation', 'workflow', 'queue', 'links', 'agents', 'canvas', 'editor'],
   ...['assistant', 'onboarding', 'screens', 'workspace'],
 ];
 

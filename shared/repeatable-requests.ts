@@ -37,6 +37,8 @@ const REPEATABLE: ReadonlySet<RequestName> = new Set([
   'xai-sign-in-status',
   'mcp-state',
   'mcp-ready',
+  'link-preview',
+  'cancel-link-import',
 ]);
 
 /** By these the other side knows the request again: no job is ordered, and no canvas saved, twice. */

@@ -1,3 +1,5 @@
+import type { LinkPreview } from './link-preview.ts';
+
 /** What a canvas is made of. Nodes are plain values: every change replaces one by a patched copy. */
 export const NodeType = {
   TEXT: 'Text',
@@ -75,7 +77,7 @@ interface NodeContent {
   recommendedModelIds?: string[];
   linkUrl?: string;
   linkPreviewStatus?: string;
-  linkPreview?: { url: string; title?: string; siteName?: string; [field: string]: unknown };
+  linkPreview?: Partial<LinkPreview> & { url: string };
 }
 
 interface NodeSettings extends ImageSettings, VideoSettings {

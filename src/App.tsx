@@ -10,6 +10,7 @@ import { AwayNotice } from './canvas/view/AwayNotice.tsx';
 import { EmptyHint } from './canvas/view/EmptyHint.tsx';
 import { closeViews } from './document/open-view.ts';
 import { useCanvas } from './document/store.ts';
+import { watchLinks } from './links/index.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
 import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
@@ -42,6 +43,7 @@ export default function App({ session }: { session: DesktopAuth }) {
   const accountId = user?.firebaseUid || user?.id;
   useEffect(project.watch, []);
   useEffect(keepReferencesInStep, []);
+  useEffect(watchLinks, []);
   const { beforeLeaving } = session;
   useEffect(() => beforeLeaving(project.putAway), [beforeLeaving]);
   useEffect(followCanvasTheme, []);

@@ -74,7 +74,7 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await window.getByText('press Enter, to begin').waitFor(PATIENCE);
 
   await press('Enter', 'Image');
-  await press('ArrowDown ArrowDown', 'Text');
+  await press('ArrowDown ArrowDown ArrowDown', 'Text');
   await press('Enter', 'Text');
   await press('Enter', 'Write your own content');
   await press('Enter', 'Text');

@@ -9,7 +9,7 @@ export const createLinkHandlers = (
   folders: MediaFolders,
   { pushToPage }: Pick<ShellServices, 'pushToPage'>,
 ): Handlers => ({
-  'link-preview': async ({ url }) => (await links()).fetchLinkPreview(url),
+  'link-preview': async ({ url }) => (await links()).fetchShownPreview(url),
   'link-import': async (order) =>
     (await links()).importLinkMedia({
       ...{ ...order, ...folders },

@@ -8,7 +8,7 @@ const links = () => import('../services/link-import/index.ts');
 export function linkRoutes(folders: MediaFolders) {
   const routes = Router();
   routes.post('/preview', async ({ body }, response) => {
-    response.json(await (await links()).fetchLinkPreview(body?.url));
+    response.json(await (await links()).fetchShownPreview(body?.url));
   });
   routes.post('/import', async ({ body }, response) => {
     const { url, nodeId, prompt } = body ?? {};

@@ -5,13 +5,13 @@ import { createBlankNode } from '../document/node-factory.ts';
 import { getNodeWidth } from '../document/node-size.ts';
 import type { EditedPicture } from '../document/open-view.ts';
 import { canvas } from '../document/store.ts';
+import { saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
 import { showNote } from '../ui/alerts.tsx';
 import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
-import { saveImageDataUrlAsNode } from './uploads/uploaded-nodes.ts';
 
 vi.mock('../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
 vi.mock('./view/focus.ts', () => ({ revealNodes() {} }));
-vi.mock('./uploads/uploaded-nodes.ts', () => ({
+vi.mock('../generation/uploaded-nodes.ts', () => ({
   saveImageDataUrlAsNode: vi.fn(async ({ dataUrl, prompt }) => ({
     ...{ ...createBlankNode('Image', 0, 0), id: dataUrl, prompt },
     ...{ resultUrl: `/${dataUrl}.png`, resultAspectRatio: '1/1', status: 'success' },

@@ -7,8 +7,8 @@ import type { EditedPicture } from '../document/open-view.ts';
 import { overwritePicture } from '../document/overwrite-picture.ts';
 import { shownPicture } from '../document/shown-picture.ts';
 import { canvas } from '../document/store.ts';
+import { saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
 import { showNote } from '../ui/alerts.tsx';
-import { saveImageDataUrlAsNode } from './uploads/uploaded-nodes.ts';
 import { revealNodes } from './view/focus.ts';
 
 export function pictureToEdit(nodeId: string): EditedPicture | undefined {

@@ -30,6 +30,8 @@ export const NODE_CONNECTION_TARGETS: Readonly<Record<NodeType, readonly NodeTyp
   Link: [],
 };
 
+const TYPES_WITHOUT_INPUTS: readonly NodeType[] = ['Text', 'Audio', 'Link'];
+
 /** Why a connection can't be: it would go round in circles, or the target doesn't take the source. */
 export type ConnectionRefusal =
   'loop' | 'inputs' | 'clips' | 'references' | 'sounds' | 'moment' | 'type';
@@ -47,7 +49,7 @@ export function refuseConnection(
   const target = nodes.get(targetId);
   if (!source || !target) return 'type';
   if (wouldCreateCycle(sourceId, targetId, nodes)) return 'loop';
-  if (target.type === 'Text' || target.type === 'Audio') return 'inputs';
+  if (TYPES_WITHOUT_INPUTS.includes(target.type)) return 'inputs';
   if (exceedsVideoParentLimit(source, target, nodes)) return 'clips';
   if (exceedsMinimaxReferenceLimits(source, target, nodes)) return 'references';
   if (isAudioNodeType(source.type) && target.type === 'Video') {

@@ -52,6 +52,7 @@ const isWritingAtLength = (node: WorkflowNode) =>
   node.type === 'Text' && node.textMode === 'editing' && Boolean(node.isPromptExpanded);
 
 function cardAspectRatio(node: WorkflowNode) {
+  if (node.type === 'Link') return 4 / 3;
   if (node.status === 'loading') {
     return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
   }

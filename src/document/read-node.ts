@@ -139,7 +139,12 @@ const fields = {
   recommendedModelIds: optional(listOf(shortText)),
   linkUrl: optional(shortText.check(z.regex(/^https?:\/\//i))),
   linkPreviewStatus: label,
-  linkPreview: optional(z.looseObject({ url: shortText, title: label, siteName: label })),
+  linkPreview: optional(
+    z.looseObject({
+      ...{ url: shortText, title: label, siteName: label, description: label },
+      ...{ imageUrl: text, faviconUrl: text, supportReason: label },
+    }),
+  ),
   ...imageSettings,
   ...videoSettings,
   ...klingSettings,
@@ -256,9 +261,11 @@ const needed = [...rules].flatMap(([name, rule]) => {
   return success && data === undefined ? [] : name;
 });
 
-/** The words that it was waiting for come no more: nobody asks for them again. */
-const settleText = (node: WorkflowNode) =>
-  node.type === 'Text' && isNodeAtWork(node) ? { ...node, status: 'idle' as const } : node;
+/** What it was waiting for comes no more: nobody asks for it again. */
+const settleWait = (node: WorkflowNode) =>
+  (node.type === 'Text' || node.type === 'Link') && isNodeAtWork(node)
+    ? { ...node, status: 'idle' as const, generationCancelable: undefined }
+    : node;
 
 /**
  * A node from a file or from the clipboard as the canvas may trust it; nothing when it is of no kind
@@ -273,5 +280,5 @@ export function readNode(value: unknown): WorkflowNode | undefined {
     if (!success) return undefined;
     if (data !== undefined) read.push([name, data]);
   }
-  return settleText(readGenerations(Object.fromEntries(read) as never as WorkflowNode));
+  return settleWait(readGenerations(Object.fromEntries(read) as never as WorkflowNode));
 }

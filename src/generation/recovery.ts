@@ -1,6 +1,6 @@
 import { messageOf } from '../../shared/failure.ts';
 import { type GenerationStatus, startOf } from '../../shared/generation-answers.ts';
-import { canRunNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ChangeNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
@@ -102,7 +102,9 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (ids.join() === followed) return;
     followed = ids.join();
     clearInterval(timer);
-    dependencies.keepLiveStatuses(new Set(ids));
+    // Others look after nodes of their own.
+    const working = canvas.getState().nodes.filter(isNodeAtWork);
+    dependencies.keepLiveStatuses(new Set(working.map(({ id }) => id)));
     if (ids.length === 0) return;
     timer = setInterval(() => checkAll(loadingNodeIds()), ASK_EVERY);
     checkAll(ids);

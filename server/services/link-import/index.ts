@@ -1,4 +1,4 @@
 /** All about links. Loaded with the first one, since few people begin with it. */
 export { listCookieBrowsers, setCookieBrowserPreference } from './cookie-browsers.ts';
 export { cancelLinkImport, importLinkMedia } from './import.ts';
-export { fetchLinkPreview } from './preview.ts';
+export { fetchShownPreview } from './shown-preview.ts';

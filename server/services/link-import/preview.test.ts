@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { PNG } from '../../testing/media-samples.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { extractOpenGraphFromHtml } from './page-tags.ts';
 import { fetchLinkPreview } from './preview.ts';
 import { getOEmbedEndpoint, previewFromOEmbed } from './preview-sources.ts';
+import { fetchShownPreview } from './shown-preview.ts';
 
 vi.mock('../../utils/public-fetch.ts');
 
@@ -17,8 +19,9 @@ function serve(answers: Answers) {
     );
     if (!found) throw new TypeError('fetch failed');
     const { status = 200, type = 'text/html', body = '' } = found[1];
-    const text = typeof body === 'string' ? body : JSON.stringify(body);
-    const response = new Response(text, { status, headers: { 'Content-Type': type } });
+    const isWritten = typeof body === 'string' || body instanceof Uint8Array;
+    const content = isWritten ? (body as string) : JSON.stringify(body);
+    const response = new Response(content, { status, headers: { 'Content-Type': type } });
     Object.defineProperty(response, 'url', { value: address });
     return response as never;
   });
@@ -85,6 +88,21 @@ test.each<[string, Answers, object]>([
 ])('%s has a preview', async (link, answers, preview) => {
   serve(answers);
   expect(await fetchLinkPreview(link)).toMatchObject(preview);
+});
+
+test('a preview brings its pictures along, as far as they are any', async () => {
+  const png = Buffer.from(PNG.split(',').at(-1)!, 'base64');
+  serve({
+    'https://a.org/boats': {
+      body: '<meta property="og:image" content="/boat.png"><link rel="icon" href="/icon.png">',
+    },
+    'https://a.org/boat.png': { type: 'image/png', body: png },
+    'https://a.org/icon.png': { type: 'image/png', body: 'no picture' },
+  });
+  const inside = expect.stringMatching(/^data:image\/webp;base64,/);
+  expect(await fetchShownPreview('https://a.org/boats')).toMatchObject({
+    ...{ imageUrl: inside, faviconUrl: '' },
+  });
 });
 
 test('nothing is asked about what is no public link', async () => {

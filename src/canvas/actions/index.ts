@@ -35,6 +35,7 @@ export const canvasActions = {
   addVideo: addNode('Video'),
   addText: addNode('Text'),
   addAudio: addNode('Audio'),
+  addLink: addNode('Link'),
   addVideoTrim: addNode('Video Trim'),
   addAudioTrim: addNode('Audio Trim'),
   editVideo: addNode('Video', { name: 'Video Edit', fields: { videoMode: 'video-edit' } }),

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { useNodeField } from '../../document/store.ts';
 import { NodeControls } from '../controls/NodeControls.tsx';
 import type { DrawnNode } from '../surface/visible-nodes.ts';
 import { useCardChrome } from './card-chrome.ts';
@@ -22,11 +23,12 @@ export const CanvasNode = memo(function CanvasNode({ id, form }: DrawnNode) {
 
 const Whole = memo(function Whole({ id }: { id: string }) {
   const chrome = useCardChrome(id);
+  const isLink = useNodeField(id, 'type') === 'Link';
   return (
     <>
       <NodeCard id={id} />
       {chrome === 'panel' && <NodeControls id={id} />}
-      <NodeConnectors id={id} isPersistent={chrome !== 'none'} />
+      {!isLink && <NodeConnectors id={id} isPersistent={chrome !== 'none'} />}
     </>
   );
 });

@@ -13,10 +13,12 @@ interface GenerationFailureProps {
   id: string;
   /** An earlier picture, or what was to be used, stays in sight above the words. */
   isOverPicture: boolean;
+  /** Where another try is something else than to generate. */
+  onRetry?(): void;
 }
 
 /** What went wrong, what helps, and another try. */
-export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps) {
+export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
   // Without a word to go by, another try would only end the same way.
@@ -41,11 +43,11 @@ export function GenerationFailure({ id, isOverPicture }: GenerationFailureProps)
     >
       <strong>{message}</strong>
       {typeof action === 'string' && <span>{action}</span>}
-      {isMade && hasWords && (
+      {(onRetry || (isMade && hasWords)) && (
         <Button
           testId="node-try-again"
           onPointerDown={(event) => event.stopPropagation()}
-          onClick={() => generateNode(id)}
+          onClick={onRetry ?? (() => generateNode(id))}
         >
           Try again
         </Button>

@@ -10,6 +10,7 @@ import { useNodeField, useNodes } from '../../document/store.ts';
 import { AudioContent } from './AudioContent.tsx';
 import styles from './card.module.css';
 import { ImageContent } from './ImageContent.tsx';
+import { LinkContent } from './LinkContent.tsx';
 import { NodeStatus } from './NodeStatus.tsx';
 import { NodeTitle } from './NodeTitle.tsx';
 import { useNodeWidth } from './node-geometry.ts';
@@ -29,6 +30,7 @@ const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> 
   Image: ImageContent,
   Video: VideoContent,
   Audio: AudioContent,
+  Link: LinkContent,
   ...{ 'Video Trim': VideoTrimContent, 'Audio Trim': AudioTrimContent },
   ...{ Style: ReferenceContent, Character: ReferenceContent },
   ...{ Product: ReferenceContent, Background: ReferenceContent },

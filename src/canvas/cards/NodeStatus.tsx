@@ -76,7 +76,8 @@ function usePill(id: string): PillProps | undefined {
   if (status !== 'error' && lost) return { text: 'Input gone', detail: lost.reason, tone: 'lost' };
   if (status !== 'error' && !recovered) return undefined;
   const isCut = type && trimKindOf({ type });
-  const failure = isCut ? 'Trim failed' : summarizeGenerationError(errorMessage, providerId);
+  const ownWork = type === 'Link' ? 'Download failed' : isCut && 'Trim failed';
+  const failure = ownWork || summarizeGenerationError(errorMessage, providerId);
   return {
     text: recovered || failure,
     tone: status === 'error' ? 'failed' : 'done',

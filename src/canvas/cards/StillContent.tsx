@@ -1,6 +1,7 @@
-import { AudioLines, type LucideIcon, Scissors, TextInitial } from 'lucide-react';
+import { AudioLines, Link, type LucideIcon, Scissors, TextInitial } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useNodeField } from '../../document/store.ts';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
@@ -24,17 +25,22 @@ const signs: Partial<Record<NodeType, LucideIcon>> = {
   ...{ Audio: AudioLines, 'Audio Trim': AudioLines },
   'Video Trim': Scissors,
   Text: TextInitial,
+  Link,
 };
 
 /** The one picture that stands for a node. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
   const url = useShownPicture(id)?.url;
   const type = useNodeField(id, 'type');
+  const preview = resolveMediaUrl(useNodeField(id, 'linkPreview')?.imageUrl);
   const Sign = type && signs[type];
   return (
     <CardBody id={id}>
       {url && <NodePicture id={id} url={url} />}
-      {!url && Sign && <Sign className={styles.sign} strokeWidth={1} />}
+      {preview && type === 'Link' && (
+        <img className={styles.picture} data-loaded src={preview} alt="" draggable={false} />
+      )}
+      {!url && !preview && Sign && <Sign className={styles.sign} strokeWidth={1} />}
       {children}
     </CardBody>
   );

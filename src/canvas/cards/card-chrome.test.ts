@@ -25,7 +25,8 @@ test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | obj
   ['a text, which has nothing to set', 'Text', {}, {}, 'connectors'],
   ['a style', 'Style', {}, {}, 'connectors'],
   ['a style that is being changed', 'Style', {}, { isEdited: true }, 'panel'],
-  ['a link, which feeds nothing', 'Link', {}, {}, 'none'],
+  ['a link', 'Link', {}, {}, 'panel'],
+  ['a link that was dragged', 'Link', {}, { isSuppressed: true }, 'none'],
 ])('around %s', (_case, type, fields, circumstances, chrome) => {
   const usual = { isAlone: true, isSuppressed: false, isEdited: false };
   expect(cardChromeOf(makeNode('a', type, fields), { ...usual, ...circumstances })).toBe(chrome);

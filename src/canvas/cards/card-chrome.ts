@@ -14,7 +14,7 @@ import { useIsEdited } from '../references/reference-edit.ts';
 /** What surrounds a card: its panel and connectors, the connectors alone, or neither. */
 export type CardChrome = 'panel' | 'connectors' | 'none';
 
-const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video'];
+const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video', 'Link'];
 const TYPES_WITHOUT_PANEL: readonly NodeType[] = ['Text', 'Audio', 'Video Trim', 'Audio Trim'];
 
 interface Circumstances {

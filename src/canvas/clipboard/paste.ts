@@ -1,10 +1,10 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
 import { blobOf } from '../../backend/data-url.ts';
-import { createTextNode } from '../../document/node-factory.ts';
 import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/pasted-nodes.ts';
 import { placeInRows } from '../../document/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
+import { createNodeForText } from '../../links/index.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, bringFiles } from '../uploads/bring-media.ts';
@@ -29,8 +29,8 @@ const broughtBy = (data: DataTransfer): Brought => ({
 });
 
 /**
- * Turns the clipboard into nodes: copied nodes, else pictures, else a text. Answers whether it held
- * anything of the kind.
+ * Turns the clipboard into nodes: copied nodes, else pictures, else a link or a text. Answers whether
+ * it held anything of the kind.
  */
 export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
   const { openings } = canvas.getState();
@@ -79,7 +79,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     const others = canvas.getState().nodes.filter(({ id }) => !own.has(id));
     return [...stepAside(placeInRows(nodes, point, visible), others)];
   };
-  if (files.length === 0) place(arrange([createTextNode(text)]));
+  if (files.length === 0) place(arrange([createNodeForText(text)]));
   else await bringFiles(files.map(named), { arrange, isSelected: true });
   return true;
 }

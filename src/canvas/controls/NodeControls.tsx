@@ -3,6 +3,7 @@ import type { NodeType } from '../../../shared/workflow-node.ts';
 import { useNodeField } from '../../document/store.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
+import { LinkControls } from './LinkControls.tsx';
 import { focusPrompt, isPromptAwaited } from './prompt-cursor.ts';
 import { ReferenceControls, StyleControls } from './ReferenceControls.tsx';
 import { usePanelPlace } from './use-panel-place.ts';
@@ -11,6 +12,7 @@ import { VideoControls } from './VideoControls.tsx';
 const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
   Image: ImageControls,
   Video: VideoControls,
+  Link: LinkControls,
   Style: StyleControls,
   ...{ Character: ReferenceControls, Product: ReferenceControls, Background: ReferenceControls },
 };
@@ -21,14 +23,20 @@ export function NodeControls({ id }: { id: string }) {
   const Controls = type && controls[type];
   return (
     Controls && (
-      <Panel id={id}>
+      <Panel id={id} isLink={type === 'Link'}>
         <Controls id={id} />
       </Panel>
     )
   );
 }
 
-function Panel({ id, children }: { id: string; children: ReactNode }) {
+interface PanelProps {
+  id: string;
+  isLink: boolean;
+  children: ReactNode;
+}
+
+function Panel({ id, isLink, children }: PanelProps) {
   const panel = useRef<HTMLElement>(null);
   usePanelPlace(id, panel);
   useEffect(() => {
@@ -38,8 +46,9 @@ function Panel({ id, children }: { id: string; children: ReactNode }) {
     <section
       ref={panel}
       className={styles.place}
-      aria-label="Generation settings"
+      aria-label={isLink ? 'Link' : 'Generation settings'}
       data-testid="node-controls"
+      data-link-controls={isLink || undefined}
       data-generation-blocked="false"
       onPointerDown={keepFromCanvas}
       onDoubleClick={(event) => event.stopPropagation()}

@@ -11,9 +11,11 @@ export function isPromptAwaited(nodeId: string) {
   return isMeant;
 }
 
-/** Puts the cursor into the prompt of the node that the element belongs to. */
+/** Puts the cursor into the prompt, or the link, of the node that the element belongs to. */
 export const focusPrompt = (element: Element | null) =>
   element
     ?.closest('[data-testid="canvas-node"]')
-    ?.querySelector<HTMLElement>('[data-testid="node-prompt-input"]')
+    ?.querySelector<HTMLElement>(
+      '[data-testid="node-prompt-input"], [data-testid="link-url-input"]',
+    )
     ?.focus({ preventScroll: true });

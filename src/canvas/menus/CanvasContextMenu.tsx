@@ -120,10 +120,7 @@ const Menu = memo(function Menu({ menu }: { menu: CanvasMenu }) {
       >
         {title && <p className={styles.title}>{title}</p>}
         {entries.map((entry, index) => {
-          if (entry === 'separator') {
-            // biome-ignore lint/suspicious/noArrayIndexKey: the entries of an open menu stay as they are
-            return <hr key={index} className={styles.separator} aria-hidden />;
-          }
+          if (entry === 'separator') return drawSeparator(index);
           if ('action' in entry) return drawAction(entry);
           return (
             <ContextMenuItem
@@ -139,12 +136,19 @@ const Menu = memo(function Menu({ menu }: { menu: CanvasMenu }) {
       </MenuPanel>
       {open && (
         <Flyout {...open} onPointerEnter={keepFlyout} onPointerLeave={leaveFlyout}>
-          {open.submenu.entries.map((entry) => drawAction(entry, true))}
+          {open.submenu.entries.map((entry, index) =>
+            entry === 'separator' ? drawSeparator(index) : drawAction(entry, true),
+          )}
         </Flyout>
       )}
     </>
   );
 });
+
+/** The entries of an open menu stay as they are. */
+const drawSeparator = (index: number) => (
+  <hr key={index} className={styles.separator} aria-hidden />
+);
 
 interface FlyoutProps extends OpenSubmenu {
   onPointerEnter(): void;

@@ -6,6 +6,7 @@ import {
   Image,
   Images,
   LayoutGrid,
+  Link,
   type LucideIcon,
   PersonStanding,
   Redo2,
@@ -43,7 +44,7 @@ export interface Submenu {
   width: number;
   /** What its panel is called, where the entry's own words don't say it. */
   panelLabel?: string;
-  entries: readonly ActionEntry[];
+  entries: readonly (ActionEntry | 'separator')[];
 }
 
 export type MenuEntry = ActionEntry | Submenu | 'separator';
@@ -66,6 +67,7 @@ const image = (label: string): ActionEntry => ({ action: addImage, label, icon: 
 const video = (label: string): ActionEntry => ({ action: addVideo, label, icon: Video });
 const text: ActionEntry = { action: addText, icon: Type };
 const audio = (label: string): ActionEntry => ({ action: addAudio, label, icon: AudioLines });
+const link: ActionEntry = { action: canvasActions.addLink, label: 'Link Node', icon: Link };
 
 const menus: Record<'global' | 'add-nodes', MenuContent> = {
   global: {
@@ -81,7 +83,7 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
         label: 'More Nodes',
         icon: LayoutGrid,
         width: 192,
-        entries: [text, audio('Audio Node'), trims.audio],
+        entries: [text, audio('Audio Node'), trims.audio, 'separator', link],
       },
       'separator',
       { action: undo, icon: Undo2 },
@@ -93,7 +95,10 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
   'add-nodes': {
     title: 'Add Nodes',
     width: 224,
-    entries: [image('Image'), video('Video'), text, audio('Audio'), trims.video, trims.audio],
+    entries: [
+      ...[image('Image'), video('Video'), link, text],
+      ...[audio('Audio'), trims.video, trims.audio],
+    ],
   },
 };
 

@@ -11,10 +11,10 @@ import type { CanvasChange } from '../../document/document.ts';
 import { moveClear } from '../../document/free-place.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { canvas } from '../../document/store.ts';
+import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { keepInSight } from '../view/focus.ts';
 import { changeComing, changeHome, expectMedia, stopExpecting } from './coming-media.ts';
-import { createUploadedNode } from './uploaded-nodes.ts';
 
 /** One medium that somebody brings: a file, or what an address leads to. */
 export interface Brought {

@@ -1,3 +1,5 @@
+import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
+import { formatOfExtension } from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 
 const ADDRESS_TYPES = ['text/uri-list', 'url', 'text/x-moz-url-data', 'text/x-moz-url'];
@@ -7,6 +9,7 @@ export interface DroppedContent {
   folders: readonly FileSystemDirectoryEntry[];
   /** Where the picture that was dragged may be had, the best first. */
   addresses: readonly string[];
+  /** Words, or the link alone that was dragged. */
   text: string;
 }
 
@@ -22,10 +25,18 @@ export function readDropped(data: DataTransfer): DroppedContent {
     .map((line) => line.trim())
     .filter((line) => !line.startsWith('#'));
   const pictures = extractHtmlImageUrls(data.getData('text/html'));
-  const addresses = [...pictures, ...listed].filter(isPictureAddress);
   const text = data.getData('text/plain').trim();
+  const [address = text] = listed;
+  // A link out of a page, or out of the browser's own address field.
+  if (pictures.length === 0 && extractPastedLinkUrl(address) && !isPictureFile(address)) {
+    return { files, folders, addresses: [], text: address };
+  }
+  const addresses = [...pictures, ...listed].filter(isPictureAddress);
   return { files, folders, addresses: [...new Set(addresses)], text };
 }
+
+const isPictureFile = (address: string) =>
+  formatOfExtension(URL.parse(address)?.pathname.split('.').at(-1) ?? '')?.kind === 'image';
 
 const isPictureAddress = (address: string) =>
   /^data:image\//i.test(address) || /^https?:$/.test(URL.parse(address)?.protocol ?? '');

@@ -8,12 +8,12 @@ import { type CanvasPoint, toCanvas } from '../../document/points.ts';
 import { readNodes } from '../../document/read-document.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
+import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
 import { nearestAspectLabel, parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { goOnWith } from '../keyboard/card-focus.ts';
 import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
-import { createUploadedNode } from './uploaded-nodes.ts';
 
 /** What a drag out of the history carries: the medium's description as JSON. */
 export const HISTORY_TYPE = 'application/x-history-item';

@@ -3,10 +3,14 @@ import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
-import { createTextNode } from '../../document/node-factory.ts';
 import { placeInRows } from '../../document/place-in-rows.ts';
 import { toCanvas } from '../../document/points.ts';
 import { canvas } from '../../document/store.ts';
+import {
+  createUploadedImageNode,
+  saveImageDataUrlAsNode,
+} from '../../generation/uploaded-nodes.ts';
+import { createNodeForText } from '../../links/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { fileKindFor, fillNode } from '../actions/fill-node.ts';
@@ -17,7 +21,6 @@ import { nameOfAddress, readDropped } from './dropped-content.ts';
 import { mediaIn } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
 import { dropReference, REFERENCE_TYPE } from './reference-node.ts';
-import { createUploadedImageNode, saveImageDataUrlAsNode } from './uploaded-nodes.ts';
 
 /** Files, pictures of web pages and texts that are dropped on the canvas stand where they were let go. */
 export function takeDrops(surface: HTMLElement) {
@@ -104,7 +107,7 @@ function takeDrop(event: DragEvent, data: DataTransfer) {
   if (files.length + folders.length > 0) bringFound(files, folders, arrange);
   else if (addresses.length > 0) bringPicture(addresses, arrange);
   else if (text) {
-    const nodes = arrange([createTextNode(text)]);
+    const nodes = arrange([createNodeForText(text)]);
     canvas.edit({ kind: 'add', nodes });
     canvas.select(nodes.map(({ id }) => id));
   }

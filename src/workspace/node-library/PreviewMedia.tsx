@@ -1,4 +1,4 @@
-import { AudioLines, Image, type LucideIcon, Scissors, Type, Video } from 'lucide-react';
+import { AudioLines, Image, Link, type LucideIcon, Scissors, Type, Video } from 'lucide-react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { ownMediaUrl } from '../../backend/media-url.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
@@ -9,6 +9,7 @@ const typeIcons: Partial<Record<NodeType, LucideIcon>> = {
   Video,
   Audio: AudioLines,
   Text: Type,
+  Link,
   ...{ 'Video Trim': Scissors, 'Audio Trim': Scissors },
 };
 

@@ -71,6 +71,14 @@ export const NODE_LIBRARY_ENTRIES: readonly NodeLibraryEntry[] = [
     nodes: [{ type: 'Audio', title: 'Audio' }],
   },
   {
+    id: 'link-node',
+    title: 'Link',
+    description:
+      'Paste a social or web link, preview the post, then download it onto the canvas as an uploaded Video or Image.',
+    category: 'utility',
+    nodes: [{ type: 'Link', title: 'Link' }],
+  },
+  {
     id: 'image-edit',
     title: 'Image Edit',
     description:

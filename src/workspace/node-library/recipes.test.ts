@@ -17,6 +17,7 @@ test.each([
   ['image-node', [['Image', 'Image', []]]],
   ['video-node', [['Video', 'Video', [], standard]]],
   ['audio-node', [['Audio', 'Audio', [], { model: 'Banana Pro', aspectRatio: 'Auto' }]]],
+  ['link-node', [['Link', 'Link', [], { model: 'Link', linkPreviewStatus: 'idle' }]]],
   [
     'image-edit',
     [

@@ -1,12 +1,12 @@
-import type { MediaKind } from '../../../shared/media-types.ts';
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { blobOf } from '../../backend/data-url.ts';
-import { uploadMedia } from '../../backend/media.ts';
-import { createNodeId } from '../../document/node-id.ts';
-import type { CanvasPoint } from '../../document/points.ts';
-import { measurePicture } from '../../generation/measure-results.ts';
-import { measureVideo } from '../../generation/video-frames.ts';
-import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
+import type { MediaKind } from '../../shared/media-types.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { blobOf } from '../backend/data-url.ts';
+import { uploadMedia } from '../backend/media.ts';
+import { createNodeId } from '../document/node-id.ts';
+import type { CanvasPoint } from '../document/points.ts';
+import { nearestAspectLabel } from '../models/aspect-ratio.ts';
+import { measurePicture } from './measure-results.ts';
+import { measureVideo } from './video-frames.ts';
 
 interface UploadedMedia extends CanvasPoint {
   /** Where it lies in the library. */

@@ -1,0 +1,38 @@
+import { Failure } from '../../shared/failure.ts';
+import type { Payload } from '../../shared/ipc-contracts.ts';
+import type { LinkImportProgress, LinkImportResult } from '../../shared/link-downloads.ts';
+import type { LinkPreview } from '../../shared/link-preview.ts';
+import { fetchLocalBackend } from './local-backend.ts';
+import { callShell } from './shell.ts';
+
+/** What a link leads to. Its pictures come along: the window loads none from the web. */
+export const fetchLinkPreview = (url: string): Promise<LinkPreview> =>
+  window.morlavex
+    ? callShell('link-preview', { url })
+    : askBackend('preview', { url }, 'Failed to fetch link preview');
+
+/** Brings the media behind a link into the library. */
+export const importLinkMedia = (order: Payload<'link-import'>): Promise<LinkImportResult> =>
+  window.morlavex
+    ? callShell('link-import', order)
+    : askBackend('import', order, 'Failed to download link');
+
+export const cancelLinkImport = (nodeId: string): Promise<{ cancelled: boolean }> =>
+  window.morlavex
+    ? callShell('cancel-link-import', { nodeId })
+    : askBackend('cancel', { nodeId }, 'Failed to cancel link download');
+
+/** A browser hears of the end alone. */
+export const onLinkImportProgress = (listener: (progress: LinkImportProgress) => void) =>
+  window.morlavex?.onLinkImportProgress(listener) ?? (() => {});
+
+async function askBackend(path: string, order: object, trouble: string) {
+  const answer = await fetchLocalBackend(`/api/links/${path}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(order),
+  });
+  const said = await answer.json().catch(() => undefined);
+  if (answer.ok && said) return said;
+  throw new Failure(said?.error || trouble, { statusCode: answer.status });
+}

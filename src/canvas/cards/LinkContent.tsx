@@ -1,0 +1,91 @@
+import { Link } from 'lucide-react';
+import { useState } from 'react';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { useNode } from '../../document/store.ts';
+import { handleLinkCancel, handleLinkGenerate } from '../../links/index.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import { CardBody } from './CardBody.tsx';
+import { GenerationFailure } from './GenerationFailure.tsx';
+import { GenerationLoader } from './GenerationLoader.tsx';
+import styles from './link-content.module.css';
+import { useRunningLabel } from './running-label.ts';
+import { useIsSelected } from './selected-cards.ts';
+
+/** What a link leads to, and how far the media behind it are. */
+export function LinkContent({ id }: { id: string }) {
+  const node = useNode(id);
+  const isSelected = useIsSelected(id);
+  const label = useRunningLabel(id);
+  const [lostUrl, setLostUrl] = useState<string>();
+  if (!node) return null;
+  const { linkPreview: preview, linkPreviewStatus, linkUrl, status } = node;
+  const picture = preview?.imageUrl === lostUrl ? '' : resolveMediaUrl(preview?.imageUrl);
+  const isLoading = linkPreviewStatus === 'loading' && Boolean(linkUrl);
+  const title = preview?.title || node.title || 'Link';
+  const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
+  // The panel of a selected card says it too.
+  const showsFailure = status === 'error' && !isSelected;
+  return (
+    <CardBody id={id}>
+      <div
+        className={styles.link}
+        data-testid="link-node-content"
+        data-picture={Boolean(picture) || undefined}
+        data-selected={isSelected || undefined}
+        data-loading={isLoading || undefined}
+      >
+        {picture && (
+          <img
+            className={styles.picture}
+            src={picture}
+            alt=""
+            draggable={false}
+            onError={() => setLostUrl(preview?.imageUrl ?? undefined)}
+          />
+        )}
+        {isLoading && (
+          <div className={styles.hint} role="status">
+            <Spinner size={20} />
+            <span>Loading link preview</span>
+          </div>
+        )}
+        {!isLoading && !linkUrl && (
+          <div className={styles.hint}>
+            <Link size={40} strokeWidth={1} />
+            <span>Waiting for Link</span>
+          </div>
+        )}
+        {!isLoading && linkUrl && !showsFailure && (
+          <div className={styles.words}>
+            {!picture && <SiteLogo address={preview?.faviconUrl} />}
+            <strong>{title}</strong>
+            {about && <span>{about}</span>}
+          </div>
+        )}
+        {showsFailure && !isLoading && (
+          <GenerationFailure
+            id={id}
+            isOverPicture={Boolean(picture)}
+            onRetry={() => handleLinkGenerate(id)}
+          />
+        )}
+        {status === 'loading' && (
+          <GenerationLoader
+            label={label}
+            prompt={node.title || preview?.title || linkUrl || node.prompt}
+            onCancel={node.generationCancelable ? () => handleLinkCancel(id) : undefined}
+          />
+        )}
+      </div>
+    </CardBody>
+  );
+}
+
+function SiteLogo({ address }: { address: string | undefined }) {
+  const logo = resolveMediaUrl(address);
+  return logo ? (
+    <img className={styles.logo} src={logo} alt="" draggable={false} />
+  ) : (
+    <Link className={styles.sign} size={36} strokeWidth={1} />
+  );
+}

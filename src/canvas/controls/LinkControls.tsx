@@ -1,0 +1,91 @@
+import { Download, Link } from 'lucide-react';
+import type { ClipboardEvent } from 'react';
+import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
+import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { canvas, useNodeField } from '../../document/store.ts';
+import { buildLinkUrlPatch, handleLinkGenerate } from '../../links/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import styles from './link-controls.module.css';
+
+/** The address of a link, and the way to bring what is behind it onto the canvas. */
+export function LinkControls({ id }: { id: string }) {
+  const text = useNodeField(id, 'prompt') ?? '';
+  const linkUrl = useNodeField(id, 'linkUrl') || extractPastedLinkUrl(text);
+  const logo = resolveMediaUrl(useNodeField(id, 'linkPreview')?.faviconUrl);
+  const trouble = useNodeField(id, 'errorMessage');
+  const isLoading = useNodeField(id, 'status') === 'loading';
+
+  const download = () => {
+    commitLink(id);
+    if (!isLoading) handleLinkGenerate(id);
+  };
+  return (
+    <>
+      {trouble && (
+        <p className={styles.trouble} role="alert" data-testid="link-trouble">
+          {trouble}
+        </p>
+      )}
+      <div className={styles.row} data-testid="link-url-editor">
+        <Tooltip label={linkUrl ? 'source' : 'link'}>
+          <span className={styles.mark}>
+            {logo ? <img src={logo} alt="" draggable={false} /> : <Link size={16} />}
+          </span>
+        </Tooltip>
+        <input
+          className={styles.field}
+          type="url"
+          value={text}
+          placeholder="paste link here"
+          aria-label="Link"
+          data-testid="link-url-input"
+          disabled={isLoading}
+          onChange={({ currentTarget }) => writeLink(id, currentTarget.value)}
+          onPaste={(event) => pasteLink(id, event)}
+          onBlur={() => commitLink(id)}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) download();
+          }}
+        />
+        <Tooltip label="download">
+          <Button
+            testId="node-generate-button"
+            look="primary"
+            aria-label="Download link"
+            icon={<Download size={14} />}
+            disabled={isLoading || !linkUrl}
+            onClick={download}
+          >
+            Download
+          </Button>
+        </Tooltip>
+      </div>
+    </>
+  );
+}
+
+/** Keeps what is written. As soon as it is another link, its preview is asked for. */
+function writeLink(id: string, prompt: string) {
+  const node = canvas.getNode(id);
+  if (!node) return;
+  const link = extractPastedLinkUrl(prompt) ?? '';
+  const isSame = link === (node.linkUrl ?? '');
+  const patch = isSame ? { prompt } : { ...buildLinkUrlPatch(node, link), prompt };
+  canvas.edit({ kind: 'patch', id, patch }, `link:${id}`);
+}
+
+/** What is left in the field is the link as it will be asked for. */
+function commitLink(id: string) {
+  const link = extractPastedLinkUrl(canvas.getNode(id)?.prompt);
+  if (link) writeLink(id, link);
+}
+
+/** A copied link takes the place of the one that is there. Several stay apart, and are none. */
+function pasteLink(id: string, event: ClipboardEvent) {
+  const text = event.clipboardData.getData('text/plain').trim();
+  const link = extractPastedLinkUrl(text);
+  if (!link && !text.includes('\n')) return;
+  event.preventDefault();
+  writeLink(id, link ?? text.replace(/\s+/g, ' '));
+}

@@ -1,0 +1,150 @@
+import { type Failure, messageOf } from '../../shared/failure.ts';
+import type { LinkImportProgress } from '../../shared/link-downloads.ts';
+import { getLinkDisplayTitle, normalizeHttpUrl } from '../../shared/link-urls.ts';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import { cancelLinkImport, importLinkMedia, onLinkImportProgress } from '../backend/links.ts';
+import { canvas } from '../document/store.ts';
+import { setLiveStatus } from '../generation/live-status.ts';
+import { explainFailure } from '../generation/node-failure.ts';
+import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
+import { project } from '../workflow/index.ts';
+import type { ChangesFor } from '../workflow/stored-projects.ts';
+import { createImportedNodes, replaceLink } from './imported-media.ts';
+import { buildLinkUrlPatch, hasOwnTitle, linkOf } from './link-node.ts';
+
+interface LinkImport {
+  /** The opening of the canvas that awaits it. */
+  openings: number;
+  /** The project that awaits it, once that was left. */
+  workflowId?: string;
+}
+
+/** Whatever a cancelled one still brings is meant for no card. */
+const running = new Map<string, LinkImport>();
+/** A cancelled one still clears up behind itself; the next one of the same card waits for that. */
+const ending = new Map<string, Promise<unknown>>();
+
+const AT_REST: NodePatch = {
+  ...{ status: 'idle', generationCancelable: undefined },
+  ...{ errorMessage: undefined, generationErrorDetails: undefined },
+};
+const AT_WORK: NodePatch = { ...AT_REST, status: 'loading', generationCancelable: true };
+
+const findLink = (id: string) => {
+  const node = canvas.getNode(id);
+  return node?.type === 'Link' ? node : undefined;
+};
+
+/** Only a link: what has taken its place keeps its own state. */
+const amendLink = (id: string, patch: NodePatch) =>
+  canvas.amend({ kind: 'patch', id, patch: (node) => (node.type === 'Link' ? patch : {}) });
+
+const tell = (id: string, phase: string, label: string) =>
+  setLiveStatus(id, { status: 'pending', phase, label, detail: label });
+
+/** Puts the media behind a link in its place. False for a node that is no link. */
+export async function handleLinkGenerate(id: string, { url }: { url?: string } = {}) {
+  const node = findLink(id);
+  if (!node) return false;
+  if (running.has(id)) return true;
+  const link = normalizeHttpUrl(url) ?? linkOf(node);
+  if (!link) {
+    amendLink(id, { errorMessage: 'Paste a public http(s) link first.' });
+    return true;
+  }
+  if (link !== linkOf(node)) {
+    canvas.edit({ kind: 'patch', id, patch: buildLinkUrlPatch(node, link) });
+  }
+  const { linkPreview: preview, title } = findLink(id) ?? node;
+  const ownTitle = hasOwnTitle({ title }) ? title : undefined;
+  const own: LinkImport = { openings: canvas.getState().openings };
+  const isWanted = () => running.get(id) === own;
+  running.set(id, own);
+  amendLink(id, { ...AT_WORK, title: ownTitle ?? getLinkDisplayTitle({ preview, url: link }) });
+  tell(id, 'preparing', 'Preparing download');
+  try {
+    await ending.get(id);
+    if (!isWanted()) return true;
+    const prompt = preview?.title || ownTitle || link;
+    const importing = importLinkMedia({ url: link, nodeId: id, prompt });
+    ending.set(
+      id,
+      importing.catch(() => {}),
+    );
+    const result = await importing;
+    const name = result.title || findLink(id)?.title || 'Link';
+    const nodes = await createImportedNodes(result, name);
+    if (!isWanted()) return true;
+    settle(id, own, AT_REST);
+    await changeHome(own, (document) => replaceLink(id, nodes, document));
+    playSuccessCue();
+  } catch (error) {
+    if (!isWanted()) return true;
+    const isCancelled =
+      (error as Failure).code === 'LINK_CANCELLED' || messageOf(error) === 'Download cancelled.';
+    const message = messageOf(error) || 'Could not download this link.';
+    settle(id, own, isCancelled ? AT_REST : { ...AT_REST, ...explainFailure(message) });
+  }
+  return true;
+}
+
+/** The download ends, and the card is as it was before. */
+export async function handleLinkCancel(id: string) {
+  if (!findLink(id)) return false;
+  const own = running.get(id);
+  running.delete(id);
+  amendLink(id, AT_REST);
+  setLiveStatus(id, undefined);
+  if (own) await cancelLinkImport(id).catch(() => {});
+  return true;
+}
+
+/** Gives the node another link, as if it had been written there. */
+export function applyPastedLink(id: string, text: string) {
+  const node = findLink(id);
+  if (node) canvas.edit({ kind: 'patch', id, patch: buildLinkUrlPatch(node, text) });
+}
+
+const isHome = ({ openings }: LinkImport) => openings === canvas.getState().openings;
+
+function settle(id: string, own: LinkImport, patch: NodePatch) {
+  running.delete(id);
+  setLiveStatus(id, undefined);
+  // A project that was left keeps no card at work.
+  if (isHome(own)) amendLink(id, patch);
+}
+
+async function changeHome(own: LinkImport, changesFor: ChangesFor) {
+  if (isHome(own)) canvas.edit(changesFor(canvas.getDocument()));
+  // One that is deleted by now needs nothing: what came is in the history.
+  else if (own.workflowId) await project.changeLeft(own.workflowId, changesFor).catch(() => {});
+}
+
+function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) {
+  const own = running.get(nodeId);
+  const node = findLink(nodeId);
+  if (!own || !node || !isHome(own)) return;
+  tell(nodeId, phase === 'downloading' ? 'generating' : phase, label || 'Downloading media');
+  if (title && !hasOwnTitle(node)) amendLink(nodeId, { title });
+}
+
+/** Each import belongs to its project, also when that is left and opened again. */
+function followProjects() {
+  return canvas.subscribe(({ openings, workflowId }, before) => {
+    if (openings === before.openings) return;
+    for (const [id, own] of running) {
+      if (own.openings === before.openings) own.workflowId = before.workflowId;
+      if (!own.workflowId || own.workflowId !== workflowId) continue;
+      own.openings = openings;
+      queueMicrotask(() => running.get(id) === own && amendLink(id, AT_WORK));
+    }
+  });
+}
+
+/** While the canvas is on the screen. */
+export function followLinkImports() {
+  const stops = [onLinkImportProgress(showProgress), followProjects()];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

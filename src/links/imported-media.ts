@@ -1,0 +1,50 @@
+import type { LinkImportResult } from '../../shared/link-downloads.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { CanvasChange, CanvasDocument } from '../document/document.ts';
+import { moveAllClear } from '../document/free-place.ts';
+import { getNodeWidth } from '../document/node-size.ts';
+import { measurePicture } from '../generation/measure-results.ts';
+import { createUploadedNode } from '../generation/uploaded-nodes.ts';
+
+/** Cards for what came of a link: one for a set of pictures, and one for each clip or sound. */
+export async function createImportedNodes(
+  { url, urls = [url], mediaType, mimeType }: LinkImportResult,
+  name: string,
+): Promise<WorkflowNode[]> {
+  const create = async (resultUrl: string) => {
+    const medium = { resultUrl, name, mimeType, x: 0, y: 0 };
+    return { ...(await createUploadedNode(mediaType, medium)), title: name };
+  };
+  if (mediaType !== 'image') return Promise.all(urls.map(create));
+  const first = await create(url);
+  if (urls.length < 2) return [first];
+  const ratios = await Promise.all(urls.map(measurePicture));
+  const resultAspectRatios = ratios.map((ratio) => ratio ?? '16/9');
+  return [{ ...first, resultUrls: urls, carouselIndex: 0, resultAspectRatios }];
+}
+
+const SPACE_BETWEEN = 24;
+
+/** The first one takes the place of the link, and the others stand beside it. */
+export function replaceLink(
+  id: string,
+  [first, ...others]: readonly WorkflowNode[],
+  { nodes }: Pick<CanvasDocument, 'nodes'>,
+): readonly CanvasChange[] {
+  const link = nodes.find((node) => node.id === id && node.type === 'Link');
+  if (!link || !first) return [];
+  const { x, y, parentIds, groupId, customWidth, calloutCode } = link;
+  const kept = { id, x, y, parentIds, groupId, customWidth, calloutCode };
+  const there = nodes.map((node) => (node === link ? { ...first, ...kept } : node));
+  let left = x + getNodeWidth({ ...first, customWidth });
+  const row = others.map((node) => {
+    const placed = { ...node, x: left + SPACE_BETWEEN, y };
+    left = placed.x + getNodeWidth(node);
+    return placed;
+  });
+  const added = row.length > 0 ? moveAllClear(row, there) : [];
+  return [
+    { kind: 'replace', nodes: there },
+    { kind: 'add', nodes: added },
+  ];
+}

@@ -1,0 +1,61 @@
+import { messageOf } from '../../shared/failure.ts';
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { fetchLinkPreview } from '../backend/links.ts';
+import { canvas } from '../document/store.ts';
+import { hasOwnTitle, linkOf, normalizeLinkPreview } from './link-node.ts';
+
+/** Who is still writing an address means none of its beginnings. */
+const WRITING_MS = 250;
+
+const isAwaiting = (node: WorkflowNode, link: string) =>
+  node.type === 'Link' && node.linkPreviewStatus === 'loading' && linkOf(node) === link;
+
+/** Finds out what the links on the canvas lead to, as soon as they are there. */
+export function loadLinkPreviews() {
+  const asked = new Set<string>();
+
+  async function load(id: string, link: string) {
+    const key = `${id} ${link}`;
+    if (asked.has(key)) return;
+    asked.add(key);
+    await new Promise((done) => setTimeout(done, WRITING_MS));
+    const node = canvas.getNode(id);
+    const patchFor = node && isAwaiting(node, link) ? await ask(link) : undefined;
+    asked.delete(key);
+    if (!patchFor) return;
+    canvas.amend({
+      ...{ kind: 'patch', id },
+      // It may have got another link meanwhile, whose own answer counts.
+      patch: (current) => (isAwaiting(current, link) ? patchFor(current) : {}),
+    });
+  }
+
+  function look() {
+    for (const node of canvas.getState().nodes) {
+      if (node.type !== 'Link' || node.linkPreviewStatus !== 'loading') continue;
+      const link = linkOf(node);
+      if (link) load(node.id, link);
+    }
+  }
+
+  look();
+  return canvas.subscribe(({ nodes }, before) => {
+    if (nodes !== before.nodes) look();
+  });
+}
+
+async function ask(link: string): Promise<(node: WorkflowNode) => NodePatch> {
+  try {
+    const linkPreview = normalizeLinkPreview(await fetchLinkPreview(link), link);
+    return (node) => ({
+      ...{ linkPreview, linkPreviewStatus: 'ready' },
+      ...(linkPreview.title && !hasOwnTitle(node) && { title: linkPreview.title }),
+    });
+  } catch (error) {
+    const supportReason = messageOf(error) || 'Could not load preview';
+    return ({ linkPreview }) => ({
+      linkPreviewStatus: 'error',
+      linkPreview: { ...linkPreview, url: link, supportReason },
+    });
+  }
+}
