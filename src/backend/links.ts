@@ -26,6 +26,8 @@ export const cancelLinkImport = (nodeId: string): Promise<{ cancelled: boolean }
 export const onLinkImportProgress = (listener: (progress: LinkImportProgress) => void) =>
   window.morlavex?.onLinkImportProgress(listener) ?? (() => {});
 
+const OUTDATED = 'Link download is unavailable because the local backend needs a restart.';
+
 async function askBackend(path: string, order: object, trouble: string) {
   const answer = await fetchLocalBackend(`/api/links/${path}`, {
     method: 'POST',
@@ -34,5 +36,8 @@ async function askBackend(path: string, order: object, trouble: string) {
   });
   const said = await answer.json().catch(() => undefined);
   if (answer.ok && said) return said;
-  throw new Failure(said?.error || trouble, { statusCode: answer.status });
+  const isOutdated = path === 'import' && answer.status === 404 && !said;
+  throw new Failure(said?.error || (isOutdated ? OUTDATED : trouble), {
+    statusCode: answer.status,
+  });
 }

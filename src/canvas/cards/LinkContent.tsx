@@ -1,7 +1,7 @@
 import { Link } from 'lucide-react';
 import { useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { useNode } from '../../document/store.ts';
+import { useNodeField } from '../../document/store.ts';
 import { handleLinkCancel, handleLinkGenerate } from '../../links/index.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { CardBody } from './CardBody.tsx';
@@ -13,15 +13,17 @@ import { useIsSelected } from './selected-cards.ts';
 
 /** What a link leads to, and how far the media behind it are. */
 export function LinkContent({ id }: { id: string }) {
-  const node = useNode(id);
+  const preview = useNodeField(id, 'linkPreview');
+  const linkUrl = useNodeField(id, 'linkUrl');
+  const name = useNodeField(id, 'title');
+  const status = useNodeField(id, 'status');
+  const isCancelable = useNodeField(id, 'generationCancelable');
+  const isLoading = useNodeField(id, 'linkPreviewStatus') === 'loading' && Boolean(linkUrl);
   const isSelected = useIsSelected(id);
   const label = useRunningLabel(id);
   const [lostUrl, setLostUrl] = useState<string>();
-  if (!node) return null;
-  const { linkPreview: preview, linkPreviewStatus, linkUrl, status } = node;
   const picture = preview?.imageUrl === lostUrl ? '' : resolveMediaUrl(preview?.imageUrl);
-  const isLoading = linkPreviewStatus === 'loading' && Boolean(linkUrl);
-  const title = preview?.title || node.title || 'Link';
+  const title = preview?.title || name || 'Link';
   const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
   // The panel of a selected card says it too.
   const showsFailure = status === 'error' && !isSelected;
@@ -72,8 +74,8 @@ export function LinkContent({ id }: { id: string }) {
         {status === 'loading' && (
           <GenerationLoader
             label={label}
-            prompt={node.title || preview?.title || linkUrl || node.prompt}
-            onCancel={node.generationCancelable ? () => handleLinkCancel(id) : undefined}
+            prompt={name || preview?.title || linkUrl}
+            onCancel={isCancelable ? () => handleLinkCancel(id) : undefined}
           />
         )}
       </div>
