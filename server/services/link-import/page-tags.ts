@@ -66,6 +66,6 @@ export function extractOpenGraphFromHtml(html: string, pageUrl: string): Preview
 function resolveWebUrl(address: string | undefined, pageUrl: string) {
   const url = address ? URL.parse(address, pageUrl) : null;
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
-  // The window shows it, and would ask the person's own network for it.
+  // Whoever draws the preview would ask the person's own network for it.
   return isPrivateOrLocalHostname(url.hostname) ? undefined : url.href;
 }
