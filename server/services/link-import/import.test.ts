@@ -153,8 +153,8 @@ test('cookies that can’t be read are left out', async () => {
 
 test('a proxy on this computer doesn’t lead a preview back to it', async () => {
   const { asked } = await openLibrary({
-    'http://boats.example/a': { status: 302, location: 'http://127.0.0.1:1/b' },
-    'http://127.0.0.1:1/b': { body: '<title>Secret</title>' },
+    'http://boats.example/a': { status: 302, location: 'http://127.0.0.1:8080/b' },
+    'http://127.0.0.1:8080/b': { body: '<title>Secret</title>' },
   });
   vi.spyOn(console, 'warn').mockReturnValue();
   expect(await fetchLinkPreview('http://boats.example/a')).toMatchObject({ title: '' });
