@@ -152,13 +152,18 @@ test('pictures are ordered from models that take what is given', () => {
 const clip = (modelId: string, request: object) => toKieVideoTask({ modelId, apiKey, ...request });
 test.each([
   ['kie-veo3-fast', { referenceImages: ['a'] }, { imageUrls: ['a'], aspect_ratio: '16:9' }],
-  ['kie-kling-3.0', { duration: 10, generateAudio: false }, { duration: '10', sound: false }],
+  [
+    'kie-kling-3.0',
+    { duration: 10, generateAudio: false },
+    { duration: '10', sound: false, aspect_ratio: '16:9' },
+  ],
+  ['kie-kling-3-turbo', { aspectRatio: '4:3' }, { aspect_ratio: '1:1', duration: '5' }],
   [
     'kie-kling-3.0-motion-control',
     { imageBase64: 'a', motionReferenceUrl: 'b', resolution: 'Auto' },
     { input_urls: ['a'], video_urls: ['b'], mode: '720p' },
   ],
-  ['kie-wan-3-prime', { duration: 45 }, { duration: 30, resolution: '1080P', audio: true }],
+  ['kie-wan-3-prime', { duration: 45 }, { duration: 30, aspect_ratio: 'adaptive', audio: true }],
   [
     'kie-minimax-h3',
     { imageBase64: 'a', referenceAudios: ['b'], duration: 2 },

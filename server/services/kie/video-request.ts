@@ -55,7 +55,8 @@ function read(id: string, request: VideoOrder): Given {
     request.referenceAudios,
   ].map((list = []) => list.filter(Boolean)) as [string[], string[], string[]];
   const { aspectRatios, resolutions, durations } = findVideoModel(id)!;
-  const wanted = textOf(request.aspectRatio);
+  const usual = aspectRatios.includes('Adaptive') ? 'Adaptive' : '16:9';
+  const wanted = textOf(request.aspectRatio) || usual;
   const isAuto = /^(?:auto|adaptive)$/i.test(wanted);
   return {
     ...{ id, first, last, images, videos, audios, source },
