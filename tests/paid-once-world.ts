@@ -1,10 +1,12 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
 import { startProviders } from '../sandbox/providers/server.ts';
+import { drawClipsOnce } from './draw-clips-once.ts';
 import type { Random } from './random.ts';
+
+const VERTEX = '/vertex/v1beta1/projects/:project/locations/:location';
 
 /** Where a generation is ordered: the second half of each list answers only with the finished work. */
 const ORDERS = {
@@ -18,8 +20,10 @@ const ORDERS = {
     'POST /openai/v1/images/generations',
     'POST /xai/v1/images/generations',
     'POST /openrouter/v1/images',
-    // Its tasks are read there too.
+    `POST ${VERTEX}/interactions`,
+    // Their tasks are read there too.
     'POST /runware/v1',
+    `POST ${VERTEX}/publishers/google/models/:method`,
     'POST /gemini/v1beta/interactions',
   ],
   gateway: ['POST /v1/videos', 'POST /v1beta/interactions', 'POST /v1/images/generations'],
@@ -34,6 +38,8 @@ const READS = {
     'GET /kie/api/v1/jobs/recordInfo',
     'GET /kie/api/v1/veo/record-info',
     'GET /pika/v1/media/jobs/:id',
+    'POST /vertex/token',
+    `GET ${VERTEX}/interactions/:id`,
     'GET /gemini/v1beta/interactions/:id',
     'GET /gemini/v1beta/files/:name',
     'GET /gemini/download/:id',
@@ -74,6 +80,10 @@ const ENDINGS = [
   },
   {
     route: 'GET /pika/v1/media/jobs/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+  {
+    route: `GET ${VERTEX}/interactions/:id`,
     fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
   },
   {
@@ -159,14 +169,3 @@ const readAll = (folder: string, ending: string) =>
     .filter((name) => name.endsWith(ending))
     .map((name) => readFileSync(join(folder, name), 'utf8'))
     .join('\n');
-
-/** Hundreds of clips would keep the machine busy for minutes, so the stand-ins copy one. */
-function drawClipsOnce(folder: string) {
-  const clip = join(folder, 'clip.mp4');
-  const source = ['-f', 'lavfi', '-i', 'color=teal:size=64x64:duration=1'];
-  execFileSync('ffmpeg', ['-v', 'error', ...source, clip]);
-  const program = join(folder, 'copy-clip');
-  const lines = ['#!/bin/sh', 'for file; do :; done', `exec cp '${clip}' "$file"`, ''];
-  writeFileSync(program, lines.join('\n'), { mode: 0o755 });
-  process.env.FFMPEG_PATH = program;
-}

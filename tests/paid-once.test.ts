@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -14,6 +14,7 @@ import { makeNode } from './make-node.ts';
 import { openPage, type Page } from './paid-once-page.ts';
 import { startWorld, TASK_ENDED } from './paid-once-world.ts';
 import { createRandom } from './random.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
 import { Shell } from './shell.ts';
 
 // Drawing hundreds of pictures would keep the machine busy for minutes.
@@ -49,6 +50,7 @@ const MODELS = [
   { type: 'image', model: 'kie-seedream-5-lite' },
   { type: 'image', model: 'runware-ideogram-4-turbo' },
   { type: 'image', model: 'pika-muse-image' },
+  { type: 'image', model: 'vertex-gemini-flash', resolution: '512' },
   { type: 'image', model: 'gemini-flash', resolution: '0.5K' },
   { type: 'image', model: 'morlavex-nano-banana-2', resolution: '512' },
   { type: 'video', model: 'fal-wan-3', resolution: '480p' },
@@ -59,6 +61,8 @@ const MODELS = [
   { type: 'video', model: 'kie-veo3-fast' },
   { type: 'video', model: 'runware-wan-3', resolution: '480p' },
   { type: 'video', model: 'pika-wan-3', resolution: '480p' },
+  { type: 'video', model: 'vertex-gemini-omni', resolution: '360p' },
+  { type: 'video', model: 'vertex-veo-3.1-lite' },
   { type: 'video', model: 'morlavex-veo-3.1-lite' },
   { type: 'video', model: 'morlavex-gemini-omni-1.1', resolution: '360p' },
 ];
@@ -67,6 +71,7 @@ const KEYS = {
   FAL_API_KEY: 'secret-of-fal-4711',
   GEMINI_API_KEY: 'secret-of-gemini-4711',
   KIE_API_KEY: 'secret-of-kie-4711',
+  GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: SERVICE_ACCOUNT,
   OPENAI_API_KEY: 'sk-secret-of-openai-4711',
   OPENROUTER_API_KEY: 'secret-of-openrouter-4711',
   PIKA_API_KEY: 'secret-of-pika-4711',
@@ -99,6 +104,9 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     for (const name of ['images', 'videos', 'audios', 'workflows']) {
       mkdirSync(join(library, name), { recursive: true });
     }
+    // A service account is taken from the key file only.
+    mkdirSync(join(folder, 'config'));
+    writeFileSync(join(folder, 'config', 'api-keys.json'), JSON.stringify({ own: KEYS }));
     const world = await startWorld(folder, KEYS);
     let output = '';
     let shell = startShell();
@@ -283,7 +291,8 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     // A killed backend gives no answer; a living one must not refuse.
     expect(output.match(/credential handoff failed \(.*/)?.[0]).toBeUndefined();
     const written = output + readAll(library);
-    expect(world.secrets().filter((secret) => written.includes(secret))).toEqual([]);
+    const secrets = [...world.secrets(), PRIVATE_KEY.split('\n')[1]!];
+    expect(secrets.filter((secret) => written.includes(secret))).toEqual([]);
   },
   TROUBLE_MS + LONGEST_WAIT_MS + 60_000,
 );

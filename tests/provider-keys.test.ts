@@ -8,8 +8,13 @@ import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createMessageTelemetry } from '../server/ipc/message-telemetry.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { ALL_MODEL_IDS } from '../shared/providers.ts';
+import { resolveActiveModelIds } from '../src/models/active-models.ts';
+import { validProviderIds } from '../src/providers/provider-status.ts';
+import { mergeKeys } from '../src/providers/provider-sync.ts';
 import { startBackend } from './backend.ts';
 import { shareProviderSandbox } from './provider-sandbox.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
 
 const KEY = 'sk-openai-secret-98765';
 const KEY_NAMES = ['OPENAI_API_KEY', 'FAL_API_KEY', 'KIE_API_KEY', 'XAI_API_KEY'];
@@ -176,6 +181,43 @@ test('fal and Kie tell what is left to spend', async () => {
   const credits = { amount: 12345, currency: 'credits', scope: 'account' };
   expect((await call('keys/balance/kie')).body).toEqual({ credits: 12345, balance: credits });
   expect(await call('keys/balance/openai')).toMatchObject({ status: 404 });
+});
+
+test('a service account is taken, opens its models, and is forgotten, without a word of its key', async () => {
+  const { call, settings, start } = await setUp();
+  const secret = PRIVATE_KEY.split('\n')[1]!;
+  const keys = { GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: `${SERVICE_ACCOUNT}\n` };
+  const providerId = 'google-vertex';
+  const offered = async () => {
+    const { body } = await call('keys/status');
+    expect(JSON.stringify(body)).not.toContain(secret);
+    const validatedProviderIds = validProviderIds(mergeKeys({}, {}, body));
+    const enabledModels = new Set(ALL_MODEL_IDS);
+    const { activeModelIds } = resolveActiveModelIds({ enabledModels, validatedProviderIds });
+    return [...activeModelIds].filter((id) => id.startsWith('vertex-')).length;
+  };
+  const draw = () => call('generate-image', { imageModel: 'vertex-gemini-flash', prompt: 'A fox' });
+  expect([await offered(), (await draw()).body.error]).toEqual([
+    ...[0, 'Google Vertex credentials are not configured.'],
+  ]);
+
+  const broken = { GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: `${secret} oops` };
+  const refused = await call('keys/validate', { providerId, keys: broken });
+  expect(refused.body).toMatchObject({ valid: false, isRefused: true });
+  expect((await call('keys/validate', { providerId, keys })).body).toEqual({ valid: true });
+  await call('keys/save', { providerId, keys });
+  await start();
+  expect([await offered(), (await draw()).status]).toEqual([5, 200]);
+  const project = '/vertex/v1beta1/projects/:project/locations/:location';
+  await sandbox.misbehave(`POST ${project}/publishers/google/models/:method`, {
+    ...{ status: 403, message: `No access for ${SERVICE_ACCOUNT}` },
+  });
+  expect((await draw()).body.error).toBe('No access for [redacted]');
+
+  await call('keys/delete', { providerId });
+  expect([await offered(), read('api-keys.json')]).toEqual([0, {}]);
+  expect(settings()).not.toHaveProperty('GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON');
+  expect(said).not.toContain(secret);
 });
 
 test('the window does all of it by messages', async () => {

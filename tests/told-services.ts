@@ -16,6 +16,7 @@ import type {
   VideoAdapterRequest,
 } from '../server/services/providers/provider-adapter.ts';
 import { isMorlavexManagedMediaModel } from '../shared/morlavex-managed-models.ts';
+import { SERVICE_ACCOUNT } from './service-account.ts';
 
 /** Some are offered only where a setting leads to them. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
@@ -82,6 +83,7 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
       { headers: { 'x-goog-upload-url': place } },
     );
   }
+  if (String(address).endsWith('/token')) return Response.json({ access_token: 'token' });
   const isForm = body instanceof FormData || body instanceof ArrayBuffer;
   const form = isForm && (await new Response(body, { headers }).formData());
   const fields = form ? [...form].filter(([, value]) => !isFile(value)) : body;
@@ -137,6 +139,7 @@ async function order<
   const run = await startRun(kind, body, {} as GenerationSettings);
   const { modelId } = run;
   const branch = GENERATION_PROVIDERS.flatMap(kind.branchesOf).find((one) => one?.serves(modelId));
-  const basics = { modelId, prompt: run.sent.prompt, apiKey: 'key', onStatus() {} };
+  const apiKey = modelId.startsWith('vertex-') ? SERVICE_ACCOUNT : 'key';
+  const basics = { modelId, prompt: run.sent.prompt, apiKey, onStatus() {} };
   await branch?.generate({ ...basics, ...(await kind.prepare(run)) } as unknown as Request);
 }

@@ -1,6 +1,14 @@
 import { z } from 'zod';
 import { Refusal } from '../http/loopback-server.ts';
 
+export const GOOGLE_STATES: Record<number, string> = {
+  400: 'INVALID_ARGUMENT',
+  403: 'PERMISSION_DENIED',
+  404: 'NOT_FOUND',
+  429: 'RESOURCE_EXHAUSTED',
+  503: 'UNAVAILABLE',
+};
+
 const text = z.string().min(1);
 const list = (values: string) => z.enum(values.split(' '));
 
@@ -55,7 +63,7 @@ const interaction = z.strictObject({
 
 export type Part = z.infer<typeof part>;
 
-interface Model {
+export interface Model {
   makes: 'image' | 'video';
   images: number;
   videos: number;
@@ -88,11 +96,11 @@ const MODELS = new Map<string, Model>([
 ]);
 
 /** The order as Google reads it, which takes nothing that it doesn't know. */
-export function readInteractionOrder(body: unknown) {
+export function readInteractionOrder(body: unknown, models = MODELS) {
   const { success, data, error } = interaction.safeParse(body);
   if (!success) throw refuse(describe(error.issues[0]!));
   const { model, response_format: format, generation_config: config, tools } = data;
-  const known = MODELS.get(model);
+  const known = models.get(model);
   if (!known) throw modelNotFound(model, 'createInteraction');
 
   const parts: Part[] =

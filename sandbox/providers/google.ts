@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Answer, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import { type Part, readInteractionOrder } from './google-requests.ts';
+import { GOOGLE_STATES, type Part, readInteractionOrder } from './google-requests.ts';
 import { answerInWords } from './google-texts.ts';
 import type { ProviderStandIn } from './server.ts';
 import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
@@ -22,13 +22,6 @@ interface Interaction {
   seconds: number;
 }
 
-const STATES: Record<number, string> = {
-  400: 'INVALID_ARGUMENT',
-  403: 'PERMISSION_DENIED',
-  404: 'NOT_FOUND',
-  429: 'RESOURCE_EXHAUSTED',
-  503: 'UNAVAILABLE',
-};
 const DEFAULT_SECONDS = 10;
 const LONGEST_REFERENCE_SECONDS = 3;
 const FILES = '/gemini/v1beta/files';
@@ -218,7 +211,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
           },
         },
         wordRefusal: ({ status: code, message }) => ({
-          error: { code, message, status: STATES[code] ?? 'UNKNOWN' },
+          error: { code, message, status: GOOGLE_STATES[code] ?? 'UNKNOWN' },
         }),
       },
     ],

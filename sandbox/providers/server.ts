@@ -7,6 +7,7 @@ import { standInForOpenRouter } from './openrouter.ts';
 import { standInForPika } from './pika.ts';
 import { standInForRunware } from './runware.ts';
 import { openStudio, type Studio } from './studio.ts';
+import { standInForVertex } from './vertex.ts';
 import { standInForXai } from './xai.ts';
 
 /** One provider's protocol, below a path of its own. */
@@ -27,6 +28,7 @@ const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
   standInForOpenRouter,
   standInForPika,
   standInForRunware,
+  standInForVertex,
   standInForXai,
 ];
 

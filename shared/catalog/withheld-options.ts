@@ -20,6 +20,7 @@ const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   ['fal-ideogram-4-quality', FAL_SHAPES],
   // No more than 2048 × 2048 points.
   ['fal-seedream-5-pro', { resolutions: ['3K', '4K'] }],
+  ['vertex-gemini-flash', { aspectRatios: ['9:21'] }],
   // Seven seconds only go on from another clip.
   ['runware-veo-3-1', { durations: [7] }],
   ['runware-veo-3-1-fast', { durations: [7] }],

@@ -18,7 +18,9 @@ export const googleApiAddress = (path: string) =>
 
 /** Answers, stored tasks and redirects can name any address; the user's key goes only to Google's. */
 function takesKey({ origin, protocol, hostname }: URL) {
-  if (origin === new URL(googleApiAddress('')).origin) return true;
+  const { MORLAVEX_VERTEX_API_URL: vertex } = process.env;
+  const own = [googleApiAddress(''), ...(vertex ? [vertex] : [])];
+  if (own.some((address) => origin === new URL(address).origin)) return true;
   return protocol === 'https:' && hostname.endsWith('.googleapis.com');
 }
 

@@ -73,7 +73,7 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) :
  * The picture or video that an interaction made: its base64 `data` or its `uri`. What the person sent
  * stands among the steps as well, with all that was made before it.
  */
-function extractInteractionMedia(
+export function extractInteractionMedia(
   interaction: Fields,
   mediaType: 'image' | 'video',
 ): Fields | undefined {
@@ -92,7 +92,7 @@ function extractInteractionMedia(
   );
 }
 
-const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
+export const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
 const FAILED = ['failed', 'cancelled'];
 const CUT_SHORT = ['incomplete', 'budget_exceeded'];
 

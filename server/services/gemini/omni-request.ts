@@ -25,7 +25,7 @@ export function getGeminiOmniPreviousInteractionId(providerGeneration: unknown) 
   return isOwn ? filledTextOf(interactionId) : undefined;
 }
 
-function chooseTask(
+export function chooseTask(
   { videoMode, motionReferenceUrl, imageBase64 }: GeminiOmniRequest,
   hasReferences: boolean,
 ): OmniTask {
@@ -41,7 +41,7 @@ function mapDuration(requested: unknown) {
   return Number.isInteger(seconds) && seconds >= 3 && seconds <= 10 ? seconds : 8;
 }
 
-function mapResolution(requested = '') {
+export function mapResolution(requested = '') {
   const resolution = requested.trim().toLowerCase();
   return ['360p', '1080p', '4k'].includes(resolution) ? resolution : '720p';
 }
@@ -113,7 +113,7 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   };
 }
 
-function imagesFor(task: OmniTask, frames: string[], references: string[]) {
+export function imagesFor(task: OmniTask, frames: string[], references: string[]) {
   if (task === 'image_to_video') return frames;
   if (task !== 'reference_to_video') return [];
   // Frames beside nothing but reference videos would be lost: they become references as well.

@@ -7,6 +7,7 @@ import { isPikaConfigured } from '../pika/api.ts';
 import { pika } from '../pika/provider.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { runware } from '../runware/provider.ts';
+import { vertex } from '../vertex/provider.ts';
 import { xai } from '../xai/provider.ts';
 
 /** The outside media services that this version works with. Of several that match, the first serves. */
@@ -17,6 +18,7 @@ export const GENERATION_PROVIDERS: GenerationProvider[] = [
   kie,
   runware,
   ...(isPikaConfigured() ? [pika] : []),
+  vertex,
   xai,
   google,
 ];

@@ -48,7 +48,10 @@ export function createKeyRemover(settings: GenerationSettings, credential?: stri
     fromValue(value: unknown): unknown {
       if (value === undefined || value === null) return undefined;
       try {
-        return JSON.parse(removeFrom(JSON.stringify(value)));
+        // A credential that is JSON itself is written otherwise within JSON.
+        return JSON.parse(removeFrom(JSON.stringify(value)), (_, inner) =>
+          typeof inner === 'string' ? removeFrom(inner) : inner,
+        );
       } catch {
         return undefined;
       }

@@ -1,0 +1,75 @@
+import { createSign } from 'node:crypto';
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { askGoogle } from '../gemini/google-api.ts';
+
+const GOOGLE_SIGN_IN = 'https://oauth2.googleapis.com/token';
+const SCOPE = 'https://www.googleapis.com/auth/cloud-platform';
+const SECONDS = 3600;
+const LONGEST_SIGN_IN_MS = 30_000;
+const UNREADABLE = 'Google Vertex credentials must be valid service-account JSON.';
+
+export type ServiceAccount = ReturnType<typeof parseCredentials>;
+
+/** Nothing that is thrown here may quote the text, and a parser's own error does. */
+export function parseCredentials(serviceAccountJson: string) {
+  let fields: Fields;
+  try {
+    fields = fieldsOf(JSON.parse(serviceAccountJson));
+  } catch {
+    throw new Failure(UNREADABLE, { statusCode: 400 });
+  }
+  const projectId = textOf(fields.project_id);
+  const email = textOf(fields.client_email);
+  const privateKey = textOf(fields.private_key);
+  if (projectId && email && privateKey) return { projectId, email, privateKey };
+  throw new Failure(
+    'Google Vertex credentials require project_id, client_email, and private_key.',
+    { statusCode: 400 },
+  );
+}
+
+/**
+ * What opens Vertex AI for an hour. The private key only signs, and never leaves this computer. The
+ * account's file names addresses as well, which nobody asks.
+ */
+export async function signIn(account: ServiceAccount) {
+  const address = process.env.MORLAVEX_VERTEX_API_URL
+    ? `${process.env.MORLAVEX_VERTEX_API_URL}/token`
+    : GOOGLE_SIGN_IN;
+  const assertion = signAssertion(account);
+  const grant = { grant_type: 'urn:ietf:params:oauth:grant-type:jwt-bearer', assertion };
+  const answer = await askGoogle(address, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+    body: new URLSearchParams(grant).toString(),
+    redirect: 'manual',
+    signal: AbortSignal.timeout(LONGEST_SIGN_IN_MS),
+    failure: 'Google refused the service account',
+  }).catch((error: Failure) => {
+    const { httpStatus, providerError } = error;
+    if (!httpStatus) throw error;
+    const reason = textOf(fieldsOf(providerError).error_description) || `HTTP ${httpStatus}`;
+    const message = `Google refused the service account: ${reason.replaceAll(assertion, '[redacted]')}`;
+    throw new Failure(message, { statusCode: Number(httpStatus) });
+  });
+  const token = textOf(answer.access_token);
+  if (token) return token;
+  throw new Failure('Google did not let the service account in.', { statusCode: 502 });
+}
+
+function signAssertion({ email, privateKey }: ServiceAccount) {
+  const now = Math.floor(Date.now() / 1000);
+  const claims = { iss: email, scope: SCOPE, aud: GOOGLE_SIGN_IN, iat: now, exp: now + SECONDS };
+  const content = [{ alg: 'RS256', typ: 'JWT' }, claims]
+    .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
+    .join('.');
+  try {
+    const signature = createSign('RSA-SHA256').update(content).sign(privateKey, 'base64url');
+    return `${content}.${signature}`;
+  } catch {
+    throw new Failure('The private key of the Google Vertex service account is damaged.', {
+      statusCode: 400,
+    });
+  }
+}

@@ -1,0 +1,57 @@
+import { Failure } from '../../../shared/failure.ts';
+import { fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
+import { extensionForMediaType } from '../../../shared/media-types.ts';
+import { getImageInputLimit } from '../../../shared/providers.ts';
+import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
+import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
+import { createClient, modelPath, readInline } from './client.ts';
+
+export const FLASH_LITE = 'gemini-3.1-flash-lite-image';
+export const VERTEX_IMAGE_MODELS = {
+  'vertex-gemini-flash': 'gemini-3.1-flash-image',
+  'vertex-gemini-flash-lite': FLASH_LITE,
+};
+const SIZES = ['512', '1K', '2K', '4K'];
+
+const readPicture = (dataUrl: string) => ({
+  inlineData: readInline(dataUrl, 'Google Vertex expects a base64 data URL.'),
+});
+
+export async function generateVertexImage(request: Order<ImageAdapterRequest>) {
+  const {
+    prompt = '',
+    imageBase64Array = [],
+    aspectRatio,
+    resolution = '',
+    modelId = '',
+  } = request;
+  const model = lookUp(VERTEX_IMAGE_MODELS, modelId);
+  if (!model) throw new Failure(`Unsupported Google Vertex image model: ${modelId}`);
+  const pictures = imageBase64Array.slice(0, getImageInputLimit(modelId)).map(readPicture);
+  const isSized = model !== FLASH_LITE && SIZES.includes(resolution);
+  const vertex = createClient(request.apiKey, 'global');
+  const order = {
+    contents: [{ role: 'user', parts: [{ text: prompt }, ...pictures] }],
+    generationConfig: {
+      responseModalities: ['TEXT', 'IMAGE'],
+      imageConfig: {
+        ...(!isAutoAspectRatio(aspectRatio) && { aspectRatio }),
+        imageSize: isSized ? resolution : '1K',
+      },
+    },
+  };
+  const { candidates } = await vertex.order(`${modelPath(model)}:generateContent`, order, request);
+  const { content, finishMessage } = fieldsOf(listOf(candidates)[0]);
+  const made = listOf(fieldsOf(content).parts)
+    .map(fieldsOf)
+    // The model may draw its thoughts as well.
+    .filter(({ thought }) => thought !== true)
+    .map(({ inlineData }) => fieldsOf(inlineData))
+    .find(({ data }) => data);
+  if (!made) {
+    const reason = ['Google Vertex returned no image data.', textOf(finishMessage)];
+    throw new Failure(reason.filter(Boolean).join(' '));
+  }
+  const extension = extensionForMediaType(textOf(made.mimeType)) ?? 'png';
+  return { media: { bytes: Buffer.from(`${made.data}`, 'base64'), extension }, apiModelId: model };
+}

@@ -1,0 +1,122 @@
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import {
+  getVideoReferenceImageLimit,
+  getVideoReferenceVideoLimit,
+} from '../../../shared/providers.ts';
+import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
+import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
+import { shortenReferenceVideo } from '../gemini/reference-video.ts';
+import { followTask, taskEnded } from '../providers/follow-task.ts';
+import type {
+  Order,
+  ProviderTaskRecord,
+  VideoAdapterRequest,
+} from '../providers/provider-adapter.ts';
+import { createClient, readInline, SERVICE } from './client.ts';
+import { LONGEST_WAIT_MS, POLL_MS } from './veo.ts';
+
+export const VERTEX_OMNI = 'vertex-gemini-omni';
+export const VERTEX_INTERACTION = 'vertex-interactions';
+const API_MODEL = 'gemini-omni-1.1-flash-preview';
+const LOCATION = 'global';
+
+export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest>) {
+  const { apiKey, onStatus, signal } = request;
+  const vertex = createClient(apiKey, LOCATION);
+  const body = await toOmniOrder(request);
+  const { id, status } = await vertex.order('interactions', body, request);
+  const interactionId = textOf(id);
+  if (!interactionId) throw new Failure('Google Vertex did not name the clip that it started.');
+  onStatus?.({
+    ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: textOf(status) },
+    ...{ providerTaskId: interactionId, providerTaskKind: VERTEX_INTERACTION },
+  });
+  const { videoBuffer } = await followTask(
+    () => getVertexOmniInteractionRecord({ interactionId, apiKey }),
+    {
+      ...{ service: SERVICE, limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, signal },
+      describeEnd: ({ errorMessage }) =>
+        taskEnded(errorMessage || 'Google Vertex Gemini Omni generation failed.'),
+    },
+  );
+  return { videoBuffer: videoBuffer!, interactionId, apiModelId: API_MODEL };
+}
+
+async function toOmniOrder(request: Order<VideoAdapterRequest>) {
+  const { prompt = '', imageBase64, lastFrameBase64, motionReferenceUrl } = request;
+  if (lastFrameBase64 && !imageBase64) {
+    throw new Failure('Gemini Omni interpolation requires a start frame and an end frame.');
+  }
+  const pictures = (request.referenceImages ?? [])
+    .filter(Boolean)
+    .slice(0, getVideoReferenceImageLimit(VERTEX_OMNI));
+  const clips = (request.referenceVideos ?? [])
+    .filter(Boolean)
+    .slice(0, getVideoReferenceVideoLimit(VERTEX_OMNI));
+  const task = chooseTask(request, pictures.length + clips.length > 0);
+  const goesOn = task === 'edit' || task === 'extend';
+  if (goesOn && !motionReferenceUrl) {
+    const what = task === 'edit' ? 'video edit' : 'extend';
+    throw new Failure(`Gemini Omni ${what} requires one source video.`);
+  }
+  const frames = [imageBase64, lastFrameBase64].filter((frame) => frame !== undefined);
+  const images = imagesFor(task, frames, pictures).map((url) => readMedium('image', url));
+  const videos = goesOn ? [readMedium('video', motionReferenceUrl!)] : [];
+  for (const clip of task === 'reference_to_video' ? clips : []) {
+    readMedium('video', clip);
+    videos.push(readMedium('video', await shortenReferenceVideo(clip)));
+  }
+  const seconds = Math.min(10, Math.max(3, Number(request.duration) || 8));
+  return {
+    model: API_MODEL,
+    input: [...images, ...videos, { type: 'text', text: prompt }],
+    response_format: [
+      {
+        ...{ type: 'video', delivery: 'inline', resolution: mapResolution(request.resolution) },
+        ...(!goesOn && { aspect_ratio: request.aspectRatio === '9:16' ? '9:16' : '16:9' }),
+        // An edited clip keeps its length.
+        ...(task !== 'edit' && { duration: `${seconds}s` }),
+      },
+    ],
+    generation_config: { video_config: { task } },
+  };
+}
+
+function readMedium(type: 'image' | 'video', dataUrl: string) {
+  const refusal = `Google Vertex ${type} input must be a base64 data URL.`;
+  const { mimeType, data } = readInline(dataUrl, refusal);
+  return { type, mime_type: mimeType, data };
+}
+
+/** What became of a clip that an earlier call ordered. */
+export async function getVertexOmniInteractionRecord({
+  interactionId,
+  apiKey,
+}: {
+  interactionId: string;
+  apiKey: string;
+}): Promise<ProviderTaskRecord> {
+  const path = `interactions/${encodeURIComponent(interactionId)}`;
+  return describeInteraction(await createClient(apiKey, LOCATION).ask(path));
+}
+
+function describeInteraction(raw: Fields): ProviderTaskRecord {
+  const providerState = textOf(raw.status);
+  if (!providerState || UNFINISHED.includes(providerState)) {
+    return { status: 'pending', providerState };
+  }
+  const errorMessage = textOf(fieldsOf(raw.error).message);
+  if (['failed', 'cancelled'].includes(providerState)) {
+    return { status: 'error', providerState, errorMessage };
+  }
+  const { data } = extractInteractionMedia(raw, 'video') ?? {};
+  if (data) {
+    const videoBuffer = Buffer.from(`${data}`, 'base64');
+    return { status: 'success', providerState: 'completed', videoBuffer };
+  }
+  return {
+    ...{ status: 'error', providerState },
+    errorMessage: errorMessage || 'Google Vertex Omni returned no inline video data.',
+  };
+}
