@@ -91,3 +91,15 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await find('node-clip').waitFor(PATIENCE);
   expect(await find('canvas-node').count()).toBe(1);
 }, 90_000);
+
+test('a link that is dragged out of a browser becomes a card', async () => {
+  const { window } = running.application;
+  await window.evaluate(`{
+    const dataTransfer = new DataTransfer();
+    for (const type of ['text/uri-list', 'text/plain']) dataTransfer.setData(type, '${FESTIVAL}');
+    const place = { clientX: 700, clientY: 500, bubbles: true, cancelable: true };
+    const surface = document.querySelector('[data-testid="canvas-background"]');
+    surface.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }));
+  }`);
+  await find('link-node-content').getByText('The festival').waitFor(PATIENCE);
+}, 60_000);
