@@ -15,6 +15,8 @@ export default defineConfig(({ command }) => ({
     ...['POSTHOG_API_URL', 'POSTHOG_HOST', 'POSTHOG_UI_HOST'],
     ...['POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN'],
   ],
+  // Found only later, it would load a page in development anew while somebody signs in.
+  optimizeDeps: { include: ['zod'] },
   build: {
     target: 'chrome136',
     // The content policy lets a page from a file load no pictures from there.

@@ -1,7 +1,8 @@
-import { cloudBaseUrl, withoutTrailingSlashes } from '../server/utils/cloud-base-url.ts';
+import { cloudBaseUrl } from '../server/utils/cloud-base-url.ts';
 import { readAnalyticsSettings } from '../shared/analytics/settings.ts';
 import type { PageSettings } from '../shared/page-bridge.ts';
 import { readSignInSettings } from '../shared/sign-in-settings.ts';
+import { withoutTrailingSlashes } from '../shared/without-trailing-slashes.ts';
 
 /** What the environment tells the shell. */
 export function readShellSettings(isPackaged: boolean) {

@@ -32,6 +32,9 @@ function contentPolicyFor(
       ...own,
       // The backend gets another port at each start.
       ...['http://127.0.0.1:*', 'http://localhost:*'],
+      // In a browser the page itself asks the gateway, which the account service names, and fetches
+      // what that has made from wherever it lies.
+      ...(window.morlavex ? [] : ['https:']),
       ...(signIn.serviceUrl ? [originOf(signIn.serviceUrl)] : SIGN_IN_SERVICES),
       ...(cloudBaseUrl ? [originOf(cloudBaseUrl)] : []),
       ...(analytics.token ? analyticsOrigins(analytics.apiUrl) : []),

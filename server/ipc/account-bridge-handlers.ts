@@ -2,13 +2,13 @@ import type { AccountSession, AccountUser } from '../../shared/account-session.t
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
+import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
   type KeyedAccountSession,
   type ManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
-import { withoutTrailingSlashes } from '../utils/cloud-base-url.ts';
 import {
   buildAuthHeaders,
   callAuthBackend,

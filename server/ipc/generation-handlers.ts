@@ -1,8 +1,8 @@
 import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
 import type { Answer, Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
+import { laterStatus } from '../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import type { BackendCalls } from './backend-calls.ts';
-import { laterStatus } from './managed-generation-status.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
 /** A large project asks for all of its nodes when it opens. */

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { laterStatus, managedGenerationStatus } from '../../shared/managed-generations.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { saveAssetHistoryItem } from '../services/library/media-history.ts';
 import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
 import { PNG } from '../testing/media-samples.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { openManagedGenerationRecords } from './managed-generation-records.ts';
-import { laterStatus, managedGenerationStatus } from './managed-generation-status.ts';
 import { findSavedPictures } from './saved-pictures.ts';
 
 let libraryDir: string;

@@ -1,49 +1,14 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
-import type { ProviderGeneration } from '../../shared/workflow-node.ts';
+import type {
+  ManagedFailure,
+  ManagedGeneration,
+  ManagedResult,
+  NewGeneration,
+} from '../../shared/managed-generations.ts';
 import { openWithRecovery } from '../db/database-file.ts';
 import { MAY_HAVE_COST } from '../services/providers/paid-request.ts';
-import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
-
-export interface ManagedGeneration {
-  jobId: string;
-  runId: string;
-  workflowId: string;
-  nodeId: string;
-  type: 'image' | 'video';
-  model: string;
-  prompt: string;
-  startedAt: string;
-  updatedAt: string;
-  status: 'running' | 'succeeded' | 'failed';
-  /** The account whose task it is, and the task itself, from the moment the gateway has it. */
-  userId: string | null;
-  providerTaskId: string | null;
-  providerTaskKind: string | null;
-  result: ManagedResult | null;
-  failure: ManagedFailure | null;
-  /** How it goes just now; kept nowhere. */
-  report?: Pick<ProviderStatusEvent, 'phase' | 'label' | 'detail'>;
-}
-
-export interface ManagedResult {
-  resultUrl: string;
-  resultUrls?: string[];
-  providerGeneration: ProviderGeneration;
-}
-
-export interface ManagedFailure {
-  message: string;
-  code?: string;
-  statusCode?: number;
-  retryAfterMs?: number;
-}
-
-export type NewGeneration = Pick<
-  ManagedGeneration,
-  'jobId' | 'runId' | 'workflowId' | 'nodeId' | 'type' | 'model' | 'prompt'
->;
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
 

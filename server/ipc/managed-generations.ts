@@ -4,6 +4,13 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { GenerationAnswer } from '../../shared/generation-answers.ts';
 import type { ValidPayload } from '../../shared/ipc-contracts.ts';
+import {
+  describeGenerations,
+  type ManagedGeneration,
+  type ManagedResult,
+  managedGenerationStatus,
+  type NewGeneration,
+} from '../../shared/managed-generations.ts';
 import { isOfOrder } from '../../shared/variation-jobs.ts';
 import { recordOrder } from '../db/record-order.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
@@ -29,13 +36,9 @@ import { createSlots } from '../utils/slots.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
 import {
-  type ManagedGeneration,
   type ManagedGenerationRecords,
-  type ManagedResult,
-  type NewGeneration,
   openManagedGenerationRecords,
 } from './managed-generation-records.ts';
-import { describeGenerations, managedGenerationStatus } from './managed-generation-status.ts';
 import { askService, managedMediaRelay } from './managed-media-relay.ts';
 import { findSavedPictures } from './saved-pictures.ts';
 import { createWaitingOrders } from './waiting-orders.ts';

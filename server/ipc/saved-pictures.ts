@@ -1,7 +1,7 @@
+import type { ManagedResult } from '../../shared/managed-generations.ts';
 import { mediaIdOfTask } from '../services/library/library-paths.ts';
 import { readIfSound } from '../services/library/library-sidecar.ts';
 import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
-import type { ManagedResult } from './managed-generation-records.ts';
 
 /** More than any model makes of one order. */
 const MOST_PICTURES = 4;

@@ -1,8 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
+import type { ManagedGeneration, NewGeneration } from '../../shared/managed-generations.ts';
 import { isOfOrder } from '../../shared/variation-jobs.ts';
 import { generationCancelled } from '../services/providers/follow-task.ts';
 import { awaitManagedAccount } from '../services/providers/managed-provider-credentials.ts';
-import type { ManagedGeneration, NewGeneration } from './managed-generation-records.ts';
 
 /** Time for a router to start, and for the window to try the account service a few times. */
 const LONGEST_WAIT_MS = 5 * 60_000;

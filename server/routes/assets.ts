@@ -38,8 +38,9 @@ export function assetRoutes(folders: MediaFolders) {
     loggingFailures<Pick<ItemAddress, 'type'>>(
       'Save asset error:',
       async ({ params: { type }, body = {} }, response) => {
-        const { data, prompt, metadata } = body;
-        response.json(await saveAssetHistoryItem({ ...folders, type, data, prompt, metadata }));
+        const { data, prompt, metadata, isListed } = body;
+        const item = { type, data, prompt, metadata, isListed };
+        response.json(await saveAssetHistoryItem({ ...folders, ...item }));
       },
       { ownStatus: true },
     ),

@@ -1,7 +1,7 @@
+import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
+
 /** The account service's address: the given one, else the setting; empty when there is none. */
 export const cloudBaseUrl = (given?: string) =>
   [given, process.env.APP_BACKEND_BASE_URL, process.env.APP_CLOUD_BASE_URL]
     .map(withoutTrailingSlashes)
     .find(Boolean) ?? '';
-
-export const withoutTrailingSlashes = (address = '') => address.trim().replace(/\/+$/, '');

@@ -2,6 +2,7 @@ import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
 import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
 import type { PageSettings } from '../../shared/page-bridge.ts';
 import { readSignInSettings } from '../../shared/sign-in-settings.ts';
+import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
 import { callShell } from './shell.ts';
 
 /** What the page has to know of its surroundings: from the shell, or built in for the browser. */
@@ -16,10 +17,6 @@ function readPageSettings(given: PageSettings): PageSettings {
     websiteBaseUrl: withoutTrailingSlashes(given.websiteBaseUrl),
     returnScheme: given.returnScheme.trim().replace(/:\/*$/, ''),
   };
-}
-
-function withoutTrailingSlashes(address: string) {
-  return address.trim().replace(/\/+$/, '');
 }
 
 function settingsOfTheBuild(): PageSettings {

@@ -10,14 +10,18 @@ declare global {
   }
 }
 
-/** Asks the shell, and turns a refusal back into an error with its code, status and details. */
+/** Kept: a page that goes has no time to wait for it again. */
+let loadedBrowser: Promise<typeof import('./browser/index.ts')> | undefined;
+
+/** Asks the shell, or what stands in for it in a browser, and turns a refusal back into an error with its code, status and details. */
 export async function callShell<Name extends RequestName>(
   name: Name,
   payload?: Payload<Name>,
 ): Promise<Answer<Name>> {
   const bridge = window.morlavex;
   if (!bridge) {
-    throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
+    loadedBrowser ??= import('./browser/index.ts');
+    return (await loadedBrowser).answerInBrowser(name, payload ?? ({} as Payload<Name>));
   }
   const answer = await bridge.invoke(name, JSON.stringify(payload ?? {}), mayRepeat(name, payload));
   const envelope: Envelope<Answer<Name>> = JSON.parse(answer);

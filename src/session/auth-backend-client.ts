@@ -2,6 +2,7 @@ import type { AccountSession, ManagedScope } from '../../shared/account-session.
 import { Failure } from '../../shared/failure.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
+import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
 import { dataUrlOf } from '../backend/data-url.ts';
 import { callShell } from '../backend/shell.ts';
 import { timeZone } from '../backend/time-zone.ts';
@@ -106,8 +107,9 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
 
   return {
     isConfigured: () => baseUrl !== '',
-    exchangeFirebaseToken: (idToken) =>
-      send(
+    exchangeFirebaseToken(idToken) {
+      forgetManagedSession();
+      return send(
         '/auth/firebase/session?includeUsage=false',
         idToken,
         'Failed to exchange Firebase token',
@@ -116,7 +118,8 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
           headers: { ...JSON_BODY, ...timeZoneHeader() },
           body: JSON.stringify({ idToken }),
         },
-      ),
+      ).then(expectManagedSession());
+    },
     getEntitlement: (idToken) => send('/me/entitlement', idToken, 'Failed to load account usage'),
     ensureManagedProvider: (idToken, repairScope) =>
       send('/managed/provider/session', idToken, 'Failed to prepare managed provider', {
@@ -127,8 +130,11 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
           ...timeZoneHeader(),
         },
         body: '{}',
-      }),
-    clearManagedCredentials: async () => ({ success: true }),
+      }).then(expectManagedSession()),
+    async clearManagedCredentials() {
+      forgetManagedSession();
+      return { success: true };
+    },
     transcribeVoice(idToken, recording, durationSeconds) {
       const body = new FormData();
       body.append('file', recording, voiceFileName(recording));

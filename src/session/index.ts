@@ -1,10 +1,13 @@
 import { report } from '../analytics/report.ts';
+import { tellBrowserAccount } from '../backend/browser/account.ts';
 import { pageSettings, readDevelopmentAccount } from '../backend/page-settings.ts';
 import { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
 import { connectHostedSignIn } from './hosted-sign-in.ts';
+import { listLocalAccounts } from './local-accounts.ts';
 import { createSession } from './session.ts';
 import { createSignInClient } from './sign-in-client.ts';
+import { readVerifiedSession } from './verified-session.ts';
 
 export type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 export type { AccountRecord } from './account-record.ts';
@@ -25,6 +28,23 @@ export const { getSignInIdToken, getCurrentSignInUser } = signIn;
 export const authBackendClient = window.morlavex
   ? createShellAuthClient(cloudBaseUrl)
   : createWebAuthClient(cloudBaseUrl);
+
+if (!window.morlavex) {
+  tellBrowserAccount({
+    current() {
+      // The canvas opens before the sign-in service has answered.
+      const user = getCurrentSignInUser();
+      const remembered = readVerifiedSession();
+      const id = user?.uid ?? remembered?.uid;
+      if (!id) return undefined;
+      const email = user?.email ?? remembered?.session.user.email ?? '';
+      return { id, email, displayName: user?.displayName ?? '', photoURL: user?.photoURL ?? '' };
+    },
+    known: listLocalAccounts,
+    idToken: () => getSignInIdToken(),
+    ensureManagedProvider: authBackendClient.ensureManagedProvider,
+  });
+}
 
 /** The one session of this page. */
 export const session = createSession(

@@ -1,16 +1,7 @@
+import { copyPlainText } from '../backend/browser/copy-plain-text.ts';
 import { writeClipboard } from '../backend/clipboard.ts';
 
 export async function copyText(text: string) {
-  if (window.morlavex) return writeClipboard({ text });
-  if (navigator.clipboard) return navigator.clipboard.writeText(text);
-  // Pages that didn't come over a safe connection have no clipboard of their own.
-  const field = document.createElement('textarea');
-  field.value = text;
-  field.readOnly = true;
-  field.style.cssText = 'position: fixed; opacity: 0';
-  document.body.append(field);
-  field.select();
-  const isCopied = document.execCommand('copy');
-  field.remove();
-  if (!isCopied) throw new Error('The page may not use the clipboard.');
+  if (window.morlavex) await writeClipboard({ text });
+  else await copyPlainText(text);
 }

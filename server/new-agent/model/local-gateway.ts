@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { configFolder } from '../../application-folder.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { readSecretJson } from '../../utils/secret-json.ts';
 import {
   type ManagedModelOptions,

@@ -1,7 +1,7 @@
 import { createFalClient, type FalClient } from '@fal-ai/client';
 import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 import { requireCredential } from '../providers/require-credential.ts';

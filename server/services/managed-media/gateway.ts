@@ -1,7 +1,7 @@
 import type { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { gatewayMetadataHeader } from '../../../shared/gateway-metadata.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { generationCancelled } from '../providers/follow-task.ts';
 import { paidRequest, type Sending } from '../providers/paid-request.ts';
 import { readFields } from './answers.ts';

@@ -1,7 +1,7 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { lookUp } from '../../../shared/fields.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';

@@ -1,12 +1,14 @@
 import { Failure, type FailureDetails } from '../../../shared/failure.ts';
 import { GENERATION_CANCELLED } from '../../../shared/generation-answers.ts';
 import { pause } from '../../../shared/pause.ts';
-import type { ProviderTaskRecord } from './provider-adapter.ts';
 
 /** No service works on a task for a day, and most keep its result no longer. */
 export const LONGEST_TASK_MS = 24 * 60 * 60_000;
 
-type TaskState = Pick<ProviderTaskRecord, 'status' | 'errorMessage'>;
+interface TaskState {
+  status: 'success' | 'error' | 'pending';
+  errorMessage?: string;
+}
 
 interface Waiting<Task> {
   /** In sentences such as "Waiting for Fal timed out". */

@@ -8,7 +8,8 @@ import type {
 import { Failure } from '../../../shared/failure.ts';
 import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../../shared/morlavex-managed-models.ts';
 import { pause } from '../../../shared/pause.ts';
-import { cloudBaseUrl, withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
+import { cloudBaseUrl } from '../../utils/cloud-base-url.ts';
 
 const REPAIR_TIMEOUT_MS = 30_000;
 const DEFAULT_RETRY_MS = 5000;

@@ -1,7 +1,9 @@
 import { Failure } from '../../../shared/failure.ts';
 import { pause } from '../../../shared/pause.ts';
 import { generationCancelled } from './follow-task.ts';
-import type { ImageAdapterRequest } from './provider-adapter.ts';
+import type { OrderWatch } from './provider-status.ts';
+
+export type { OrderWatch };
 
 /** Reasons for which a request has not even left. */
 const UNREACHABLE = [
@@ -25,9 +27,6 @@ export const LONGEST_WAIT_MS = 120_000;
 const statusOf = ({ statusCode, httpStatus }: Failure) => statusCode ?? Number(httpStatus);
 const isLost = (error: Failure) =>
   LOST.includes(error.name) || LOST_ON_THE_WAY.includes(statusOf(error));
-
-/** How the person hears of an order that is to go out, and takes it back. */
-export type OrderWatch = Pick<Partial<ImageAdapterRequest>, 'onStatus' | 'recall'>;
 
 /** `patienceMs` is how long the order may be made to wait in all. */
 export interface Sending extends OrderWatch {

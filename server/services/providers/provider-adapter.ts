@@ -1,6 +1,7 @@
 import type { Dispatcher } from 'undici';
 import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
+import type { OnProviderStatus } from './provider-status.ts';
 
 /**
  * What passes between the generation handlers, the recovery of interrupted tasks and the adapter of
@@ -8,30 +9,7 @@ import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
  * sends the request that creates a paid task once, whatever happens to the answer, and reports the
  * task's id through `onStatus` before its first wait.
  */
-export type GenerationPhase =
-  | 'queued'
-  | 'preparing'
-  | 'submitting'
-  | 'uploading'
-  | 'running'
-  | 'generating'
-  | 'downloading'
-  | 'saving'
-  | 'reconnecting'
-  | 'recovered'
-  | (string & {});
-
-export interface ProviderStatusEvent {
-  phase?: GenerationPhase;
-  label?: string;
-  detail?: string;
-  providerTaskId?: string;
-  providerTaskKind?: string;
-  providerState?: string;
-  providerGeneration?: ProviderGeneration;
-}
-
-export type OnProviderStatus = (event: ProviderStatusEvent) => void;
+export type * from './provider-status.ts';
 
 /** What every order of a picture or a clip comes with. */
 interface AdapterRequest {

@@ -1,7 +1,46 @@
-import { type GenerationStatus, startOf } from '../../shared/generation-answers.ts';
-import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
-import { variationNumber } from '../../shared/variation-jobs.ts';
-import type { ManagedGeneration } from './managed-generation-records.ts';
+import { type GenerationStatus, startOf } from './generation-answers.ts';
+import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
+import { variationNumber } from './variation-jobs.ts';
+import type { ProviderGeneration } from './workflow-node.ts';
+
+export interface ManagedGeneration {
+  jobId: string;
+  runId: string;
+  workflowId: string;
+  nodeId: string;
+  type: 'image' | 'video';
+  model: string;
+  prompt: string;
+  startedAt: string;
+  updatedAt: string;
+  status: 'running' | 'succeeded' | 'failed';
+  /** The account whose task it is, and the task itself, from the moment the gateway has it. */
+  userId: string | null;
+  providerTaskId: string | null;
+  providerTaskKind: string | null;
+  result: ManagedResult | null;
+  failure: ManagedFailure | null;
+  /** How it goes just now; kept nowhere. */
+  report?: { phase?: string; label?: string; detail?: string };
+}
+
+export interface ManagedResult {
+  resultUrl: string;
+  resultUrls?: string[];
+  providerGeneration: ProviderGeneration;
+}
+
+export interface ManagedFailure {
+  message: string;
+  code?: string;
+  statusCode?: number;
+  retryAfterMs?: number;
+}
+
+export type NewGeneration = Pick<
+  ManagedGeneration,
+  'jobId' | 'runId' | 'workflowId' | 'nodeId' | 'type' | 'model' | 'prompt'
+>;
 
 const variationOf = ({ jobId }: ManagedGeneration) => variationNumber(jobId) ?? 0;
 

@@ -1,0 +1,76 @@
+import { Failure } from '../../../shared/failure.ts';
+import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { POLICY_SENTENCE, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
+
+interface Question {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON. */
+  body?: object;
+  headers?: Record<string, string>;
+  /** What to say of a refusal that comes without words. */
+  fallback: string;
+}
+
+/** Asks the backend that has served the page. */
+export async function askBackend<Answer>(
+  path: string,
+  { method, body, headers, fallback }: Question,
+): Promise<Answer> {
+  const answer = await fetch(path, {
+    method: method ?? (body ? 'POST' : 'GET'),
+    headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
+    body: body && JSON.stringify(body),
+  });
+  return parseBackendResponse<Answer>(answer, fallback);
+}
+
+const POLICY = /content violation detected|violated provider policy/i;
+
+/** The parsed body of a success; anything else is thrown, in words for people. */
+export async function parseBackendResponse<Answer>(
+  answer: Response,
+  fallback: string,
+): Promise<Answer> {
+  if (answer.ok) return answer.json();
+  const text = await answer.text().catch(() => '');
+  const payload = parseJson(text);
+  const { providerError, code, resetAt, limit } = fieldsOf(payload);
+  const message = (payload ? reasonOf(payload) || text : wordsOf(text, answer.status)) || fallback;
+  const isRefusedPicture = POLICY.test(message);
+  throw new Failure(isRefusedPicture ? POLICY_SENTENCE : message, {
+    statusCode: answer.status,
+    payload,
+    providerError,
+    code: isRefusedPicture
+      ? REVE_ERROR_CODES.POLICY_REJECTED
+      : (filledTextOf(code) ??
+        filledTextOf(fieldsOf(providerError).code) ??
+        filledTextOf(fieldsOf(fieldsOf(providerError).error).code)),
+    ...(typeof resetAt === 'string' && { resetAt }),
+    ...(typeof limit === 'number' && { limit }),
+  });
+}
+
+function parseJson(text: string): Fields | undefined {
+  try {
+    const value = JSON.parse(text);
+    return value && typeof value === 'object' ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function reasonOf({ error }: Fields) {
+  const reason = filledTextOf(error) ?? filledTextOf(fieldsOf(error).message) ?? '';
+  return reason.split('\nTraceback (most recent call last):', 1)[0]?.trim();
+}
+
+/** Of an answer that is no JSON; a page of a server on the way has its words in its middle. */
+function wordsOf(text: string, status: number) {
+  if (!/<!doctype html|<html/i.test(text)) return text;
+  const [, words = ''] = /<pre[^>]*>([^<]+)/i.exec(text) ?? /<title[^>]*>([^<]+)/i.exec(text) ?? [];
+  if (words.trim()) return words.trim();
+  return status === 404
+    ? 'Link download is unavailable because the local backend needs a restart.'
+    : '';
+}

@@ -1,0 +1,58 @@
+import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
+import { dataUrlOf } from '../data-url.ts';
+import { copyPlainText } from './copy-plain-text.ts';
+
+type Content = Partial<Answer<'read-clipboard'>>;
+
+export async function readPageClipboard(): Promise<Answer<'read-clipboard'>> {
+  return { text: '', html: '', imageDataUrl: '', ...(await readContent()) };
+}
+
+async function readContent(): Promise<Content> {
+  const { clipboard } = navigator;
+  if (!clipboard?.read) return { text: (await clipboard?.readText?.()) ?? '' };
+  const [item] = await clipboard.read();
+  if (!item) return {};
+  const textOf = async (type: string) =>
+    item.types.includes(type) ? (await item.getType(type)).text() : '';
+  const picture = item.types.find((type) => type.startsWith('image/'));
+  return {
+    text: await textOf('text/plain'),
+    html: await textOf('text/html'),
+    imageDataUrl: picture ? await dataUrlOf(await item.getType(picture)) : '',
+  };
+}
+
+export async function writePageClipboard({
+  text,
+  html,
+  imageDataUrl,
+  imageSourceUrl,
+}: Payload<'write-clipboard'>) {
+  if (!navigator.clipboard?.write || !globalThis.ClipboardItem) {
+    await copyPlainText(text ?? '');
+    return { success: true } as const;
+  }
+  const picture = imageDataUrl || imageSourceUrl;
+  const content: Record<string, Blob | Promise<Blob>> = {
+    ...(text !== undefined && { 'text/plain': new Blob([text], { type: 'text/plain' }) }),
+    ...(html && { 'text/html': new Blob([html], { type: 'text/html' }) }),
+    // Promised, since a browser lets nobody write who waited first.
+    ...(picture && { 'image/png': readAsPng(picture) }),
+  };
+  await navigator.clipboard.write([new ClipboardItem(content)]);
+  return { success: true } as const;
+}
+
+/** Browsers take no other kind of picture. */
+async function readAsPng(url: string) {
+  const answer = await fetch(url);
+  if (!answer.ok) throw new Error(`Image request failed with ${answer.status}`);
+  const picture = await answer.blob();
+  if (picture.type === 'image/png') return picture;
+  const bitmap = await createImageBitmap(picture);
+  const surface = new OffscreenCanvas(bitmap.width, bitmap.height);
+  surface.getContext('2d')?.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return surface.convertToBlob({ type: 'image/png' });
+}

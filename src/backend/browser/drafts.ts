@@ -1,0 +1,81 @@
+import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
+import { Failure } from '../../../shared/failure.ts';
+import type { Opening } from '../../../shared/opening.ts';
+import { browserAccount } from './account.ts';
+
+/**
+ * What was done since the last save, and what the queue still has to generate, in the browser's own
+ * storage: a page that goes has no time left to send it.
+ */
+const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
+  `${prefixOf(kind)}${encodeURIComponent(workflowId)}`;
+const prefixOf = (kind: 'draft' | 'queue') =>
+  `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
+
+function readKey(key: string): KeptDraft | undefined {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const write = (draft: KeptDraft) =>
+  localStorage.setItem(keyOf('draft', draft.workflowId), JSON.stringify(draft));
+
+export function appendDraft({
+  workflowId,
+  opening,
+  draft,
+  start,
+}: {
+  workflowId: string;
+  opening: Opening;
+  draft: CanvasDraft;
+  start?: DraftStart;
+}) {
+  const earlier = start ? undefined : readKey(keyOf('draft', workflowId));
+  const kept = start ? { ...start, workflowId, openingId: opening.id, changes: [] } : earlier;
+  if (kept?.openingId !== opening.id) {
+    throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
+  }
+  write({ ...kept, changes: [...kept.changes, { version: opening.version, draft }] });
+}
+
+/** Nothing where everything has been saved. */
+export function readDraft(workflowId: string) {
+  const draft = readKey(keyOf('draft', workflowId));
+  return draft?.changes.length ? draft : undefined;
+}
+
+export const discardDraft = (workflowId: string) =>
+  localStorage.removeItem(keyOf('draft', workflowId));
+
+/** The canvases that the account never saved. */
+export const readUnsavedDrafts = () =>
+  Object.keys(localStorage)
+    .filter((key) => key.startsWith(prefixOf('draft')))
+    .flatMap((key) => readKey(key) ?? [])
+    .filter(({ base, changes }) => !base && changes.length > 0);
+
+/** The project was saved as this opening had it at this version; what came later stays. */
+export function settleDraft(workflowId: string, { id, version }: Opening, revision: number) {
+  const latest = readKey(keyOf('draft', workflowId));
+  const isOlder = latest?.openingId === id && (latest.changes.at(-1)?.version ?? 0) > version;
+  if (isOlder) return;
+  discardDraft(workflowId);
+  const base = { revision, openingId: id };
+  try {
+    write({ workflowId, openingId: id, base, isWhole: false, changes: [] });
+  } catch {
+    // The next draft then starts anew.
+  }
+}
+
+export const readQueue = (workflowId: string) => localStorage.getItem(keyOf('queue', workflowId));
+
+export function keepQueue(workflowId: string, queue: string | null) {
+  const key = keyOf('queue', workflowId);
+  if (queue === null) localStorage.removeItem(key);
+  else localStorage.setItem(key, queue);
+}

@@ -1,0 +1,36 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { Answer, Payload, RequestName } from '../../../shared/ipc-contracts.ts';
+import { readPageClipboard, writePageClipboard } from './clipboard.ts';
+import { libraryHandlers } from './library.ts';
+import { projectHandlers } from './projects.ts';
+import { serviceHandlers } from './services.ts';
+
+export type BrowserHandlers = {
+  [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
+};
+
+/** What the page can do by itself, and with the backend that has served it. */
+const handlers: BrowserHandlers = {
+  // Beside the page: its addresses are relative, and its origin is proof enough.
+  'backend-address': () => ({ baseUrl: '', windowToken: '' }),
+  'read-clipboard': readPageClipboard,
+  'write-clipboard': writePageClipboard,
+  'open-in-browser'({ url }) {
+    if (!/^https?:/i.test(url)) throw new Failure('url is required');
+    window.open(url, '_blank', 'noopener,noreferrer');
+    return { success: true };
+  },
+  ...projectHandlers,
+  ...libraryHandlers,
+  ...serviceHandlers,
+};
+
+/** Answers as the shell would. */
+export async function answerInBrowser<Name extends RequestName>(
+  name: Name,
+  payload: Payload<Name>,
+): Promise<Answer<Name>> {
+  const handle = handlers[name];
+  if (handle) return handle(payload);
+  throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
+}

@@ -1,0 +1,117 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { StoredDocument, WorkflowSaveResult } from '../../../shared/library-documents.ts';
+import { isOpening } from '../../../shared/opening.ts';
+import { browserAccount } from './account.ts';
+import { askBackend } from './ask-backend.ts';
+import {
+  appendDraft,
+  discardDraft,
+  keepQueue,
+  readDraft,
+  readQueue,
+  readUnsavedDrafts,
+  settleDraft,
+} from './drafts.ts';
+import type { BrowserHandlers } from './index.ts';
+
+const pathOf = (workflowId: string) => `/api/workflows/${encodeURIComponent(workflowId)}`;
+
+/** Requests without a body name the account in their address. */
+function asAccount(path: string, query: Record<string, unknown> = {}) {
+  const account = browserAccount().current();
+  const named = {
+    ...query,
+    ...(account && { accountId: account.id, accountEmail: account.email }),
+  };
+  return `${path}?${new URLSearchParams(named as Record<string, string>)}`;
+}
+
+export const projectHandlers: BrowserHandlers = {
+  async 'save-workflow'(workflow) {
+    const saved = await askBackend<WorkflowSaveResult>('/api/workflows', {
+      body: { ...workflow, account: browserAccount().current() },
+      fallback: 'Failed to save workflow',
+    });
+    const { opening } = workflow as { opening?: unknown };
+    if (isOpening(opening)) settleDraft(saved.id, opening, saved.revision);
+    return saved;
+  },
+
+  'get-workflow': ({ workflowId }) =>
+    askBackend(asAccount(pathOf(workflowId)), { fallback: 'Failed to load workflow' }),
+
+  'get-public-workflow': ({ workflowId }) =>
+    askBackend<StoredDocument>(`/api/public-workflows/${encodeURIComponent(workflowId)}`, {
+      fallback: 'Failed to load public workflow',
+    }).catch((error) => {
+      // A backend without public workflows answers its start page.
+      throw error instanceof SyntaxError ? new Failure('Workflow not found') : error;
+    }),
+
+  'recent-workflows': ({ limit = 10, offset = 0 }) =>
+    askBackend(asAccount('/api/workflows/recent', { limit, offset }), {
+      fallback: 'Failed to load recent workflows',
+    }),
+
+  async 'delete-workflow'({ workflowId }) {
+    await askBackend(asAccount(pathOf(workflowId)), {
+      method: 'DELETE',
+      fallback: 'Failed to delete workflow',
+    });
+    discardDraft(workflowId);
+    keepQueue(workflowId, null);
+    return { success: true };
+  },
+
+  'set-cover': ({ workflowId, coverUrl }) =>
+    askBackend(`${pathOf(workflowId)}/cover`, {
+      method: 'PUT',
+      body: { coverUrl, account: browserAccount().current() },
+      fallback: 'Failed to update workflow cover',
+    }),
+
+  async 'workflow-accounts'({ workflowId }) {
+    const { ownerId, accessAccountIds = [] } = await askBackend<
+      StoredDocument & { accessAccountIds?: unknown[] }
+    >(asAccount(pathOf(workflowId)), { fallback: 'Failed to load project accounts' });
+    const current = browserAccount().current();
+    return browserAccount()
+      .known()
+      .filter(
+        ({ id, email }) =>
+          ![ownerId, current?.id, ...accessAccountIds].includes(id) &&
+          (!email || email !== current?.email),
+      );
+  },
+
+  'move-workflow'({ workflowId, targetAccountId }) {
+    const { current, known } = browserAccount();
+    const targetAccount = known().find(({ id }) => id === targetAccountId);
+    if (!targetAccount) throw new Failure('Account not found on this device');
+    return askBackend(`${pathOf(workflowId)}/move`, {
+      body: { account: current(), targetAccount },
+      fallback: 'Failed to move workflow',
+    });
+  },
+
+  'append-draft'(change) {
+    appendDraft(change);
+    return { success: true };
+  },
+  'read-draft': ({ workflowId }) => readDraft(workflowId),
+  'unsaved-canvases': readUnsavedDrafts,
+  'discard-draft'({ workflowId }) {
+    discardDraft(workflowId);
+    return { success: true };
+  },
+
+  // Always whole: the browser writes all of it anyway.
+  'change-queue'() {
+    throw new Failure('The queue has to be given whole', { code: 'QUEUE_UNKNOWN' });
+  },
+  'keep-queue'({ workflowId, queue }) {
+    keepQueue(workflowId, queue);
+    return { success: true };
+  },
+  'read-queue': ({ workflowId }) => readQueue(workflowId),
+};

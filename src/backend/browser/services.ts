@@ -1,0 +1,116 @@
+import type {
+  ImageGenerationRequest,
+  VideoGenerationRequest,
+} from '../../../shared/contracts/generation.ts';
+import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { Payload } from '../../../shared/ipc-contracts.ts';
+import { laterStatus } from '../../../shared/managed-generations.ts';
+import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
+import { askBackend } from './ask-backend.ts';
+import type { BrowserHandlers } from './index.ts';
+import { generateManaged, managedStatus, recallManaged } from './managed-generations.ts';
+
+type Request = ImageGenerationRequest | VideoGenerationRequest;
+
+/** The order outlives a connection that breaks: its status then tells how it stands. */
+async function generate(path: string, body: Request, fallback: string): Promise<GenerationAnswer> {
+  try {
+    return await askBackend(path, { body, fallback });
+  } catch (error) {
+    const { nodeId, workflowId, jobId } = body;
+    if (!(error instanceof TypeError) || !nodeId || !jobId) throw error;
+    const found = await backendStatus({ nodeId, workflowId, jobId }).catch(() => undefined);
+    const { status, ...fields } = found ?? {};
+    if (status === 'success' || status === 'pending') return { status, ...fields };
+    throw error;
+  }
+}
+
+async function statusOf(node: Payload<'generation-status'>) {
+  const managed = await managedStatus(node);
+  if (!managed) return backendStatus(node);
+  if (node.jobId) return managed;
+  return backendStatus(node).then(
+    (other) => laterStatus(managed, other),
+    () => managed,
+  );
+}
+
+function backendStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
+  const query = new URLSearchParams({ ...(workflowId && { workflowId }), ...(jobId && { jobId }) });
+  return askBackend<GenerationStatus>(
+    `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`,
+    { fallback: 'Failed to fetch generation status' },
+  );
+}
+
+/** The sign-in goes along as a browser sends it, not with the words. */
+function askAsUser<Answer>(
+  path: string,
+  { idToken, timezone, ...body }: { idToken?: string; timezone?: string },
+  fallback: string,
+) {
+  const headers = {
+    ...(idToken && { Authorization: `Bearer ${idToken}` }),
+    ...(timezone && { 'X-Morlavex-Timezone': timezone }),
+  };
+  return askBackend<Answer>(path, { body, headers, fallback });
+}
+
+/** What the backend does with media, models and the person's own keys. */
+export const serviceHandlers: BrowserHandlers = {
+  'image-generation': (request) =>
+    isMorlavexManagedMediaModel(request.imageModel)
+      ? generateManaged('image', request)
+      : generate('/api/generate-image', request, 'Image generation failed'),
+  'video-generation': (request) =>
+    isMorlavexManagedMediaModel(request.videoModel)
+      ? generateManaged('video', request)
+      : generate('/api/generate-video', request, 'Video generation failed'),
+  'generation-status': statusOf,
+  'generation-statuses': ({ nodes }) =>
+    Promise.all(nodes.map((node) => statusOf(node).catch(() => null))),
+  async 'cancel-generation'(order) {
+    recallManaged(order.jobId);
+    // What the gateway has already can't be stopped.
+    if (await managedStatus(order)) return { success: true, stopped: 0 };
+    return askBackend('/api/cancel-generation', {
+      ...{ body: order, fallback: 'Failed to cancel the generation' },
+    });
+  },
+
+  'trim-video': (body) => askBackend('/api/trim-video', { body, fallback: 'Failed to trim video' }),
+  'trim-audio': (body) => askBackend('/api/trim-audio', { body, fallback: 'Failed to trim audio' }),
+  'freeze-frame': (body) =>
+    askBackend('/api/freeze-frame', { body, fallback: 'Failed to create freeze frame' }),
+
+  'analyze-image': (question) =>
+    askAsUser('/api/agent/analyze-image', question, 'Failed to analyze image'),
+  'improve-prompt': (question) =>
+    askAsUser('/api/agent/improve-prompt', question, 'Failed to improve prompt'),
+  'describe-image': (body) =>
+    askBackend('/api/gemini/describe-image', { body, fallback: 'Failed to describe image' }),
+  'optimize-prompt': (body) =>
+    askBackend('/api/gemini/optimize-prompt', { body, fallback: 'Failed to optimize prompt' }),
+
+  'validate-keys': (body) =>
+    askBackend('/api/keys/validate', { body, fallback: 'Failed to validate API key' }),
+  'save-keys': (body) => askBackend('/api/keys/save', { body, fallback: 'Failed to save API key' }),
+  'key-status': () => askBackend('/api/keys/status', { fallback: 'Failed to load API key status' }),
+  'delete-keys': (body) =>
+    askBackend('/api/keys/delete', { body, fallback: 'Failed to delete API key' }),
+  'provider-balance': ({ providerId }) =>
+    askBackend(`/api/keys/balance/${encodeURIComponent(providerId)}`, {
+      fallback: `Failed to fetch ${providerId} balance`,
+    }),
+  'xai-sign-in-start': () =>
+    askBackend('/api/xai/oauth/start', { method: 'POST', fallback: 'Failed to start xAI login' }),
+  'xai-sign-in-status': () =>
+    askBackend('/api/xai/oauth/status', { fallback: 'Failed to load xAI login status' }),
+  'xai-mode': (body) =>
+    askBackend('/api/xai/oauth/select', { body, fallback: 'Failed to select xAI route' }),
+  'xai-disconnect': () =>
+    askBackend('/api/xai/oauth/disconnect', {
+      ...{ method: 'POST', fallback: 'Failed to disconnect xAI' },
+    }),
+};
