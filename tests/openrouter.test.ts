@@ -104,6 +104,24 @@ test('a refusal and a failed task are told in the service’s words, without the
   });
 });
 
+test('a picture without data leaves the others, and an answer that is none is told as such', async () => {
+  const image = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat', variations: 2 };
+  await sandbox.misbehave(IMAGES, { answer: { data: [{ b64_json: btoa('picture') }, {}] } });
+  const { media } = await generateOpenRouterImage(image);
+  expect(media).toMatchObject([{ extension: 'png' }, { withheld: expect.any(String) }]);
+  await sandbox.misbehave(IMAGES, { nonsense: true });
+  await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
+    ...{ code: 'SERVICE_ANSWER_LOST' },
+  });
+});
+
+test('a clip of which only the model is chosen comes in its usual form', async () => {
+  const order = { modelId: 'openrouter-minimax-h3-max', apiKey, prompt: 'A boat' };
+  await generateOpenRouterVideo(order);
+  const [notes] = await sent(VIDEOS);
+  expect(notes?.fields).toMatchObject({ duration: 5, resolution: '768p', aspect_ratio: '16:9' });
+});
+
 test('an ordinary key tells its own limit, a management key what the account has left', async () => {
   expect(await readOpenRouterBalance(apiKey)).toEqual({
     ...{ amount: null, currency: 'USD', scope: 'key', unlimited: true, usage: 3.5 },

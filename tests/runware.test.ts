@@ -36,8 +36,12 @@ test('an order of pictures names the same task each time, and Runware draws it o
   });
   await vi.waitFor(async () => {
     const record = await getRunwareTaskRecord({ taskId, apiKey, type: 'image' });
-    expect(record).toMatchObject({ status: 'success', cost: 0.02, media: [{ url: /http/ }] });
-  });
+    expect(record).toMatchObject({
+      status: 'success',
+      cost: 0.02,
+      media: [{ url: expect.stringMatching(/^http/) }],
+    });
+  }, 30_000);
   expect(stableTaskUUID()).not.toBe(stableTaskUUID());
 });
 
@@ -57,10 +61,26 @@ test('a picture that failed leaves the others, and a trouble with the question i
   expect(readRunwareAnswer(answer(failed, failed), wanted)).toMatchObject({
     ...{ status: 'error', errorMessage: 'Too dark' },
   });
-  const ask = () => getRunwareTaskRecord({ taskId: 'unknown', apiKey });
+  const apart = { ...answer(drawn), errors: [{ taskUUID: 't', message: 'Too dark' }] };
+  expect(readRunwareAnswer(apart, wanted)).toMatchObject({
+    ...{ status: 'success', media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }] },
+  });
+  const ask = (orderedAt = 0) => getRunwareTaskRecord({ taskId: 'unknown', apiKey, orderedAt });
   await sandbox.misbehave(ROUTE, { status: 429, message: 'Slow down' });
   await expect(ask()).rejects.toMatchObject({ statusCode: 429 });
-  expect(await ask()).toMatchObject({ status: 'error', errorMessage: /No task/ });
+  const { status, errorMessage } = await ask();
+  expect([status, errorMessage]).toEqual([
+    'error',
+    expect.stringContaining('may have been charged'),
+  ]);
+  // The order may still be on its way.
+  expect(await ask(Date.now())).toMatchObject({ status: 'pending' });
+
+  // The others never came.
+  await sandbox.misbehave(ROUTE, { times: 2, answer: { data: [drawn] } });
+  const late = { ...wanted, apiKey, orderedAt: Date.now() - 60 * 60_000 };
+  expect((await getRunwareTaskRecord({ ...late, orderedAt: Date.now() })).status).toBe('pending');
+  expect((await getRunwareTaskRecord(late)).status).toBe('success');
 });
 
 test('a refused clip ends at once, a lost answer leaves it to be asked for', async () => {
@@ -73,7 +93,10 @@ test('a refused clip ends at once, a lost answer leaves it to be asked for', asy
   await sandbox.misbehave(ROUTE, { cut: true });
   const lost = await generateRunwareVideo(order).catch((error) => error);
   expect([lost.code, lost.taskEnded]).toEqual(['SERVICE_ANSWER_LOST', undefined]);
-  expect(await generateRunwareVideo(order)).toMatchObject({ videoUrl: /mp4$/, cost: 0.02 });
+  expect(await generateRunwareVideo(order)).toMatchObject({
+    videoUrl: expect.stringMatching(/mp4$/),
+    cost: 0.02,
+  });
 });
 
 const FRAME = { imageBase64: 'first', lastFrameBase64: 'last' };
@@ -97,6 +120,8 @@ test.each([
     { motionReferenceUrl: 'clip', videoMode: 'extend' as const, generateAudio: false },
     { settings: { audio: false, draft: true }, inputs: { video: 'clip' } },
   ],
+  ['runware-kling-3-turbo', {}, { duration: 5 }],
+  ['runware-flux-3-video', { aspectRatio: '1:1' }, { width: 960, height: 960 }],
   ['runware-flux-3-video', { draftId: 'd', ...FRAME }, { inputs: { draftCache: 'd' } }],
 ])('%s with %o', (modelId, request, expected) => {
   const task = toRunwareVideoTask({ ...request, modelId, apiKey });

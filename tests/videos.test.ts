@@ -16,6 +16,7 @@ vi.mock('node:timers/promises', async (importOriginal) => {
 
 const INTERACT = 'POST /gemini/v1beta/interactions';
 const SUBMIT = 'POST /fal/queue/*endpoint';
+const RUNWARE = 'POST /runware/v1';
 
 // Real clips are drawn.
 vi.setConfig({ testTimeout: 60_000 });
@@ -32,6 +33,7 @@ function setUp() {
   const bench = createGenerationBench();
   const { jobs, settings, call } = bench;
   Object.assign(settings, { GEMINI_API_KEY: 'sandbox-key', FAL_API_KEY: 'sandbox-key' });
+  settings.RUNWARE_API_KEY = 'sandbox-key';
   const service = createGenerationService({ jobs });
   return {
     ...{ bench, service },
@@ -74,6 +76,29 @@ test('a draft becomes the film that it promised', async () => {
   expect(submissions.at(-1)?.notes).toEqual({
     ...{ endpoint: 'blackforestlabs/flux-3/draft-enhance', input: { draft_cache_url: draftId } },
   });
+});
+
+test('a draft of Runware, too, also when its order had to be recovered', async () => {
+  const { bench, service, generate } = setUp();
+  const order = { nodeId: 'draft', jobId: 'draft', videoModel: 'runware-flux-3-video-draft' };
+  await sandbox.misbehave(RUNWARE, { cut: true });
+  expect(await generate(order)).toMatchObject({ status: 202, body: { phase: 'reconnecting' } });
+  const draft = await vi.waitFor(async () => {
+    await service.reconcileRecoverableGenerationJobs(bench.settings);
+    const answer = await generate(order);
+    expect(answer.status).toBe(200);
+    return answer;
+  }, 30_000);
+  const enhance = { videoMode: 'draft-enhance', motionReferenceUrl: draft.body.resultUrl };
+  const film = await generate({ ...enhance, duration: 5, videoModel: 'runware-flux-3-video' });
+  expect(film).toMatchObject({ status: 200, body: { providerCost: 0.02 } });
+  const tasks = (await sandbox.requests(RUNWARE)).map(({ notes }) => notes.task);
+  const { draftId } = draft.body.providerGeneration as ProviderGeneration;
+  const orders = tasks.filter(({ taskType }) => taskType === 'videoInference');
+  expect(orders).toMatchObject([
+    { settings: { draft: true } },
+    { inputs: { draftCache: draftId } },
+  ]);
 });
 
 test('a video whose host is out of order arrives later, and is paid for once', async () => {

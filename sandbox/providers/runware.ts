@@ -26,6 +26,8 @@ const sayWhy = (field: string, isKnown: boolean) =>
 /** One address for all: whatever is wanted stands in the task. */
 export function standInForRunware(studio: Studio): ProviderStandIn {
   const orders = new Map<string, Order>();
+  /** What final films are made of, by the draft's name. */
+  const drafts = new Map<string, Fields>();
 
   async function serve(call: Call) {
     if (!call.bearer) throw new Refusal(401, 'Invalid API key.', { code: 'invalidApiKey' });
@@ -51,8 +53,15 @@ export function standInForRunware(studio: Studio): ProviderStandIn {
     if (task.resolution && task.width) {
       throw refuse('conflictingParameters', 'Give either a resolution or a size.', id);
     }
+    const { draftCache } = (task.inputs ?? {}) as Fields;
+    const draft = drafts.get(String(draftCache));
+    if (draftCache && (!draft || task.positivePrompt !== undefined || task.duration)) {
+      throw refuse('invalidDraftCache', 'A final film takes its draft and nothing else.', id);
+    }
+    if ((task.settings as Fields | undefined)?.draft) drafts.set(draftOf(id), task);
     const size = { width: Number(task.width ?? 640), height: Number(task.height ?? 360) };
-    const caption = { model: String(task.model), prompt: String(task.positivePrompt ?? 'Draft') };
+    const { positivePrompt: prompt } = draft ?? task;
+    const caption = { model: String(task.model), prompt: String(prompt) };
     const sources = picturesIn(task.inputs);
     const order =
       task.taskType === 'imageInference'
@@ -70,7 +79,14 @@ export function standInForRunware(studio: Studio): ProviderStandIn {
     return files.map((path) => {
       const url = addressOf(call, path);
       const result = path.endsWith('.mp4') ? { videoURL: url } : { imageURL: url };
-      return { taskUUID: id, status: 'success', cost: 0.02, ...result };
+      const outputs = drafts.has(draftOf(id)) && [{ draftCache: draftOf(id) }];
+      return {
+        taskUUID: id,
+        status: 'success',
+        cost: 0.02,
+        ...result,
+        ...(outputs && { outputs }),
+      };
     });
   }
 
@@ -84,6 +100,8 @@ export function standInForRunware(studio: Studio): ProviderStandIn {
     ],
   };
 }
+
+const draftOf = (id: string) => `draft-${id}`;
 
 const refuse = (code: string, message: string, taskUUID: string) =>
   new Refusal(400, message, { code, taskUUID });

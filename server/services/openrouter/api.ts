@@ -32,6 +32,9 @@ async function ask(address: string, { apiKey, label, body }: Question): Promise<
   // An error may quote the request, and its text is shown and logged.
   const answer = parse((await response.text()).replaceAll(apiKey, '[redacted]'));
   const { ok, status: statusCode } = response;
+  if (ok && !answer && body) {
+    throw new Failure(`${label} returned an answer that can't be read.`, { statusCode: 502 });
+  }
   if (ok) return answer ?? {};
   throw new Failure(`${label} failed: ${(answer && reasonIn(answer)) || `HTTP ${statusCode}`}`, {
     ...{ statusCode, retryAfterMs: retryAfterOf(response) },
@@ -44,7 +47,7 @@ export const reasonIn = ({ error, message, detail }: Fields) =>
 
 function parse(text: string): Fields | undefined {
   try {
-    return text ? asObject(JSON.parse(text)) : {};
+    return asObject(JSON.parse(text));
   } catch {
     return undefined;
   }

@@ -53,5 +53,6 @@ function readPicture(item: unknown): GeneratedMedia {
   const extension = extensionForMediaType(textOf(type).toLowerCase()) ?? 'png';
   if (textOf(data)) return { bytes: Buffer.from(textOf(data), 'base64'), extension };
   if (textOf(url)) return { url: textOf(url) };
-  throw new Failure('OpenRouter image generation returned an image without data.');
+  // The others are there, and paid for.
+  return { withheld: 'OpenRouter image generation returned an image without data.' };
 }

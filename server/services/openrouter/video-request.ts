@@ -16,6 +16,9 @@ export function toOpenRouterVideoRequest(request: Order<VideoAdapterRequest>) {
   const { durations, resolutions, aspectRatios, supportsAudio } = entry;
   const { imageBase64, lastFrameBase64, referenceImages = [], generateAudio } = request;
   const seconds = Math.round(duration);
+  const usual = model.startsWith('minimax/')
+    ? { resolution: resolutions.at(-1), ratio: '16:9' }
+    : { resolution: resolutions[0], ratio: aspectRatios[0] };
   const frames = [
     ...(imageBase64 ? [{ ...imageInput(imageBase64), frame_type: 'first_frame' }] : []),
     ...(lastFrameBase64 ? [{ ...imageInput(lastFrameBase64), frame_type: 'last_frame' }] : []),
@@ -24,8 +27,8 @@ export function toOpenRouterVideoRequest(request: Order<VideoAdapterRequest>) {
     ...{ model, prompt },
     duration: durations.includes(seconds) ? seconds : durations[0],
     // Some are written with a capital in the catalog, and with none there.
-    resolution: (matchOption(resolutions, resolution) ?? resolutions[0])?.replace(/P$/, 'p'),
-    aspect_ratio: matchOption(aspectRatios, aspectRatio) ?? aspectRatios[0],
+    resolution: (matchOption(resolutions, resolution) ?? usual.resolution)?.replace(/P$/, 'p'),
+    aspect_ratio: matchOption(aspectRatios, aspectRatio) ?? usual.ratio,
     ...(supportsAudio && generateAudio !== undefined && { generate_audio: generateAudio }),
     ...(frames.length > 0 && { frame_images: frames }),
     ...(referenceImages.length > 0 && { input_references: referenceImages.map(imageInput) }),

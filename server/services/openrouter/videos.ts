@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { listOf, textOf } from '../../../shared/fields.ts';
+import { msFrom } from '../../utils/ms-from.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
 import type {
   Order,
@@ -10,9 +11,10 @@ import { askOpenRouter, costOf, openRouterAddress, reasonIn } from './api.ts';
 import { toOpenRouterVideoRequest } from './video-request.ts';
 
 const KIND = 'openrouter-videos';
-const LONGEST_WAIT_MS = 600_000;
-const FIRST_LOOK_MS = 10_000;
-const LATER_LOOKS_MS = 15_000;
+const FIRST_POLL_MS = msFrom('OPENROUTER_VIDEO_INITIAL_POLL_MS', 10_000);
+const LONGEST_POLL_MS = msFrom('OPENROUTER_VIDEO_MAX_POLL_MS', 30_000, FIRST_POLL_MS);
+const LATER_POLLS_MS = Math.min(LONGEST_POLL_MS, Math.ceil(FIRST_POLL_MS * 1.5));
+const LONGEST_WAIT_MS = msFrom('OPENROUTER_VIDEO_MAX_WAIT_MS', 600_000, 1000);
 
 interface OpenRouterTask extends ProviderTaskRecord {
   providerState: string;
@@ -36,7 +38,7 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
     () => getOpenRouterVideoTaskRecord({ taskId, apiKey }),
     {
       ...{ service: 'OpenRouter', limitMs: LONGEST_WAIT_MS, signal },
-      pauseMs: (round) => (round === 1 ? FIRST_LOOK_MS : LATER_LOOKS_MS),
+      pauseMs: (round) => (round === 1 ? FIRST_POLL_MS : LATER_POLLS_MS),
       describeEnd: ({ errorMessage, providerState, providerError }) =>
         taskEnded(`OpenRouter video generation failed: ${errorMessage || providerState}`, {
           providerError,
@@ -83,5 +85,6 @@ export async function getOpenRouterVideoTaskRecord({
 function isOwnHost(address: string) {
   const url = URL.parse(address);
   const own = URL.parse(openRouterAddress(''))!;
-  return url?.origin === own.origin || /(?:^|\.)openrouter\.ai$/.test(url?.hostname ?? '');
+  const isSafe = url?.protocol === 'https:' && /(?:^|\.)openrouter\.ai$/.test(url.hostname);
+  return isSafe || url?.origin === own.origin;
 }

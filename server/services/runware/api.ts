@@ -87,6 +87,9 @@ export const isTimeout = (error: Fields, statusCode?: number) =>
 /** The task is known already: an earlier try has arrived after all. */
 export const isKnownTask = (error: Fields) => codeOf(error) === 'conflicttaskuuid';
 
+/** No order with this id has arrived, or it was too long ago. */
+export const isUnknownTask = (error: Fields) => /not.?found/.test(codeOf(error));
+
 export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {
   const message = reasonOf(error, 'Unknown provider error');
   const status = statusOf(error, answer.statusCode);

@@ -65,9 +65,10 @@ export const runware: GenerationProvider = {
       resumes: ['image', 'video'],
       reads: ({ providerId, label, modelId }) =>
         providerId === 'runware' || label.includes('runware') || modelId.startsWith('runware-'),
-      recover: ({ providerTaskId: taskId = '', type, metadata }, apiKey) =>
+      recover: ({ providerTaskId: taskId = '', type, metadata, startedAt, createdAt }, apiKey) =>
         getRunwareTaskRecord({
           ...{ taskId, apiKey, type: type === 'image' ? 'image' : 'video' },
+          orderedAt: Date.parse(startedAt ?? createdAt),
           expectedResults: countRunwareImages(Number(metadata.requestedVariations)),
         }),
     },

@@ -5,7 +5,7 @@ export type Sizes = Record<string, Size>;
 /** By resolution. */
 export type SizeTable = Record<string, Sizes>;
 
-const STEP = 16;
+const STEP = 32;
 
 /**
  * Width and height for an aspect ratio. An upright picture is a wide one turned; one of an

@@ -1,7 +1,16 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
-import { askRunware, errorOf, isTimeout, type RunwareAnswer, reasonOf, statusOf } from './api.ts';
+import {
+  askRunware,
+  errorOf,
+  isTimeout,
+  isUnknownTask,
+  type RunwareAnswer,
+  reasonOf,
+  statusOf,
+} from './api.ts';
 
 interface WantedTask {
   taskId: string;
@@ -17,23 +26,36 @@ export interface RunwareTaskRecord extends ProviderTaskRecord {
 const FAILED = ['error', 'failed', 'cancelled', 'canceled'];
 /** These tell of the question, not of the task that it asks about. */
 const ABOUT_THE_QUESTION = [401, 402, 403, 408, 429];
+/** An order whose answer got lost may still be on its way there. */
+const ARRIVAL_MS = 60_000;
+/** Pictures that haven't come by then won't, and the others are paid for. */
+const LONGEST_DRAWING_MS = 30 * 60_000;
 
 export async function getRunwareTaskRecord({
   apiKey,
+  orderedAt = 0,
   ...wanted
-}: WantedTask & { apiKey: string }): Promise<RunwareTaskRecord> {
+}: WantedTask & { apiKey: string; orderedAt?: number }): Promise<RunwareTaskRecord> {
   const { taskId } = wanted;
+  const age = Date.now() - orderedAt;
   if (!taskId) throw new Failure('Runware task recovery requires a taskId');
   const label = 'Runware task status';
   const answer = await askRunware({ taskType: 'getResponse', taskUUID: taskId }, apiKey, label);
-  const error = errorOf(answer, taskId);
+  const isTold = answer.items.some(({ taskUUID }) => taskUUID === taskId);
+  const error = isTold ? undefined : errorOf(answer, taskId);
+  if (error && isUnknownTask(error)) {
+    return age < ARRIVAL_MS
+      ? { status: 'pending', providerState: 'queued' }
+      : failed({ ...error, message: `Runware knows nothing of this order. ${MAY_HAVE_COST}` });
+  }
   const status = (error && statusOf(error, answer.statusCode)) ?? 0;
   const isAboutTask = error?.taskUUID === taskId && !ABOUT_THE_QUESTION.includes(status);
   if (error && (status >= 500 || !isAboutTask)) {
     const details = { statusCode: status, retryAfterMs: answer.retryAfterMs };
     throw new Failure(`${label} failed: ${reasonOf(error, `HTTP ${status}`)}`, details);
   }
-  return readRunwareAnswer(answer, wanted);
+  const isLate = orderedAt > 0 && age > LONGEST_DRAWING_MS;
+  return readRunwareAnswer(answer, isLate ? { ...wanted, expectedResults: 1 } : wanted);
 }
 
 /** How a task stands, from an answer that tells of it. */
@@ -41,14 +63,20 @@ export function readRunwareAnswer(
   answer: RunwareAnswer,
   { taskId, type = 'video', expectedResults = 1 }: WantedTask,
 ): RunwareTaskRecord {
-  const error = errorOf(answer, taskId);
+  const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
+  if (type === 'image' && items.length > 0) {
+    // A picture that failed may be told of among the errors, too.
+    const errors = answer.errors.filter((one) => one.taskUUID === taskId && !isTimeout(one));
+    const failures = errors.map((one) => ({ ...one, status: 'error' }));
+    return readPictures([...items, ...failures], expectedResults);
+  }
+  const clip = items.find(({ videoURL }) => textOf(videoURL)) ?? items[0];
+  const error = textOf(clip?.videoURL) ? undefined : errorOf(answer, taskId);
   if (error && isTimeout(error, statusOf(error, answer.statusCode))) {
     return { status: 'pending', providerState: 'recovering' };
   }
   if (error) return failed(error, answer.statusCode);
-  const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
-  if (items.length === 0) return { status: 'pending', providerState: 'queued' };
-  return type === 'image' ? readPictures(items, expectedResults) : readClip(items[0]!);
+  return clip ? readClip(clip) : { status: 'pending', providerState: 'queued' };
 }
 
 const stateOf = ({ status }: Fields) => textOf(status).toLowerCase();
@@ -66,15 +94,11 @@ function failed(item: Fields, httpStatus?: number): RunwareTaskRecord {
 
 /** One that failed leaves the others as they are, and they are paid for. */
 function readPictures(items: Fields[], expected: number): RunwareTaskRecord {
-  const media = items.map(pictureOf);
-  const isUnderWay =
-    media.includes(undefined) || (media.length < expected && !items.some(hasFailed));
-  if (isUnderWay) return { status: 'pending', providerState: 'processing' };
+  const media = items.map(pictureOf).filter((one) => one !== undefined);
+  const mayCome = media.length < items.length || !items.some(hasFailed);
+  if (media.length < expected && mayCome) return { status: 'pending', providerState: 'processing' };
   if (items.every(hasFailed)) return failed(items[0]!);
-  return {
-    ...{ status: 'success', providerState: 'success' },
-    ...{ media: media as GeneratedMedia[], ...costsOf(items) },
-  };
+  return { status: 'success', providerState: 'success', media, ...costsOf(items) };
 }
 
 function pictureOf(item: Fields): GeneratedMedia | undefined {

@@ -17,6 +17,8 @@ export interface RunwareVideoModel {
   /** Sound is switched on or off. */
   hasSound?: true;
   isDraft?: true;
+  /** Takes every length, and not only those that are offered. */
+  takesAnyLength?: true;
   maxPromptLength?: number;
 }
 
@@ -49,6 +51,9 @@ const SEEDANCE_720P: Sizes = {
   ...{ '1:1': [960, 960], '4:3': [1112, 834], '16:9': [1280, 720], '21:9': [1470, 630] },
 };
 const SEEDANCE_SMALL: Sizes = { '4:3': [752, 560], '16:9': [864, 496], '21:9': [992, 432] };
+const SEEDANCE_1080P: Sizes = {
+  ...{ '1:1': [1440, 1440], '4:3': [1664, 1248], '16:9': [1920, 1080], '21:9': [2206, 946] },
+};
 const SEEDANCE: SizeTable = {
   '480p': { ...SEEDANCE_SMALL, '1:1': [512, 512] },
   '720p': SEEDANCE_720P,
@@ -63,9 +68,14 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
   'runware-happyhorse-1-0': { model: 'alibaba:happyhorse@1.0', sizes: FULL_HD },
   'runware-happyhorse-1-1': {
     model: 'alibaba:happyhorse@1.1',
-    sizes: { ...HD, '1080p': { '16:9': [1920, 1080], '9:21': [1080, 2520] } },
+    sizes: {
+      '720p': { '16:9': [1280, 720], '9:21': [720, 1680] },
+      '1080p': { '16:9': [1920, 1080], '9:21': [1080, 2520] },
+    },
   },
-  'runware-kling-3-turbo': { model: 'klingai:kling-video@3.0-turbo', sizes: FULL_HD },
+  'runware-kling-3-turbo': {
+    ...{ model: 'klingai:kling-video@3.0-turbo', sizes: FULL_HD, takesAnyLength: true },
+  },
   'runware-kling-3-omni': {
     ...{ model: 'klingai:kling-video@o3-standard', sizes: HD, framesAlone: true },
   },
@@ -81,7 +91,7 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
     model: 'bytedance:seedance@2.0',
     sizes: {
       ...SEEDANCE,
-      '1080p': { '1:1': [1440, 1440], '4:3': [1664, 1248], '16:9': [1920, 1080] },
+      '1080p': SEEDANCE_1080P,
       '4k': { '1:1': [2160, 2160], '16:9': [3840, 2160] },
     },
   },
@@ -93,9 +103,9 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
   'runware-seedance-2-5': {
     model: 'bytedance:seedance@2.5',
     sizes: {
-      '720p': { '16:9': [1280, 720], '21:9': [1470, 630] },
+      '720p': SEEDANCE_720P,
       '480p': { '16:9': [854, 480] },
-      '1080p': { '16:9': [1920, 1080], '21:9': [2206, 946] },
+      '1080p': SEEDANCE_1080P,
     },
     ...{ hasSound: true, takesSource: true },
   },

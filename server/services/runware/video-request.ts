@@ -34,7 +34,11 @@ export function toRunwareVideoTask(request: VideoOrder) {
   const audio = request.generateAudio !== false;
   return {
     ...{ model, positivePrompt: request.prompt ?? '' },
-    ...{ duration: durationOf(id, request.duration), outputType: 'URL', outputFormat: 'MP4' },
+    ...{
+      duration: durationOf(id, entry, request.duration),
+      outputType: 'URL',
+      outputFormat: 'MP4',
+    },
     ...(hasSound && { settings: { audio, ...(isDraft && { draft: true }) } }),
     ...inputsAndSize(id, request, media, entry),
   };
@@ -119,11 +123,12 @@ function inputsAndSize(
   const size = sizeFor(sizes[key]!, ratio);
 
   if (source) {
-    const isLengthItsOwn = videoMode === 'video-edit' && id === 'runware-seedance-2-5';
+    // An edited clip keeps its length; only one model wants to be told so.
+    const ownLength = { duration: id === 'runware-seedance-2-5' ? 'auto' : undefined };
     return {
       inputs: { video: source },
       ...resolution,
-      ...(isLengthItsOwn && { duration: 'auto' }),
+      ...(videoMode === 'video-edit' && ownLength),
     };
   }
   if (id.includes('flux-3') && videos[0]) return { inputs: { video: videos[0] }, ...size };
@@ -145,7 +150,8 @@ function inputsAndSize(
   return { ...(isFree ? resolution : size), ...(hasReferences && { inputs: references }) };
 }
 
-function durationOf(id: string, wanted = 5) {
+function durationOf(id: string, { takesAnyLength }: RunwareVideoModel, wanted = 5) {
   const { durations } = findVideoModel(id)!;
+  if (takesAnyLength) return Math.min(15, Math.max(3, Math.round(wanted)));
   return durations.includes(wanted) ? wanted : durations[0];
 }

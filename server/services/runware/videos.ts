@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lookUp } from '../../../shared/fields.ts';
+import { msFrom } from '../../utils/ms-from.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
@@ -11,8 +12,7 @@ import { toRunwareVideoTask } from './video-request.ts';
 export const isRunwareVideoModel = (modelId: string) =>
   lookUp(RUNWARE_VIDEO_MODELS, normalizeModelId(modelId)) !== undefined;
 
-const msFrom = (setting: string, otherwise: number) => Number(process.env[setting]) || otherwise;
-const LONGEST_WAIT_MS = msFrom('RUNWARE_VIDEO_MAX_WAIT_MS', 20 * 60_000);
+const LONGEST_WAIT_MS = msFrom('RUNWARE_VIDEO_MAX_WAIT_MS', 20 * 60_000, 1000);
 const FIRST_POLL_MS = msFrom('RUNWARE_VIDEO_INITIAL_POLL_MS', 2000);
 const LONGEST_POLL_MS = msFrom('RUNWARE_VIDEO_MAX_POLL_MS', 8000);
 const LATER_POLLS_MS = Math.min(LONGEST_POLL_MS, Math.ceil(FIRST_POLL_MS * 1.5));
@@ -25,11 +25,12 @@ export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) 
     ...{ deliveryMethod: 'async', includeCost: true },
   };
   const label = 'Runware video generation';
+  const orderedAt = Date.now();
   const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
 
   let first: RunwareTaskRecord | undefined = readRunwareAnswer(answer, { taskId });
   const read = async () => {
-    const record = first ?? (await getRunwareTaskRecord({ taskId, apiKey }));
+    const record = first ?? (await getRunwareTaskRecord({ taskId, apiKey, orderedAt }));
     first = undefined;
     return record;
   };
