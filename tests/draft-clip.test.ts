@@ -5,29 +5,36 @@ import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { runApplication } from './run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
+const PROVIDERS = ['runware', 'fal'];
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 
 beforeAll(async () => {
   const { keyboard } = running.application.window;
   await keyboard.press('Control+,');
-  await find('api-provider-key-fal').fill('fal-key');
-  await keyboard.press('Enter');
-  await find('api-provider-connection-fal').getByText('Connected').waitFor(PATIENCE);
+  for (const provider of PROVIDERS) {
+    await find(`api-provider-key-${provider}`).fill(`${provider}-key`);
+    await keyboard.press('Enter');
+    await find(`api-provider-connection-${provider}`).getByText('Connected').waitFor(PATIENCE);
+  }
   await find('api-provider-close').click();
 }, 120_000);
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
-test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
-  const { window } = running.application;
-  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
+async function orderDraft(provider: string, position: { x: number; y: number }) {
+  await find('canvas-background').dblclick({ position });
   await find('context-menu-item-video').click();
   await find('node-model-picker').click();
-  await find('model-picker-provider-fal').click();
-  await find('model-picker-option-fal-fal-flux-3-video-draft').click();
+  await find(`model-picker-provider-${provider}`).click();
+  await find(`model-picker-option-${provider}-${provider}-flux-3-video-draft`).click();
   await find('node-prompt-input').fill('A fox in the snow');
   await find('node-generate-button').click();
+}
+
+test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
+  const { window } = running.application;
+  await orderDraft('fal', { x: 300, y: 200 });
   await find('node-enhance-button').click(PATIENCE);
   await window.getByTitle('Enhanced Draft').waitFor(PATIENCE);
 
@@ -55,3 +62,13 @@ test('a sound of this computer leads to a clip whose model listens to it', async
   await find('context-menu-item-video-node').click();
   await find('node-model-picker').getByText('Seedance 2.5').waitFor();
 }, 60_000);
+
+test('a draft of Runware becomes the final film', async () => {
+  await orderDraft('runware', { x: 1220, y: 250 });
+  await find('node-enhance-button').last().click(PATIENCE);
+  const films = running.application.window.getByTitle('Enhanced Draft');
+  await expect.poll(() => films.count(), PATIENCE).toBe(2);
+  const sent = async () =>
+    (await running.providers.requests('POST /runware/v1')).map(({ notes }) => notes.task.inputs);
+  await expect.poll(sent, PATIENCE).toContainEqual({ draftCache: expect.any(String) });
+}, 120_000);

@@ -329,6 +329,9 @@ async function readLibrary(library: string) {
   return results;
 }
 
+/** Runware's tasks are named by whoever orders them, before it has taken any. */
+const NOT_TAKEN = /^Runware (?:\w+ generation failed|knows nothing of this order)/;
+
 /** Tasks that a service is known to have taken, and that neither brought a result nor failed there. */
 function abandonedTasks(library: string) {
   const read = (file: string, query: string) => {
@@ -342,7 +345,9 @@ function abandonedTasks(library: string) {
   const managed = `SELECT jobId, status, failure FROM managed_generations
     WHERE status <> 'succeeded' AND providerTaskId <> ''`;
   const tasks = [...read('app.db', own), ...read('managed-generations.db', managed)];
-  return tasks.filter(({ failure }) => !String(failure).includes(TASK_ENDED));
+  return tasks.filter(
+    ({ failure }) => !`${failure}`.includes(TASK_ENDED) && !NOT_TAKEN.test(`${failure}`),
+  );
 }
 
 /** The bytes of all files, one letter each. */

@@ -24,7 +24,11 @@ export async function saveRecoveredProviderResult(
 ): Promise<GenerationStatus> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
-  const { provider, providerId, providerState, draftId } = recovery;
+  const { provider, providerId, providerState, draftId, resultCosts } = recovery;
+  const providerCost = recovery.cost ?? recovery.providerCost;
+  const ownDetails = providerCost !== undefined && {
+    [providerId]: { cost: providerCost, ...(resultCosts && { resultCosts }) },
+  };
   const task = { providerTaskId, providerTaskKind };
   const identity = { generationJobId: jobId, workflowId, type, ...task };
   // Noted before it starts: a result that ends this process again and again is left alone.
@@ -65,6 +69,7 @@ export async function saveRecoveredProviderResult(
       model: model ?? 'unknown',
       ...task,
       providerGeneration,
+      ...ownDetails,
     },
   });
   const { urls: resultUrls } = collected;
@@ -84,7 +89,7 @@ export async function saveRecoveredProviderResult(
   });
   return {
     ...{ status: 'success', type, phase: 'recovered', ...result },
-    missingResults,
+    ...{ missingResults, providerCost },
     createdAt: new Date().toISOString(),
     generationStartedAt: startOf(job),
   };
