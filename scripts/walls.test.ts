@@ -14,7 +14,7 @@ const KNOWN: Record<string, readonly string[]> = {
 };
 
 /** Made to run in the page as well, for people who use it in a browser. */
-const ALSO_IN_THE_PAGE = ['server/services/morlavex-managed-media.ts'];
+const ALSO_IN_THE_PAGE = /^server\/services\/(morlavex-managed-media\.ts|managed-media\/)/;
 
 /** The window's folders from the ground up: each knows only those before it. */
 const FLOORS = [
@@ -43,7 +43,7 @@ test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
   const wrong = files.flatMap((file) =>
     importsOf(file)
       .filter((path) => strangers.includes(path.split('/')[0]!))
-      .filter((path) => folder !== 'src' || !ALSO_IN_THE_PAGE.includes(path))
+      .filter((path) => folder !== 'src' || !ALSO_IN_THE_PAGE.test(path))
       .map((path) => `${file} imports ${path}`),
   );
   expect(wrong).toEqual([]);

@@ -100,6 +100,31 @@ test('a managed model draws once, however often the page is loaded anew', async 
   expect(stored).not.toContain('sk-sandbox');
 }, 120_000);
 
+test('a tool of the image editor is paid for once, and given back when it fails', async () => {
+  const page = await openPage();
+  const find = (name: string) => page.getByTestId(`image-edit-${name}`);
+  await signUp(page, 'dora@example.com');
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A lighthouse');
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('canvas-node').getByRole('img', { name: 'Generated' }).waitFor();
+  await page.getByTestId('canvas-node').click({ button: 'right' });
+  await page.getByTestId('context-menu-item-edit').click();
+  await find('tool-upscale').click();
+  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/edits', status: 400 }),
+  });
+  const released = page.waitForResponse((answer) => answer.url().endsWith('/release'));
+  await find('apply-upscale').click();
+  expect((await released).status()).toBe(200);
+  await expect.poll(() => find('apply-upscale').isEnabled()).toBe(true);
+  await find('apply-upscale').click();
+  const result = () => find('upscale-upscaled').getAttribute('aria-label');
+  await expect.poll(result).toMatch(/^Crisp upscale\./);
+}, 120_000);
+
 const comeBack = (page: Page) => page.evaluate('window.dispatchEvent(new Event("focus"))');
 
 test('the page tells of a newer build once, and loads it', async () => {

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Answer, Payload, RequestName } from '../../../shared/ipc-contracts.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
+import { imageToolHandlers } from './image-tools.ts';
 import { libraryHandlers } from './library.ts';
 import { projectHandlers } from './projects.ts';
 import { serviceHandlers } from './services.ts';
@@ -23,6 +24,7 @@ const handlers: BrowserHandlers = {
   ...projectHandlers,
   ...libraryHandlers,
   ...serviceHandlers,
+  ...imageToolHandlers,
 };
 
 /** Answers as the shell would. */

@@ -1,5 +1,9 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { StoredDocument, WorkflowSaveResult } from '../../../shared/library-documents.ts';
+import type {
+  StoredDocument,
+  WorkflowSaveResult,
+  WorkflowSummary,
+} from '../../../shared/library-documents.ts';
 import { isOpening } from '../../../shared/opening.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
@@ -24,6 +28,16 @@ function asAccount(path: string, query: Record<string, unknown> = {}) {
     ...(account && { accountId: account.id, accountEmail: account.email }),
   };
   return `${path}?${new URLSearchParams(named as Record<string, string>)}`;
+}
+
+/** How many of the queue's jobs begin by themselves once the project is open. */
+function countWaiting(queue: string | null) {
+  try {
+    const jobs: { status?: string; held?: boolean }[] = JSON.parse(queue ?? '{}').queue ?? [];
+    return jobs.filter((job) => job?.status === 'queued' && !job.held).length;
+  } catch {
+    return 0;
+  }
 }
 
 export const projectHandlers: BrowserHandlers = {
@@ -114,4 +128,14 @@ export const projectHandlers: BrowserHandlers = {
     return { success: true };
   },
   'read-queue': ({ workflowId }) => readQueue(workflowId),
+  async 'waiting-queues'() {
+    const projects = await askBackend<WorkflowSummary[]>(
+      asAccount('/api/workflows/recent', { limit: 100, offset: 0 }),
+      { fallback: 'Failed to load recent workflows' },
+    );
+    return projects.flatMap(({ id: workflowId, title }) => {
+      const count = countWaiting(readQueue(workflowId));
+      return count > 0 ? { workflowId, title, count } : [];
+    });
+  },
 };

@@ -103,6 +103,10 @@ export const serviceHandlers: BrowserHandlers = {
     askBackend(`/api/keys/balance/${encodeURIComponent(providerId)}`, {
       fallback: `Failed to fetch ${providerId} balance`,
     }),
+  'cookie-browsers': () =>
+    askBackend('/api/links/cookie-browsers', { fallback: 'Failed to list cookie browsers' }),
+  'set-cookie-browser': (body) =>
+    askBackend('/api/links/cookie-browser', { body, fallback: 'Failed to save cookie browser' }),
   'xai-sign-in-start': () =>
     askBackend('/api/xai/oauth/start', { method: 'POST', fallback: 'Failed to start xAI login' }),
   'xai-sign-in-status': () =>
