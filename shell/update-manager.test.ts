@@ -71,7 +71,11 @@ test('a failed check is told, and the next one asks again', async () => {
   const { updater, manager } = install({ platform: 'win32' });
   updater.checkForUpdates.mockRejectedValueOnce(new Error('HTTP 404 for\nlatest.yml'));
   expect(await manager.checkForUpdates()).toMatchObject({
-    ...{ enabled: true, status: 'error', message: /not available on this channel yet/ },
+    ...{
+      enabled: true,
+      status: 'error',
+      message: expect.stringMatching(/not available on this channel yet/),
+    },
   });
   updater.checkForUpdates.mockImplementation(async () => {
     updater.emit('update-not-available');

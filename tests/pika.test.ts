@@ -74,7 +74,9 @@ test.each([
 
 test('only the word of Pika ends a job, and foreign hosts never see the key', async () => {
   await sandbox.misbehave(LOOK, { status: 503, message: 'Busy' });
-  expect(await generatePikaVideo(CLIP)).toMatchObject({ media: { url: /mp4$/ } });
+  expect(await generatePikaVideo(CLIP)).toMatchObject({
+    media: { url: expect.stringMatching(/mp4$/) },
+  });
   const output = { videos: [{ url: 'https://cdn.test/a.mp4' }], url: 'https://cdn.test/b.mp4' };
   await sandbox.misbehave(LOOK, { answer: { id: 'j', status: 'completed', output } });
   expect((await getPikaJobRecord({ taskId: 'j', apiKey })).media).toEqual([
@@ -89,7 +91,10 @@ test('an address that only this network can read is never passed on', async () =
   const referenceImages = ['http://192.168.1.5/secret.png'];
   await expect(
     generatePikaVideo({ ...CLIP, referenceImages, videoMode: 'reference' }),
-  ).rejects.toMatchObject({ statusCode: 400, message: /^Pika could not read a connected/ });
+  ).rejects.toMatchObject({
+    statusCode: 400,
+    message: expect.stringMatching(/^Pika could not read a connected/),
+  });
   expect(await sandbox.requests()).toEqual([]);
 });
 

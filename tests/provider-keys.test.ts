@@ -70,7 +70,10 @@ test('a key is checked, saved, used at once, found again after a restart and del
   const others = { fal: { FAL_API_KEY: 'fal-secret' }, somebody: ['else'] };
   writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify(others));
   const { start, call, draw, settings } = await setUp();
-  expect(await draw()).toMatchObject({ status: 500, body: { error: /^OpenAI API key not/ } });
+  expect(await draw()).toMatchObject({
+    status: 500,
+    body: { error: expect.stringMatching(/^OpenAI API key not/) },
+  });
 
   expect(await call('keys/validate', openai)).toEqual({ status: 200, body: { valid: true } });
   expect(await call('keys/save', openai)).toEqual({ status: 200, body: { success: true } });

@@ -117,7 +117,10 @@ test('the backend knows which providers there are, but not what was done since i
   ]);
   answers['key-status'] = new Failure('The backend does not answer');
   await synchroniseProviders();
-  expect(useProviderList.getState()).toMatchObject({ state: 'failed', trouble: /does not answer/ });
+  expect(useProviderList.getState()).toMatchObject({
+    state: 'failed',
+    trouble: expect.stringMatching(/does not answer/),
+  });
   expect(provider('fal')?.status).toBe('valid');
 });
 
@@ -144,7 +147,10 @@ test('an xAI account connects when the browser has come back, and leaves its key
   expect(provider('xai')).toMatchObject(route);
   answers['xai-mode'] = new Failure('Add and validate an xAI API key first.');
   await selectXaiAuthMethod('api-key');
-  expect(provider('xai')).toMatchObject({ ...route, error: /^Add and validate/ });
+  expect(provider('xai')).toMatchObject({
+    ...route,
+    error: expect.stringMatching(/^Add and validate/),
+  });
   await disconnectSuperGrok();
   expect(provider('xai')).toMatchObject({ status: 'idle', oauthConnected: false });
 });
