@@ -28,7 +28,7 @@ import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
 import { readShellSettings } from './settings.ts';
 import { desktopServices } from './shell-services.ts';
 import { traceStartup } from './startup-trace.ts';
-import { keepUpToDate, updateServices } from './updates.ts';
+import { createUpdateServices, keepUpToDate } from './updates.ts';
 import { openWithWayBack, registerScheme } from './way-back.ts';
 
 keepSecretsOutOfLog();
@@ -104,7 +104,7 @@ if (isFirstInstance) app.whenReady().then(start);
 app.on('window-all-closed', () => {
   if (process.platform !== 'darwin') app.quit();
 });
-app.on('before-quit', confirmQuitting);
+app.on('before-quit', (event) => confirmQuitting(event));
 app.on('will-quit', (event) => {
   if (!endProcesses) return;
   // The last changes of the canvas may still be on their way to the disk.
@@ -118,12 +118,22 @@ function tellWaiting(waitsFor: ClosingEvent['waitsFor']) {
   }
 }
 
-function confirmQuitting(event: Event) {
+function confirmQuitting(event: Pick<Event, 'preventDefault'>, quit = () => app.quit()) {
   closing?.confirm(event, () => {
     // Or its window would ask once more.
     isCanvasKept = true;
-    app.quit();
+    quit();
   });
+}
+
+/** An installer that has begun ends the application, whatever is answered to a question after that. */
+function whenItMayEnd(install: () => void) {
+  let isAsked = false;
+  const preventDefault = () => {
+    isAsked = true;
+  };
+  confirmQuitting({ preventDefault }, install);
+  if (!isAsked) install();
 }
 
 function start() {
@@ -171,7 +181,7 @@ function start() {
         backendCapability: async () => ({ token: capabilityToken }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
-        ...updateServices,
+        ...createUpdateServices(whenItMayEnd),
       },
     });
     tellCanvasClosed = messages.canvasClosed;

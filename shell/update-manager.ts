@@ -169,10 +169,11 @@ export function createUpdateManager({
       return check;
     },
 
-    /** Whether the application now ends for its next version. */
-    async installUpdate() {
-      if (!updater || state.status !== 'downloaded') return false;
-      updater.quitAndInstall();
+    /** Whether the application now ends for its next version, as soon as it may end. */
+    async installUpdate(whenItMayEnd = (install: () => void) => install()) {
+      const library = updater;
+      if (!library || state.status !== 'downloaded') return false;
+      whenItMayEnd(() => library.quitAndInstall());
       return true;
     },
 

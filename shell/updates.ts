@@ -34,8 +34,9 @@ export function keepUpToDate() {
   app.on('will-quit', () => clearInterval(timer));
 }
 
-export const updateServices = {
-  updateState: async () => updates.getState(),
-  checkForUpdates: updates.checkForUpdates,
-  installUpdate: async () => ({ isStarted: await updates.installUpdate() }),
-} satisfies Partial<ShellServices>;
+export const createUpdateServices = (whenItMayEnd: (install: () => void) => void) =>
+  ({
+    updateState: async () => updates.getState(),
+    checkForUpdates: updates.checkForUpdates,
+    installUpdate: async () => ({ isStarted: await updates.installUpdate(whenItMayEnd) }),
+  }) satisfies Partial<ShellServices>;

@@ -4,12 +4,13 @@ import { generationQueue } from './index.ts';
 import { buildRunDataExport } from './run-data-export.ts';
 
 /** How the last generations of these nodes went, for a report. */
-export function runDataOfNodes(nodeIds: readonly string[]) {
+export function runDataOfNodes(nodeIds: readonly string[], longest?: number) {
   const isMeant = ({ nodeId = '' }: { nodeId?: string }) => nodeIds.includes(nodeId);
-  return buildRunDataExport({
+  const data = {
     logs: getApiLogEntries().filter(isMeant),
     nodes: nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
     queue: generationQueue.store.getState().jobs.filter(isMeant),
     workflowId: canvas.getState().workflowId,
-  });
+  };
+  return buildRunDataExport(data, longest);
 }

@@ -70,3 +70,12 @@ test.each([
   const { runs } = JSON.parse(buildRunDataExport({ logs: [entry({ url })] }));
   expect(runs[0].transport).toBe(transport);
 });
+
+test('where there is too much to tell, the newest generations are told', () => {
+  const logs = Array.from({ length: 50 }, (_, i) => entry({ id: `e${i}`, error: 'no '.repeat(3000) }));
+  const text = buildRunDataExport({ logs }, 131_072);
+  const { runs } = JSON.parse(text);
+  expect(text.length).toBeLessThanOrEqual(131_072);
+  expect(runs.length).toBeGreaterThan(5);
+  expect(runs[0].id).toBe('e0');
+});

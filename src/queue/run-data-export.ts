@@ -10,8 +10,19 @@ interface RunData {
   workflowId?: string;
 }
 
-/** What is known of some generations, for a report: without prompts, media or anything secret. */
-export const buildRunDataExport = ({ logs, nodes = [], queue = [], workflowId }: RunData) =>
+/**
+ * What is known of some generations, for a report: without prompts, media or anything secret. The
+ * oldest ones are left out where the text would be longer than it may be.
+ */
+export function buildRunDataExport(data: RunData, longest = Number.POSITIVE_INFINITY): string {
+  const text = describe(data);
+  const { length } = data.logs;
+  if (text.length <= longest || length === 0) return text;
+  const logs = data.logs.slice(0, Math.floor((length * longest) / text.length));
+  return buildRunDataExport({ ...data, logs }, longest);
+}
+
+const describe = ({ logs, nodes = [], queue = [], workflowId }: RunData) =>
   JSON.stringify(
     {
       schemaVersion: 1,

@@ -124,12 +124,18 @@ export function createSessionCore({
     token: string,
     isLatest: () => boolean,
   ) {
-    const entitlement = readAccountRecord(session.entitlement);
+    const answer = readAccountRecord(session.entitlement);
+    const isWithoutUsage = Object.keys(answer.usage).length === 0;
+    // What was last known is shown until the newer figures come, and when they don't.
+    const entitlement =
+      isWithoutUsage && userId === verifiedUserId
+        ? { ...answer, usage: getState().entitlement.usage }
+        : answer;
     verifiedUserId = userId;
     exchangedToken = token;
     rememberVerifiedSession(userId, session.user);
     setState({ session, entitlement, isConfirmed: true, phase: 'account_ready', error: null });
-    if (Object.keys(entitlement.usage).length === 0) loadUsage(token, isLatest);
+    if (isWithoutUsage) loadUsage(token, isLatest);
     onAccount?.(userId, signIn.getCurrentSignInUser()?.email ?? '');
   }
 

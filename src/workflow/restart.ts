@@ -15,6 +15,9 @@ export const useRestart = create<{ stage?: RestartReason | 'under-way'; version?
 export const offerRestart = (stage: RestartReason = 'wanted', version?: string) =>
   useRestart.setState({ stage, version });
 export const putOffRestart = () => useRestart.setState({ stage: undefined });
+export const stayAfterAll = () => {
+  if (useRestart.getState().stage === 'under-way') putOffRestart();
+};
 
 /** What is written is kept. */
 export async function restart({ installDownloadedUpdate = false } = {}) {

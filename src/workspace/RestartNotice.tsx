@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
-import { followUpdater, useUpdater } from '../backend/updater.ts';
+import { followUpdater, readUpdaterState, useUpdater } from '../backend/updater.ts';
 import { Button } from '../ui/button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import {
@@ -8,6 +8,7 @@ import {
   putOffRestart,
   type RestartReason,
   restart,
+  stayAfterAll,
   useRestart,
 } from '../workflow/restart.ts';
 import styles from './standing-notices.module.css';
@@ -35,7 +36,13 @@ export function RestartNotice() {
   const { stage, version } = useRestart();
   const { status, downloadedVersion } = useUpdater();
   useEffect(watchForNewerBuild, []);
-  useEffect(followUpdater, []);
+  useEffect(() => {
+    // It may have come while somebody was still signing in.
+    readUpdaterState();
+    return followUpdater();
+  }, []);
+  // Whoever was asked whether the application may close goes on working, at least for now.
+  useEffect(() => window.morlavex?.onClosing(stayAfterAll), []);
   useEffect(() => {
     if (status === 'downloaded') offerRestart('downloaded-update', downloadedVersion ?? undefined);
   }, [status, downloadedVersion]);

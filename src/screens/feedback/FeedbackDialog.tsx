@@ -154,6 +154,8 @@ function Message() {
             aria-label="Feedback"
             placeholder="What happened? Paste nodes or screenshots here."
             maxLength={4000}
+            // What is written while it goes out would be gone with it.
+            readOnly={phase !== 'idle'}
             value={message}
             data-testid="feedback-message-input"
             onChange={({ currentTarget }) => useFeedback.setState({ message: currentTarget.value })}

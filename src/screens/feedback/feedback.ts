@@ -14,6 +14,8 @@ export const MOST_ATTACHMENTS = 4;
 export const SHORTEST_MESSAGE = 10;
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const;
 const LATEST_CALLS = 50;
+/** Letters of run data that are taken, for each picture and in all. */
+const LONGEST_RUN_DATA = 131_072;
 const SENT_MS = 1200;
 
 export interface FeedbackAttachment {
@@ -81,8 +83,8 @@ async function readAttachment(file: File, node?: WorkflowNode): Promise<Feedback
     ...{ mediaType: file.type as FeedbackAttachment['mediaType'], size: file.size },
     dataUrl: await dataUrlOf(file),
     ...(node && {
-      ...{ kind: 'node', name: node.title || file.name, nodeId: node.id },
-      runData: runDataOfNodes([node.id]),
+      ...{ kind: 'node', name: (node.title || file.name).slice(0, 255), nodeId: node.id },
+      runData: runDataOfNodes([node.id], LONGEST_RUN_DATA),
     }),
   };
 }
@@ -97,13 +99,14 @@ export async function sendFeedback() {
   try {
     const idToken = await getSignInIdToken();
     if (!idToken) throw new Failure('Sign in to send feedback');
+    const latest = {
+      logs: getApiLogEntries().slice(0, LATEST_CALLS),
+      workflowId: canvas.getState().workflowId,
+    };
     await authBackendClient.sendFeedback(idToken, {
       message: message.trim(),
       screenshots: attachments.map(({ id: _, size: __, ...attachment }) => attachment),
-      diagnostics: buildRunDataExport({
-        logs: getApiLogEntries().slice(0, LATEST_CALLS),
-        workflowId: canvas.getState().workflowId,
-      }),
+      diagnostics: buildRunDataExport(latest, LONGEST_RUN_DATA),
     });
   } catch (error) {
     setState({ phase: 'idle', error: messageOf(error) || 'Could not send feedback' });

@@ -42,9 +42,10 @@ export const SettingsToggle = ({ label, isOn, isBusy, testId, onChange }: Settin
     className={`${switches.switch} ${styles.toggle}`}
     aria-label={label}
     checked={isOn}
-    disabled={isBusy}
+    // The keys stay where they are while it is being saved.
+    aria-disabled={isBusy}
     data-testid={testId}
-    onChange={({ currentTarget }) => onChange(currentTarget.checked)}
+    onChange={({ currentTarget }) => isBusy || onChange(currentTarget.checked)}
   />
 );
 
@@ -106,7 +107,7 @@ interface TileButtonProps extends Tile<string> {
 function TileButton({ reason, isChosen, group, value, onChoose, ...shown }: TileButtonProps) {
   const { handlers, hint } = useReason(reason);
   return (
-    <label className={styles.tile} title={reason} data-testid={`tile-${value}`} {...handlers}>
+    <label className={styles.tile} data-testid={`tile-${value}`} {...handlers}>
       <input
         type="radio"
         name={group}
