@@ -53,6 +53,9 @@ test('a new version is found, downloaded and installed, and every step is told',
     ...{ downloadedVersion: '1.3.0', releaseNotes: 'Faster\n\nCalmer', progress: 100 },
   });
   unsubscribe();
+  // Somebody is asked first whether the application may end.
+  expect(await manager.installUpdate(() => {})).toBe(true);
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
   expect(await manager.installUpdate()).toBe(true);
   expect(updater.quitAndInstall).toHaveBeenCalledOnce();
   expect(told).toEqual(['idle', 'checking', 'available', 'downloading', 'downloaded']);

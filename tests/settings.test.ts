@@ -23,6 +23,7 @@ test('what is set takes effect at once, and is there after a restart', async () 
   await openTab('appearance');
   await find('tile-orbit-dots').click();
   await find('tile-light').first().click({ force: true });
+  await window.getByText('Coming soon').waitFor();
   await find('show-connections-switch').click();
   await openTab('sounds');
   await find('menuItem-sound').selectOption('tok');

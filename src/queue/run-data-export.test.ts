@@ -72,7 +72,9 @@ test.each([
 });
 
 test('where there is too much to tell, the newest generations are told', () => {
-  const logs = Array.from({ length: 50 }, (_, i) => entry({ id: `e${i}`, error: 'no '.repeat(3000) }));
+  const logs = Array.from({ length: 50 }, (_, i) =>
+    entry({ id: `e${i}`, error: 'no '.repeat(3000) }),
+  );
   const text = buildRunDataExport({ logs }, 131_072);
   const { runs } = JSON.parse(text);
   expect(text.length).toBeLessThanOrEqual(131_072);

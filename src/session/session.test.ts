@@ -217,15 +217,20 @@ test('a token that is about to run out is renewed and handed on', async () => {
   expect(cloud.exchangeFirebaseToken).toHaveBeenLastCalledWith('mira renewed');
 });
 
-test('usage that the exchange leaves out is asked for once', async () => {
-  const { state, cloud } = await openWindow({
+test('usage that the exchange leaves out is asked for once, and stays when it fails later', async () => {
+  const { state, cloud, refreshAccess } = await openWindow({
     signedIn: 'mira',
     cloud: {
       exchangeFirebaseToken: vi.fn(async () => ({ ...accountOf('mira'), entitlement: {} })),
+      getEntitlement: vi.fn(async () => ({ usage: { images: 1 } })),
     },
   });
   expect(cloud.getEntitlement).toHaveBeenCalledOnce();
   expect(state().entitlement.usage).toEqual({ images: 1 });
+  vi.mocked(cloud.getEntitlement).mockRejectedValueOnce(new Error('Too busy'));
+  await refreshAccess();
+  await settle();
+  expect(state()).toMatchObject({ error: 'Too busy', entitlement: { usage: { images: 1 } } });
 });
 
 test('whoever was refused can sign in again as the same user', async () => {

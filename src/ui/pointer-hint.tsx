@@ -14,13 +14,14 @@ interface PointerHintProps {
 }
 
 /**
- * Says at the height of the pointer why an entry of a menu can't be used, beside the menu: above the
- * pointer stands the next entry. The handlers belong on the entry.
+ * Says at the pointer why something can't be used. For an entry of a menu it stands beside the menu:
+ * above the pointer stands the next entry. The handlers belong on what can't be used.
  */
 export function useReason(reason: string | undefined) {
   const [place, setPlace] = useState<Omit<PointerHintProps, 'children'>>();
   const show = ({ clientX, clientY: top, currentTarget }: PointerEvent) => {
-    const menu = (currentTarget.closest('[role="menu"]') ?? currentTarget).getBoundingClientRect();
+    const menu = currentTarget.closest('[role="menu"]')?.getBoundingClientRect();
+    if (!menu) return setPlace({ point: { left: clientX, top } });
     const room = WIDEST + 2 * GAP;
     if (menu.right + room <= window.innerWidth) {
       setPlace({ side: 'right', point: { left: menu.right + GAP, top } });
@@ -46,9 +47,19 @@ export function PointerHint({ point, side, children }: PointerHintProps) {
   const reach = WIDEST / 2 + GAP;
   const left = side ? point.left : Math.max(reach, Math.min(point.left, window.innerWidth - reach));
   return createPortal(
-    <span className={styles.hint} style={{ ...point, left }} data-side={side} aria-hidden>
+    <span
+      ref={putOnTop}
+      popover="manual"
+      className={styles.hint}
+      style={{ ...point, left }}
+      data-side={side}
+      aria-hidden
+    >
       {children}
     </span>,
     document.body,
   );
 }
+
+/** Over an open window as well. */
+const putOnTop = (hint: HTMLElement | null) => hint?.showPopover();

@@ -42,20 +42,22 @@ function Release({ entry, isLatest }: { entry: ReleaseNotesEntry; isLatest: bool
   const notesId = useId();
   return (
     <section className={styles.release} aria-label={`Version ${version}`}>
-      <button
-        type="button"
-        className={styles.head}
-        aria-expanded={isExpanded}
-        aria-controls={notesId}
-        data-testid="release"
-        onClick={() => useExpanded.setState({ version: isExpanded ? undefined : version })}
-      >
-        <b>v{version}</b>
-        {isLatest && <span className={styles.pill}>Latest</span>}
-        {isLatest && isReady && <span className={styles.pill}>Ready</span>}
-        <span className={settings.dim}>{formatReleaseDate(date)}</span>
-        <ChevronDown size={14} aria-hidden />
-      </button>
+      <h3>
+        <button
+          type="button"
+          className={styles.head}
+          aria-expanded={isExpanded}
+          aria-controls={notesId}
+          data-testid="release"
+          onClick={() => useExpanded.setState({ version: isExpanded ? undefined : version })}
+        >
+          <b>v{version}</b>
+          {isLatest && <span className={styles.pill}>Latest</span>}
+          {isLatest && isReady && <span className={styles.pill}>Ready</span>}
+          <span className={settings.dim}>{formatReleaseDate(date)}</span>
+          <ChevronDown size={14} aria-hidden />
+        </button>
+      </h3>
       <div id={notesId} hidden={!isExpanded}>
         {groups.map(({ heading, items }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the notes never change
