@@ -11,7 +11,9 @@ function tell() {
   const isKeptNow = project.store.getState().isKept && !isMediaComing && !isPictureEdited;
   if (isKeptNow === isKept) return;
   isKept = isKeptNow;
-  window.morlavex?.tellWhetherKept(isKept);
+  if (window.morlavex) window.morlavex.tellWhetherKept(isKept);
+  // The browser has its own question.
+  else window.onbeforeunload = isKept ? null : (event) => event.preventDefault();
 }
 
 project.store.subscribe(tell);
