@@ -1,5 +1,4 @@
 import { pageSettings } from '../backend/page-settings.ts';
-import { authBackendClient } from './index.ts';
 import styles from './policy-links.module.css';
 
 const PAGES = [
@@ -12,14 +11,15 @@ export const PolicyLinks = () =>
   pageSettings.websiteBaseUrl && (
     <p className={styles.links}>
       {PAGES.map(({ name, path }) => (
-        <button
+        <a
           key={path}
-          type="button"
+          href={pageSettings.websiteBaseUrl + path}
+          target="_blank"
+          rel="noreferrer"
           data-testid={`policy${path.replace('/', '-')}`}
-          onClick={() => authBackendClient.openExternal(pageSettings.websiteBaseUrl + path)}
         >
           {name}
-        </button>
+        </a>
       ))}
     </p>
   );
