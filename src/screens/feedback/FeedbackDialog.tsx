@@ -1,4 +1,4 @@
-import { Check, ImagePlus, MessageSquareWarning, Minus, Trash2, X } from 'lucide-react';
+import { Check, ImagePlus, MessageSquareWarning, Minus, Trash2, Workflow, X } from 'lucide-react';
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { parseCanvasClipboardHtml } from '../../canvas/clipboard/read-html.ts';
 import { focusCanvasNode } from '../../canvas/view/focus.ts';
@@ -106,6 +106,9 @@ function Heading() {
           testId="feedback-clear-confirmation"
           onCancel={() => setClearing(false)}
         >
+          <Button testId="feedback-clear-cancel" look="quiet" onClick={() => setClearing(false)}>
+            Cancel
+          </Button>
           <Button testId="feedback-clear-confirm" look="danger" onClick={clearFeedback}>
             Clear Feedback
           </Button>
@@ -140,6 +143,7 @@ function Message() {
                     onClick={() => (one.nodeId ? focusCanvasNode(one.nodeId) : setShown(one))}
                   >
                     <AttachmentPreview className={styles.thumbnail} />
+                    {one.nodeId && <Workflow size={12} className={styles.mark} aria-hidden />}
                   </button>
                   <AttachmentRemoveButton />
                 </AttachmentItem>
