@@ -26,7 +26,7 @@ async function check(filters: string[]) {
   ]);
   const modules = await runTests('--exclude', 'tests/**');
   // Each journey starts whole applications: more at a time only wait for one another.
-  const journeys = await runTests('tests/', '--maxWorkers', '3');
+  const journeys = await runTests('tests/', '--maxWorkers', '4');
   return outcomes.every(Boolean) ? modules || journeys : 1;
 }
 

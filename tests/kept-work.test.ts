@@ -107,6 +107,6 @@ test('a library that can’t be read isn’t shown as an empty one', async () =>
     rmSync(folder);
     renameSync(`${folder}-away`, folder);
   }
-  await window.getByTestId('read-list-again').click();
+  await window.getByTestId('history-items').getByTestId('read-list-again').click();
   await window.getByText('No images found').waitFor();
 }, 120_000);
