@@ -21,7 +21,7 @@ const FLOORS = [
   ...['backend', 'analytics', 'ui', 'session', 'voice'],
   ...['providers', 'models', 'document'],
   ...['generation', 'workflow', 'queue', 'links', 'agents', 'canvas', 'editor'],
-  ...['assistant', 'onboarding', 'screens', 'workspace'],
+  ...['assistant', 'screens', 'workspace', 'onboarding'],
 ];
 
 const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.{1,2}\/[^']+)'/g;

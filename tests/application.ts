@@ -10,12 +10,22 @@ import { openOwnScreen } from './display.ts';
 
 const root = join(import.meta.dirname, '..');
 
+const MONTH_MS = 30 * 86_400_000;
+
+interface ProfileOptions {
+  /** Accounts are new, and led by the hand; otherwise nobody greets them. */
+  isNewcomer?: boolean;
+}
+
 /** A home, a library and a cloud of their own, so that no test opens anybody's projects. */
-export async function createProfile() {
+export async function createProfile({ isNewcomer = false }: ProfileOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'morlavex-profile-'));
   const dataDir = join(folder, 'sandbox');
   const gateway = await startGateway({ dataDir });
-  const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
+  const cloud = await startCloud({
+    ...{ dataDir, gatewayUrl: gateway.url },
+    ageAtSignUpMs: isNewcomer ? 0 : MONTH_MS,
+  });
   const screen = await openOwnScreen();
   return {
     folder,

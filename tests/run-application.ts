@@ -12,6 +12,8 @@ interface Options {
   /** One for all tests of the file; otherwise each test has its own. */
   isShared?: boolean;
   isSignedIn?: boolean;
+  /** The account was made just now, and is led by the hand. */
+  isNewcomer?: boolean;
   /** With the stand-ins of all media services, and no key for any of them yet. */
   hasProviders?: boolean;
   /** Sets the profile up before the application starts on it. */
@@ -20,7 +22,7 @@ interface Options {
 
 /** The application that a file's tests use. A test that ends it puts the next one in its place. */
 export function runApplication(options: Options = {}) {
-  const { isShared, isSignedIn, hasProviders, prepare } = options;
+  const { isShared, isSignedIn, isNewcomer, hasProviders, prepare } = options;
   const running = {} as {
     profile: Profile;
     application: Application;
@@ -28,7 +30,7 @@ export function runApplication(options: Options = {}) {
   };
   const [begin, end] = isShared ? [beforeAll, afterAll] : [beforeEach, afterEach];
   begin(async () => {
-    const profile = await createProfile();
+    const profile = await createProfile({ isNewcomer });
     running.profile = profile;
     if (hasProviders) {
       running.providers = await startProviderSandbox();

@@ -17,7 +17,7 @@ export type TokenOwner =
   { account: Account; claims: Claims; fault?: undefined } | { fault: TokenFault };
 
 /** Sign-ups and tokens, without the wording of any protocol. */
-export function createAccounts(file: AccountFile) {
+export function createAccounts(file: AccountFile, ageAtSignUpMs = 0) {
   function sign(account: Account, use: Claims['use'], claims: Record<string, unknown> = {}) {
     const common = { sub: account.uid, use, session: account.session, iat: nowInSeconds() };
     const lifetime = use === 'refresh' ? {} : { exp: common.iat + TOKEN_LIFETIME_SECONDS };
@@ -39,7 +39,7 @@ export function createAccounts(file: AccountFile) {
         email: address,
         displayName: password ? '' : address.slice(0, address.lastIndexOf('@')),
         ...(password ? { passwordHash: await hashPassword(password) } : {}),
-        createdAt: now,
+        createdAt: now - ageAtSignUpMs,
         lastSignInAt: now,
         disabled: false,
         session: 1,

@@ -17,6 +17,8 @@ export interface CloudOptions {
   gatewayUrl?: string;
   /** Where the sign-in web page is, when it is not this server's own. */
   websiteUrl?: string;
+  /** For accounts that are no longer new when they are made. */
+  ageAtSignUpMs?: number;
 }
 
 /**
@@ -24,9 +26,15 @@ export interface CloudOptions {
  * `POST /sandbox/faults` makes a route misbehave (see `../http/faults.ts`), and
  * `POST /sandbox/account` with `{ email, disabled, endSessions }` acts on one account.
  */
-export async function startCloud({ port = 0, dataDir, gatewayUrl, websiteUrl }: CloudOptions) {
+export async function startCloud({
+  port = 0,
+  dataDir,
+  gatewayUrl,
+  websiteUrl,
+  ageAtSignUpMs,
+}: CloudOptions) {
   const file = openAccountFile(dataDir);
-  const accounts = createAccounts(file);
+  const accounts = createAccounts(file, ageAtSignUpMs);
   // The same after a restart: the window keeps its sign-in under this key.
   const pageKey = createHmac('sha256', file.secret).update('page').digest('base64url');
   const mediaKey = (call: Call) =>

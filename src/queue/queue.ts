@@ -5,6 +5,7 @@ import { findNodeOrStack, idsWithin } from '../document/combined-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { getMediaUrl } from '../document/shown-picture.ts';
 import type { Canvas, CanvasState } from '../document/store.ts';
+import { isNodeGenerationBlocked } from './generation-gate.ts';
 import { settle } from './node-readiness.ts';
 import { EMPTY_QUEUE, isLive, type QueueJob, type QueueState } from './queue-job.ts';
 import { createStepLog, logQueue, snapshotNode } from './queue-log.ts';
@@ -237,6 +238,10 @@ export function createQueue(
     const { nodes } = canvas.getState();
     const { answer, addition } = planRequest(store.getState(), nodes, request);
     const meant = [...answer.enqueuedNodeIds, ...answer.skippedNodeIds];
+    if (meant.some(isNodeGenerationBlocked)) {
+      const error = 'Generation is blocked for this tutorial step';
+      return { ...answer, ok: false, enqueuedNodeIds: [], skippedNodeIds: meant, error };
+    }
     const log = () =>
       logQueue(addition ? 'trigger:plan' : 'trigger:noop', {
         ...answer,

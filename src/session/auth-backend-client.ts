@@ -1,5 +1,6 @@
 import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
+import { fieldsOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
@@ -29,10 +30,17 @@ export interface AuthBackendClient {
     policyVersion: string,
   ): Promise<Record<string, unknown>>;
   sendFeedback(idToken: string, feedback: Feedback): Promise<unknown>;
+  /** Answers with all that the service knows of the account's lessons. */
+  recordOnboardingProgress(
+    idToken: string,
+    progress: OnboardingProgress,
+  ): Promise<Record<string, unknown>>;
 }
 
 /** What a person tells us of a trouble. */
 export type Feedback = Omit<Payload<'feedback'>, 'idToken' | 'timezone'>;
+
+export type OnboardingProgress = Omit<Payload<'onboarding-progress'>, 'idToken' | 'timezone'>;
 
 /** In the desktop application the shell talks to the account service, and keeps the credentials. */
 export function createShellAuthClient(baseUrl: string, call = callShell): AuthBackendClient {
@@ -73,6 +81,10 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
     async sendFeedback(idToken, feedback) {
       await ensureAuthBackendBaseUrl();
       return call('feedback', { idToken, ...feedback, ...timeZone() });
+    },
+    async recordOnboardingProgress(idToken, progress) {
+      await ensureAuthBackendBaseUrl();
+      return fieldsOf(await call('onboarding-progress', { idToken, ...progress, ...timeZone() }));
     },
   };
 }
@@ -169,6 +181,12 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
         },
         FEEDBACK_TIMEOUT_MS,
       ),
+    recordOnboardingProgress: (idToken, progress) =>
+      send('/me/onboarding/progress', idToken, 'Failed to save onboarding progress', {
+        method: 'POST',
+        headers: { ...JSON_BODY, ...timeZoneHeader() },
+        body: JSON.stringify(progress),
+      }),
   };
 }
 

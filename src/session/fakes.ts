@@ -90,6 +90,7 @@ export const fakeCloud = () =>
     transcribeVoice: vi.fn(async () => ({ text: 'A fox' })),
     openExternal: vi.fn(async () => ({ success: true })),
     setAgentDataConsent: vi.fn(async () => ({ accepted: true })),
+    recordOnboardingProgress: vi.fn(async () => ({})),
     sendFeedback: vi.fn(async () => ({ success: true })),
   }) satisfies AuthBackendClient;
 

@@ -23,6 +23,14 @@ export const clearDraft = () => useDraft.setState(EMPTY_DRAFT);
 export const writeDraft = (text: string, cursorIndex: number) =>
   useDraft.setState({ text, cursorIndex });
 
+/** Behind what the person has written, on a line of its own. */
+export function appendToDraft(words: string) {
+  const { text } = useDraft.getState();
+  const added = words.trim();
+  const whole = text ? `${text}\n${added}` : added;
+  writeDraft(whole, whole.length);
+}
+
 /** What is there already is not added again. */
 export const attach = (added: readonly AgentRunAttachment[]) =>
   useDraft.setState(({ attachments }) => {

@@ -1,0 +1,98 @@
+import {
+  type Fields,
+  fieldsOf,
+  listOf,
+  writtenTextOf,
+  writtenTimeOf,
+} from '../../shared/fields.ts';
+import { QUICKSTART_TUTORIAL, type Tutorial } from './quickstart.ts';
+import type { TutorialRecord } from './tutorial-record.ts';
+import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial-state.ts';
+
+/** What the account service says of the tutorial's reward; nothing when it says nothing. */
+export function findReward(onboarding: unknown, { rewardId }: Tutorial = QUICKSTART_TUTORIAL) {
+  const rewards = listOf(fieldsOf(onboarding).rewards).map(fieldsOf);
+  const found = rewards.find((reward) => reward.rewardId === rewardId);
+  return found && { isGranted: found.granted === true, grantedAt: writtenTextOf(found.grantedAt) };
+}
+
+/**
+ * Takes over what the account has learned on other devices. What was learned here and hasn't arrived
+ * there yet is kept.
+ */
+export function mergeServerProgress(
+  record: TutorialRecord,
+  onboarding: unknown,
+  tutorial: Tutorial = QUICKSTART_TUTORIAL,
+): TutorialRecord {
+  const entry = listOf(fieldsOf(onboarding).tutorials)
+    .map(fieldsOf)
+    .find(({ tutorialId, version }) => tutorialId === tutorial.id && version === tutorial.version);
+  const reward = findReward(onboarding, tutorial);
+  if (!entry && !reward) return record;
+
+  const { state } = record;
+  const rewarded = {
+    ...(reward?.isGranted && { rewardStatus: 'granted' as const }),
+    ...(reward?.grantedAt && { rewardGrantedAt: reward.grantedAt }),
+  };
+  const { status, startedAt, skippedAt, completedAt, completedSteps, restartCount } =
+    readEntry(entry);
+  const hasBegun = Boolean(
+    startedAt || skippedAt || completedAt || (status && status !== 'not_started'),
+  );
+  const isOwnNewer =
+    record.pendingServerUpdates.length > 0 ||
+    (state.status === 'in_progress' && completedAt && !state.completedAt) ||
+    (state.status !== 'not_started' && !hasBegun);
+  if (isOwnNewer) return { ...record, state: { ...state, ...rewarded } };
+
+  const known = tutorial.steps.flatMap(({ id }) => (completedSteps[id] ? [id] : []));
+  // Begun anew elsewhere, it has no steps yet.
+  const isTheirs = known.length > 0 || restartCount > state.restartCount;
+  const completed = isTheirs ? known : state.completedStepIds;
+  const merged = status ?? latestOf({ startedAt, skippedAt, completedAt }) ?? state.status;
+  return {
+    ...record,
+    state: {
+      ...state,
+      status: merged,
+      currentStepId: merged === 'completed' ? null : firstOpenStep(completed, tutorial),
+      completedStepIds: completed,
+      stepCompletedAt: isTheirs ? completedSteps : state.stepCompletedAt,
+      startedAt: startedAt ?? state.startedAt,
+      skippedAt: skippedAt ?? state.skippedAt,
+      completedAt: completedAt ?? state.completedAt,
+      restartCount: Math.max(restartCount, state.restartCount),
+      ...(completedSteps.morly_nodes_created_and_connected && { morlyLessonStatus: 'completed' }),
+      ...rewarded,
+    },
+  };
+}
+
+function readEntry(entry: Fields | undefined) {
+  const { status, completedSteps, restartCount } = fieldsOf(entry);
+  const timeOf = (name: string) => writtenTimeOf(entry?.[name]) ?? null;
+  const times = { startedAt: timeOf('startedAt'), skippedAt: timeOf('skippedAt') };
+  return {
+    status: TUTORIAL_STATUSES.find((known) => known === status),
+    ...times,
+    completedAt: timeOf('completedAt'),
+    completedSteps: fieldsOf(completedSteps) as TutorialState['stepCompletedAt'],
+    restartCount: Number.isInteger(restartCount) ? Number(restartCount) : 0,
+  };
+}
+
+type Times = Record<'startedAt' | 'skippedAt' | 'completedAt', string | null>;
+
+/** For an entry that doesn't say how it stands. */
+function latestOf({ startedAt, skippedAt, completedAt }: Times) {
+  const [latest] = [
+    { at: completedAt, status: 'completed' as const },
+    { at: skippedAt, status: 'skipped' as const },
+    { at: startedAt, status: 'in_progress' as const },
+  ]
+    .filter(({ at }) => at)
+    .sort((one, other) => Date.parse(other.at ?? '') - Date.parse(one.at ?? ''));
+  return latest?.status;
+}

@@ -1,0 +1,80 @@
+import { callShell } from '../backend/shell.ts';
+import { loadBlueprints } from '../workflow/blueprints.ts';
+import { QUICKSTART_TUTORIAL, TUTORIAL_EXAMPLE_PROMPTS } from './quickstart.ts';
+import { keepSample } from './samples.ts';
+
+const NAME = 'Chrome Hummingbird Motion';
+const GROUP = { id: 'starter-hummingbird-group', label: 'Cinematic Motion Starter Pack' };
+const IMAGE_ID = 'starter-hummingbird-image';
+const RETRY_MS = 10_000;
+
+const SHOTS = [
+  {
+    id: 'starter-hummingbird-push-in',
+    title: 'Slow push-in',
+    prompt: 'Slow push-in with restrained subject motion and drifting atmosphere.',
+  },
+  {
+    id: 'starter-hummingbird-orbit',
+    title: 'Gentle orbit',
+    prompt: 'Gentle 20° orbit with stable subject framing and controlled parallax.',
+  },
+  {
+    id: 'starter-hummingbird-locked-macro',
+    title: 'Locked macro',
+    prompt: 'Locked macro frame with subtle environmental motion and crisp focal detail.',
+  },
+];
+
+async function describeStarterPack() {
+  const { assets } = QUICKSTART_TUTORIAL;
+  const prompt = TUTORIAL_EXAMPLE_PROMPTS.image;
+  const coverUrl = await keepSample(assets.thumbnail, 'images', prompt);
+  const pictureUrl = await keepSample(assets.image, 'images', prompt);
+  const common = { aspectRatio: '16:9', resolution: '1280x720', groupId: GROUP.id };
+  const picture = {
+    ...{ id: IMAGE_ID, type: 'Image', title: 'Chrome hummingbird', x: 0, y: 0 },
+    ...{ status: 'success', prompt, resultUrl: pictureUrl, resultUrls: [pictureUrl] },
+    ...{ model: 'Banana Pro', imageModel: 'gemini-pro', parentIds: [] },
+    ...common,
+  };
+  const clips = SHOTS.map((shot, index) => ({
+    ...{ ...shot, type: 'Video', x: 440, y: (index - 1) * 320 },
+    ...{ status: 'idle', model: 'Kling', videoDuration: 5, parentIds: [IMAGE_ID] },
+    ...common,
+  }));
+  const nodes = [picture, ...clips];
+  return {
+    name: NAME,
+    description:
+      'Cinematic Motion Starter Pack: slow push-in, gentle 20° orbit, and locked macro motion recipes.',
+    sourceGroupLabel: GROUP.label,
+    coverUrl,
+    nodes,
+    groups: [{ ...GROUP, nodeIds: nodes.map(({ id }) => id) }],
+  };
+}
+
+let handledFor: string | undefined;
+let retry: ReturnType<typeof setTimeout> | undefined;
+
+/** The reward of the tutorial: once in an account's list of blueprints, however often this is called. */
+export async function seedStarterPackBlueprint(accountId: string | undefined) {
+  clearTimeout(retry);
+  if (!accountId || handledFor === accountId) return;
+  handledFor = accountId;
+  try {
+    const blueprints = await callShell('list-blueprints');
+    if (blueprints.some(({ name }) => name === NAME)) return;
+    const pack = await describeStarterPack();
+    // Somebody else may be signed in by now, with a list of their own.
+    if (handledFor !== accountId) return;
+    await callShell('create-blueprint', pack);
+    await loadBlueprints();
+  } catch (error) {
+    console.warn('Starter Pack Blueprint will retry later:', error);
+    if (handledFor !== accountId) return;
+    handledFor = undefined;
+    retry = setTimeout(() => seedStarterPackBlueprint(accountId), RETRY_MS);
+  }
+}

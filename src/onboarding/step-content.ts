@@ -1,0 +1,283 @@
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import {
+  QUICKSTART_TUTORIAL,
+  TUTORIAL_EXAMPLE_PROMPTS,
+  type TutorialStepId,
+} from './quickstart.ts';
+
+/** What the card says and offers. */
+export interface TutorialStepContent {
+  title: string;
+  body: string;
+  helperText?: string;
+  targetSelector?: string;
+  primaryLabel?: string;
+  primaryDisabled?: boolean;
+  onPrimary?(): void;
+  secondaryLabel?: string;
+  onSecondary?(): void;
+  showExit?: boolean;
+}
+
+/** What the person has before them. */
+export interface Situation {
+  image: WorkflowNode | undefined;
+  video: WorkflowNode | undefined;
+  /** Only a node that is selected alone has its panel. */
+  selectedNodeId: string | undefined;
+  isNodeLibraryOpen: boolean;
+  isConnectorMenuOpen: boolean;
+  isSettingsMenuOpen: boolean;
+  isApiProvidersOpen: boolean;
+  isAssistantOpen: boolean;
+  isMorlyBuilding: boolean;
+  managedModels: 'ready' | 'coming' | 'away';
+}
+
+export interface LessonHands {
+  completeStep(id: TutorialStepId): void;
+  finishMorlyLater(): void;
+  writePrompt(nodeId: string, prompt: string): void;
+  /** Puts a sample in place of what a service has not made. */
+  useSample(node: WorkflowNode): void;
+  closeApiProviders(): void;
+  retryManagedModels(): void;
+  draftForMorly(prompt: string): void;
+}
+
+const byTestId = (testId: string) => `[data-testid="${testId}"]`;
+
+/** Some parts of a node carry its id themselves, others lie within its frame. */
+const partOf = (node: WorkflowNode | undefined, testId: string) =>
+  node && `[data-node-id="${CSS.escape(node.id)}"] ${byTestId(testId)}`;
+
+const hasFailed = (node: WorkflowNode | undefined) => node?.status === 'error';
+
+/** What is taught at a step, for how things stand. */
+export function getTutorialStepContent(
+  step: TutorialStepId,
+  now: Situation,
+  isReviewed: boolean,
+  hands: LessonHands,
+): TutorialStepContent {
+  const { image, video } = now;
+  const next = { primaryLabel: 'Next', onPrimary: () => hands.completeStep(step) };
+  const later = { secondaryLabel: 'Later', onSecondary: hands.finishMorlyLater };
+  const isAboutImage = STEPS_WITH_IMAGE.includes(step);
+  const isAboutVideo = STEPS_WITH_VIDEO.includes(step);
+  // Deleted on the way: the lesson goes on with another one.
+  const shown =
+    (isAboutImage || isAboutVideo) && !image
+      ? 'image_node_created'
+      : isAboutVideo && !video
+        ? 'video_node_connected'
+        : step;
+
+  /** The panel under a node, or the node while something else is selected. */
+  const inPanelOf = (node: WorkflowNode | undefined, testId: string) =>
+    partOf(node, now.selectedNodeId === node?.id ? testId : 'canvas-node-card');
+
+  /** Waiting for what is generated, with a way on when nothing comes. */
+  const generating = (node: WorkflowNode | undefined) => {
+    const isUnderWay = !isReviewed && node !== undefined && isNodeAtWork(node);
+    return {
+      isUnderWay,
+      targetSelector: isUnderWay
+        ? partOf(node, 'canvas-node-card')
+        : inPanelOf(node, 'node-generate-button'),
+      ...(node &&
+        hasFailed(node) && {
+          helperText: 'That didn’t work. Generate again, or go on with a sample.',
+          primaryLabel: 'Use a sample',
+          onPrimary: () => hands.useSample(node),
+        }),
+    };
+  };
+
+  switch (shown) {
+    case 'image_node_created':
+      return {
+        title: 'Add an Image node',
+        body: now.isNodeLibraryOpen
+          ? 'Choose Image. The node lands in the middle of the canvas.'
+          : 'Everything starts with a node. Open Add in the toolbar, then choose Image.',
+        targetSelector: byTestId(
+          now.isNodeLibraryOpen ? 'node-library-item-image-node' : 'toolbar-add',
+        ),
+      };
+
+    case 'image_prompt_filled':
+      return {
+        title: 'Describe the first frame',
+        body: 'Look around the settings and type whatever you like. To go on, use the example prompt.',
+        targetSelector: inPanelOf(image, 'node-controls'),
+        primaryLabel: 'Use example prompt',
+        onPrimary() {
+          if (image) hands.writePrompt(image.id, TUTORIAL_EXAMPLE_PROMPTS.image);
+          hands.completeStep(step);
+        },
+      };
+
+    case 'image_result_applied': {
+      const { isUnderWay, ...rest } = generating(image);
+      return {
+        title: isUnderWay ? 'Generating the first frame' : 'Generate the first frame',
+        body: isUnderWay
+          ? 'Your first frame is being made. That usually takes a few seconds.'
+          : 'Press Generate on the Image node. It uses Morlavex Image Lite, which comes with your account.',
+        ...rest,
+      };
+    }
+
+    case 'video_connector_opened':
+      return {
+        title: 'Connect the image to another node',
+        body: 'Select the connector on the right side of the Image node to choose what comes next.',
+        targetSelector: partOf(image, 'node-connector-right'),
+      };
+
+    case 'video_node_connected':
+      return {
+        title: 'Choose a Video node',
+        body: 'Select Video. The image is connected by itself, and the new node stays selected.',
+        targetSelector: now.isConnectorMenuOpen
+          ? byTestId('context-menu-item-video-node')
+          : partOf(image, 'node-connector-right'),
+      };
+
+    case 'video_inputs_reviewed':
+      return {
+        title: 'Check the connected inputs',
+        body: 'Connected nodes appear as inputs. Only models that can use them are offered.',
+        targetSelector: partOf(video, 'canvas-node-card'),
+        ...next,
+      };
+
+    case 'video_prompt_filled':
+      return {
+        title: 'Direct the motion',
+        body: 'Look around the inputs, the models that fit them and the settings. To go on, use the example prompt.',
+        targetSelector: inPanelOf(video, 'node-controls'),
+        primaryLabel: 'Use example prompt',
+        onPrimary() {
+          if (video) hands.writePrompt(video.id, TUTORIAL_EXAMPLE_PROMPTS.motion);
+          hands.completeStep(step);
+        },
+      };
+
+    case 'video_result_applied': {
+      const { isUnderWay, ...rest } = generating(video);
+      return isUnderWay
+        ? {
+            title: 'Generating the video',
+            body: 'The video may take 30-60 seconds to generate.',
+            helperText: 'Meanwhile, proceed to the next or wait.',
+            targetSelector: rest.targetSelector,
+            primaryLabel: 'Proceed',
+            onPrimary: next.onPrimary,
+          }
+        : {
+            title: 'Animate the shot',
+            body: 'Press Generate on the Video node. It uses Morlavex Omni, which comes with your account.',
+            ...rest,
+          };
+    }
+
+    case 'api_providers_opened':
+      return now.isApiProvidersOpen
+        ? {
+            title: 'Add your API keys',
+            body: 'Paste a key of any provider in the list and validate it. Keys stay on this device.',
+            helperText: 'Signing in with an xAI account opens its models as well.',
+            targetSelector: byTestId('api-provider-connections'),
+            ...next,
+          }
+        : {
+            ...wayToApiProviders(now),
+            title: now.isSettingsMenuOpen ? 'Open API Providers' : 'Connect your own keys',
+            body: now.isSettingsMenuOpen
+              ? 'Choose API Providers to add keys of your own. You don’t have to.'
+              : 'Open Settings, then API Providers. Keys of your own are added there.',
+          };
+
+    case 'model_configuration_reviewed':
+      return now.isApiProvidersOpen
+        ? {
+            title: 'Model Configuration',
+            body: 'Here are the models of each connected provider. Turn off those you don’t need.',
+            helperText: "Removed models don't show up in Morlavex Canvas and Morly agent.",
+            targetSelector: byTestId('api-provider-models'),
+            primaryLabel: 'Next',
+            onPrimary() {
+              hands.completeStep(step);
+              hands.closeApiProviders();
+            },
+          }
+        : {
+            ...wayToApiProviders(now),
+            title: now.isSettingsMenuOpen ? 'Open API Providers' : 'Review your models',
+            body: 'Open API Providers to see which models appear on the canvas.',
+          };
+
+    case 'morly_opened':
+      return now.managedModels === 'ready'
+        ? {
+            title: 'Try Morly Agent',
+            body: 'Ask Morly to build a second connected shot for you.',
+            helperText: 'You can skip and try out later if needed.',
+            targetSelector: byTestId(now.isAssistantOpen ? 'new-agent-panel' : 'ask-morly-button'),
+            ...later,
+          }
+        : {
+            title: 'Getting Morly ready…',
+            body: 'Everything else is done. Try again now, or take this optional lesson later.',
+            primaryLabel: 'Retry',
+            primaryDisabled: now.managedModels === 'coming',
+            onPrimary: hands.retryManagedModels,
+            ...later,
+          };
+
+    case 'morly_prompt_added':
+      return {
+        title: 'Add the Morly prompt',
+        body: 'Take the prepared instruction. You can look it over and change it before it is sent.',
+        targetSelector: byTestId(
+          now.isAssistantOpen ? 'new-agent-prompt-input' : 'ask-morly-button',
+        ),
+        primaryLabel: 'Add Example Prompt',
+        onPrimary() {
+          hands.draftForMorly(TUTORIAL_EXAMPLE_PROMPTS.morly);
+          hands.completeStep(step);
+        },
+        ...later,
+      };
+
+    case 'morly_nodes_created_and_connected':
+      return now.isMorlyBuilding
+        ? {
+            title: 'Morly is building the shot',
+            body: 'Keep Morlavex open while Morly creates the Orbit shot and connects it.',
+            targetSelector: byTestId('new-agent-panel'),
+            ...later,
+          }
+        : {
+            title: 'Send the prompt',
+            body: 'Send the prepared prompt. Morly then makes a new Video node and connects it to the Image.',
+            targetSelector: byTestId(
+              now.isAssistantOpen ? 'new-agent-send-button' : 'ask-morly-button',
+            ),
+            ...later,
+          };
+  }
+}
+
+const wayToApiProviders = ({ isSettingsMenuOpen }: Situation) => ({
+  targetSelector: byTestId(isSettingsMenuOpen ? 'topbar-settings-api' : 'topbar-settings'),
+});
+
+const order = QUICKSTART_TUTORIAL.steps.map(({ id }) => id);
+const stepsBetween = (first: TutorialStepId, last: TutorialStepId) =>
+  order.slice(order.indexOf(first), order.indexOf(last) + 1);
+
+const STEPS_WITH_IMAGE = stepsBetween('image_prompt_filled', 'video_node_connected');
+const STEPS_WITH_VIDEO = stepsBetween('video_inputs_reviewed', 'video_result_applied');

@@ -1,0 +1,121 @@
+import {
+  MORLAVEX_IMAGE_LITE_MODEL,
+  MORLAVEX_VIDEO_OMNI_MODEL,
+} from '../../shared/morlavex-managed-models.ts';
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { assistant } from '../assistant/assistant.ts';
+import { useOpenMenu } from '../canvas/menus/menu-store.ts';
+import { focusCanvasConnection } from '../canvas/view/focus.ts';
+import { closeAssistant, useOpenView } from '../document/open-view.ts';
+import { canvas } from '../document/store.ts';
+import { buildModelPatch } from '../models/model-patch.ts';
+import { getNodeModelId } from '../models/model-settings.ts';
+import { blockGeneration } from '../queue/generation-gate.ts';
+import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from './quickstart.ts';
+import type { TutorialGuide } from './tutorial.ts';
+import { findTutorialNodes } from './tutorial-nodes.ts';
+
+const ORBIT_SECONDS = 5;
+
+/** Completes the steps that somebody takes on the canvas rather than on the card beside it. */
+export function watchTutorialSteps(guide: TutorialGuide) {
+  let isDue = false;
+  let seenStep: TutorialStepId | null = null;
+
+  /** Once for whatever changes in one go, and never in the middle of a change. */
+  function lookSoon() {
+    if (isDue) return;
+    isDue = true;
+    queueMicrotask(() => {
+      isDue = false;
+      look();
+    });
+  }
+
+  function look() {
+    const { record } = guide.store.getState();
+    const { status, currentStepId } = record.state;
+    const step = status === 'in_progress' && guide.isPracticing() ? currentStepId : null;
+    const isNew = step !== seenStep;
+    seenStep = step;
+    const { image, video, orbit } = findTutorialNodes(canvas.getState().nodes, record);
+    blockGeneration(
+      { image_prompt_filled: image?.id, video_prompt_filled: video?.id }[step as string],
+    );
+    const done = () => step && guide.completeTutorialStep(step);
+    switch (step) {
+      case 'image_node_created':
+        if (!image) return;
+        giveModel(image, MORLAVEX_IMAGE_LITE_MODEL.id);
+        guide.noteNodes({ tutorialImageNodeId: image.id });
+        return done();
+      case 'image_result_applied':
+        return image?.status === 'success' && done();
+      case 'video_connector_opened': {
+        const { menu } = useOpenMenu.getState();
+        const isOpened =
+          menu?.kind === 'node-connector' &&
+          menu.side === 'right' &&
+          menu.nodeIds.some((id) => id === image?.id);
+        // Whoever draws the connection by hand is a step ahead.
+        return (isOpened || video) && done();
+      }
+      case 'video_node_connected':
+        if (!image || !video) return;
+        giveModel(video, MORLAVEX_VIDEO_OMNI_MODEL.id);
+        guide.noteNodes({ tutorialVideoNodeId: video.id });
+        done();
+        return afterTwoFrames(() =>
+          focusCanvasConnection({ parentId: image.id, childId: video.id }),
+        );
+      case 'video_result_applied':
+        return video?.status === 'success' && done();
+      case 'morly_opened':
+        if (!useOpenView.getState().isAssistantOpen) return;
+        // The lesson is how one opens it.
+        return isNew ? closeAssistant() : done();
+      case 'morly_nodes_created_and_connected': {
+        if (!orbit || !hasMorlyCreatedNodes()) return;
+        giveModel(orbit, MORLAVEX_VIDEO_OMNI_MODEL.id, { videoDuration: ORBIT_SECONDS });
+        return orbit.prompt.trim() === TUTORIAL_EXAMPLE_PROMPTS.orbit && done();
+      }
+    }
+  }
+
+  const ends = [
+    guide.store.subscribe(lookSoon),
+    canvas.subscribe(({ nodes, workflowId }, before) => {
+      if (nodes !== before.nodes || workflowId !== before.workflowId) lookSoon();
+    }),
+    useOpenMenu.subscribe(lookSoon),
+    useOpenView.subscribe(lookSoon),
+    assistant.store.subscribe(({ toolCards }, before) => {
+      if (toolCards !== before.toolCards) lookSoon();
+    }),
+  ];
+  lookSoon();
+  return () => {
+    for (const end of ends) end();
+    blockGeneration(undefined);
+  };
+}
+
+/** The lesson tells of this model, and of how long it takes. */
+function giveModel(node: WorkflowNode, modelId: string, settings: NodePatch = {}) {
+  const isSet = Object.entries(settings).every(
+    ([field, value]) => node[field as keyof WorkflowNode] === value,
+  );
+  if (getNodeModelId(node) === modelId && isSet) return;
+  const patch = { ...buildModelPatch(node, modelId, node.parentIds.length), ...settings };
+  canvas.amend({ kind: 'patch', id: node.id, patch: { model: modelId, ...patch } });
+}
+
+const hasMorlyCreatedNodes = () =>
+  assistant.store
+    .getState()
+    .toolCards.some(
+      ({ toolCall, status }) => toolCall.toolName === 'createNodes' && status === 'completed',
+    );
+
+const afterTwoFrames = (work: () => void) =>
+  requestAnimationFrame(() => requestAnimationFrame(work));

@@ -1,0 +1,132 @@
+import { asObject, writtenTextOf } from '../../shared/fields.ts';
+import { isTutorialStep, QUICKSTART_TUTORIAL, type Tutorial } from './quickstart.ts';
+import {
+  createInitialTutorialState,
+  MORLY_LESSON_STATUSES,
+  REWARD_STATUSES,
+  TUTORIAL_STATUSES,
+  type TutorialState,
+} from './tutorial-state.ts';
+
+/** Something that the account service is yet to learn. */
+export interface OnboardingProgressUpdate {
+  /** Sent along, so that a repeated one counts once. */
+  id: string;
+  action: 'started' | 'step_completed' | 'skipped' | 'restarted' | 'completed';
+  stepId?: string;
+  createdAt: string;
+}
+
+/** What is kept of an account's lessons on this device. */
+export interface TutorialRecord {
+  schemaVersion: 1;
+  state: TutorialState;
+  /** Oldest first. */
+  pendingServerUpdates: readonly OnboardingProgressUpdate[];
+  /** The practice canvas. */
+  tutorialWorkflowId?: string | null;
+  /** The canvas that was left for it. */
+  previousWorkflowId?: string | null;
+  tutorialImageNodeId?: string | null;
+  tutorialVideoNodeId?: string | null;
+}
+
+export type RecordStorage = Pick<Storage, 'getItem' | 'setItem'>;
+
+export const createTutorialRecord = (tutorial: Tutorial = QUICKSTART_TUTORIAL): TutorialRecord => ({
+  schemaVersion: 1,
+  state: createInitialTutorialState(tutorial),
+  pendingServerUpdates: [],
+});
+
+const isTextOrNull = (value: unknown) => value === null || writtenTextOf(value) !== undefined;
+const isOneOf = (values: readonly unknown[], value: unknown) => values.includes(value);
+
+/** Nothing for what is no record of this version of the tutorial. */
+export function parseTutorialRecord(
+  text: string,
+  tutorial: Tutorial = QUICKSTART_TUTORIAL,
+): TutorialRecord | null {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  const record = asObject(stored);
+  const state = asObject(record?.state);
+  if (!record || !state || record.schemaVersion !== 1) return null;
+  const { completedStepIds, currentStepId } = state;
+  const isValid =
+    state.tutorialId === tutorial.id &&
+    state.version === tutorial.version &&
+    isOneOf(TUTORIAL_STATUSES, state.status) &&
+    isOneOf(MORLY_LESSON_STATUSES, state.morlyLessonStatus) &&
+    isOneOf(REWARD_STATUSES, state.rewardStatus) &&
+    Array.isArray(completedStepIds) &&
+    completedStepIds.every((id) => isTutorialStep(id, tutorial)) &&
+    (currentStepId === null || isTutorialStep(currentStepId, tutorial)) &&
+    [state.startedAt, state.skippedAt, state.completedAt, state.rewardGrantedAt].every(
+      isTextOrNull,
+    ) &&
+    Number.isInteger(state.restartCount) &&
+    [
+      record.tutorialWorkflowId,
+      record.previousWorkflowId,
+      record.tutorialImageNodeId,
+      record.tutorialVideoNodeId,
+    ].every((id) => id === undefined || isTextOrNull(id)) &&
+    Array.isArray(record.pendingServerUpdates);
+  return isValid ? (stored as TutorialRecord) : null;
+}
+
+const keyOf = (accountId: string, tutorialId: string, version: number) =>
+  `morlavex.onboarding.${[accountId, tutorialId].map((id) => encodeURIComponent(id.trim())).join('.')}.v${version}`;
+
+export function loadTutorialRecord(
+  storage: RecordStorage,
+  accountId: string,
+  tutorial: Tutorial = QUICKSTART_TUTORIAL,
+): TutorialRecord {
+  const fresh = createTutorialRecord(tutorial);
+  if (!accountId.trim()) return fresh;
+  try {
+    const stored = storage.getItem(keyOf(accountId, tutorial.id, tutorial.version));
+    return (stored && parseTutorialRecord(stored, tutorial)) || fresh;
+  } catch {
+    return fresh;
+  }
+}
+
+/** False when it is kept nowhere but in memory. */
+export function saveTutorialRecord(
+  storage: RecordStorage,
+  accountId: string,
+  record: TutorialRecord,
+) {
+  if (!accountId.trim()) return false;
+  const { tutorialId, version } = record.state;
+  try {
+    storage.setItem(keyOf(accountId, tutorialId, version), JSON.stringify(record));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function enqueueTutorialServerUpdate(
+  record: TutorialRecord,
+  update: OnboardingProgressUpdate,
+): TutorialRecord {
+  const { pendingServerUpdates } = record;
+  if (pendingServerUpdates.some(({ id }) => id === update.id)) return record;
+  return { ...record, pendingServerUpdates: [...pendingServerUpdates, update] };
+}
+
+export const removeTutorialServerUpdate = (
+  record: TutorialRecord,
+  updateId: string,
+): TutorialRecord => ({
+  ...record,
+  pendingServerUpdates: record.pendingServerUpdates.filter(({ id }) => id !== updateId),
+});

@@ -1,0 +1,14 @@
+import { create } from 'zustand';
+
+/** The node that may not be generated yet: a lesson waits for its words. */
+const useGate = create<{ blockedNodeId?: string }>(() => ({}));
+
+export const blockGeneration = (blockedNodeId: string | undefined) => {
+  if (useGate.getState().blockedNodeId !== blockedNodeId) useGate.setState({ blockedNodeId });
+};
+
+export const isNodeGenerationBlocked = (nodeId: string) =>
+  useGate.getState().blockedNodeId === nodeId;
+
+export const useIsGenerationBlocked = (nodeId: string) =>
+  useGate(({ blockedNodeId }) => blockedNodeId === nodeId);
