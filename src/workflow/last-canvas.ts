@@ -18,6 +18,7 @@ const MOST_TRIED = 5;
 /**
  * Puts what an account had on the screen last in place of the empty canvas of the start. Who has begun
  * on that one meanwhile keeps it, and is told where the other one is.
+ * Answers whether there was a canvas at all.
  */
 export function createLastCanvas(
   canvas: Canvas,
@@ -57,17 +58,24 @@ export function createLastCanvas(
       const document = wholeCanvas(draft);
       if (workflowId === begun || document.nodes.length === 0) continue;
       // Its first save may have been the last thing that happened.
-      if (workflowId && (await openProject(workflowId))) return;
-      if (!mayShow(COMES_BACK)) return;
+      if (workflowId && (await openProject(workflowId))) return true;
+      if (!mayShow(COMES_BACK)) return true;
       opened.show(EMPTY_DOCUMENT, {}, workflowId || undefined);
       if ((await opened.restore(document)) && !workflowId) await library.discardDraft('');
-      return;
+      return true;
     }
 
-    if (last && (await openProject(last))) return;
-    for (const { id } of await library.recent(MOST_TRIED)) {
-      if (id !== last && id !== begun && (await openProject(id))) break;
+    if (last && (await openProject(last))) return true;
+    const recent = (await library.recent(MOST_TRIED)).filter(({ id }) => id !== begun);
+    let isOpen = false;
+    for (const { id } of recent) {
+      isOpen = id !== last && (await openProject(id));
+      if (isOpen) break;
     }
     if (isLastDamaged && isAwaited()) tell(IS_DAMAGED);
+    if (!isOpen && (isLastDamaged || recent.length > 0)) {
+      throw new Error('The most recent workflow could not be restored');
+    }
+    return isOpen;
   };
 }

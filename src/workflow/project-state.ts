@@ -9,6 +9,11 @@ export interface ProjectState {
   accountId: string | undefined;
   /** The account's canvas is on its way. */
   isOpening: boolean;
+  /**
+   * Whether the account had a canvas when it came; unknown before that one is open, and for as long as
+   * it can't be opened.
+   */
+  hadCanvas: boolean | undefined;
   isSaving: boolean;
   lastSavedAt: number | undefined;
   /** Why the canvas could not be saved; `changed-elsewhere` waits for a decision. */
@@ -25,6 +30,7 @@ export const createProjectStore = () =>
   createStore<ProjectState>(() => ({
     accountId: undefined,
     isOpening: false,
+    hadCanvas: undefined,
     isSaving: false,
     lastSavedAt: undefined,
     trouble: undefined,

@@ -554,3 +554,22 @@ test('a save waits until a movement rests, but not for ever', async () => {
   await move(36_000);
   expect(projects.size).toBe(1);
 });
+
+test('whether an account had a canvas is known once that is open, and not when it fails to open', async () => {
+  const { library } = createLibrary();
+  const arrive = async (changed: Partial<ProjectLibrary> = {}) => {
+    const opened = openWindow({ ...library, ...changed });
+    await opened.project.switchAccount('ada');
+    return { ...opened, hadCanvas: opened.project.store.getState().hadCanvas };
+  };
+  const { project, draw, hadCanvas } = await arrive();
+  expect(hadCanvas).toBe(false);
+  draw('a');
+  await project.save();
+  expect(project.store.getState().hadCanvas).toBe(false);
+  expect((await arrive()).hadCanvas).toBe(true);
+  expect((await arrive({ load: full })).hadCanvas).toBe(undefined);
+  memory.clear();
+  expect((await arrive({ load: full })).hadCanvas).toBe(undefined);
+  expect((await arrive({ recent: full })).hadCanvas).toBe(undefined);
+});

@@ -76,14 +76,15 @@ export function createProject(
   async function switchAccount(accountId: string | undefined) {
     if (accountId === getState().accountId) return;
     const isAwaited = takeTurn();
-    setState({ accountId, isOpening: true, decideOnLoss: undefined });
+    setState({ accountId, isOpening: true, hadCanvas: undefined, decideOnLoss: undefined });
     show(EMPTY_DOCUMENT);
+    let hadCanvas: boolean | undefined;
     try {
-      if (accountId && !takeEmptyStart()) await openLastCanvas(accountId, isAwaited);
+      if (accountId && !takeEmptyStart()) hadCanvas = await openLastCanvas(accountId, isAwaited);
     } catch (error) {
       console.error('Failed to restore last workflow:', error);
     } finally {
-      if (getState().accountId === accountId) setState({ isOpening: false });
+      if (getState().accountId === accountId) setState({ isOpening: false, hadCanvas });
     }
   }
 
