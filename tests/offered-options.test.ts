@@ -16,7 +16,7 @@ import { getImageChoices, VARIATION_OPTIONS } from '../src/models/image-choices.
 import { getNodeModelId, pickModelSettings } from '../src/models/model-settings.ts';
 import { getVideoChoices } from '../src/models/video-choices.ts';
 import { makeNode } from './make-node.ts';
-import { isServed, MEDIA, tellService } from './told-services.ts';
+import { isServed, MEDIA, OTHER_MEDIA, tellService } from './told-services.ts';
 
 const active = new Set(ALL_MODEL_IDS);
 
@@ -30,10 +30,11 @@ afterAll(() => vi.restoreAllMocks());
 type Input = keyof typeof MEDIA;
 
 /** The node on a canvas, made from finished nodes of these types. */
-function place(node: WorkflowNode, inputs: readonly Input[]) {
-  const parents = inputs.map((type, i) =>
-    makeNode(`${i}`, type, { resultUrl: MEDIA[type], resultAspectRatio: '4/3' }),
-  );
+function place(node: WorkflowNode, inputs: readonly Input[], changed?: number) {
+  const parents = inputs.map((type, i) => {
+    const resultUrl = (i === changed ? OTHER_MEDIA : MEDIA)[type];
+    return makeNode(`${i}`, type, { resultUrl, resultAspectRatio: '4/3' });
+  });
   const canvas = createCanvas();
   const nodes = [...parents, { ...node, parentIds: parents.map(({ id }) => id) }];
   canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
@@ -54,7 +55,8 @@ async function pressGenerate(canvas: Canvas, id = 'node') {
     ensureWorkflowSaved: async () => 'project',
     generateImage: refuse,
     generateVideo: refuse,
-    takeLastFrame: async () => MEDIA.Image,
+    takeLastFrame: async ({ resultUrl }) =>
+      (resultUrl === OTHER_MEDIA.Video ? OTHER_MEDIA : MEDIA).Image,
     freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
     trimVideo: async () => ({ url: '' }),
     trimAudio: async () => ({ url: '' }),
@@ -131,8 +133,8 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
       // Another model has taken its place: it isn't offered here.
       if (getNodeModelId(node) !== id) continue;
       offered += 1;
-      const orderWith = async (option: NodePatch) => {
-        const requests = await pressGenerate(place({ ...node, ...option }, inputs));
+      const orderWith = async (option: NodePatch, changed?: number) => {
+        const requests = await pressGenerate(place({ ...node, ...option }, inputs, changed));
         const [request] = requests;
         expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
         const order = isServed(provider) ? await tellService(request!) : JSON.stringify(request);
@@ -140,7 +142,12 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
         return `${requests.length} ${order}`;
       };
       // Whatever differs below is the option's doing.
-      expect(await orderWith({})).toBe(await orderWith({}));
+      const usual = await orderWith({});
+      expect(await orderWith({})).toBe(usual);
+      for (const index of inputs.keys()) {
+        // A clip made without one of them would be a paid result of something else.
+        expect(await orderWith({}, index), `${id} without input ${index + 1}`).not.toBe(usual);
+      }
       for (const options of controlsOf(canvas)) {
         const told = new Set<string>();
         const telling = options.filter((option) => !isAutomatic(option));

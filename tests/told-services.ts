@@ -21,16 +21,19 @@ import { SERVICE_ACCOUNT } from './service-account.ts';
 /** Some are offered only where a setting leads to them. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
 
-const picture = await sharp({ create: { width: 64, height: 48, channels: 3, background: 'red' } })
-  .png()
-  .toBuffer();
+async function makeMedia(background: string) {
+  const create = { width: 64, height: 48, channels: 3 as const, background };
+  const picture = await sharp({ create }).png().toBuffer();
+  return {
+    Image: `data:image/png;base64,${picture.toString('base64')}`,
+    Video: `data:video/mp4;base64,${btoa(`\0\0\0 ftypisom${background}`)}`,
+    Audio: `data:audio/wav;base64,${btoa(`RIFF${background}`)}`,
+  };
+}
 
 /** What nodes of a test hold: small, and taken by every service. */
-export const MEDIA = {
-  Image: `data:image/png;base64,${picture.toString('base64')}`,
-  Video: `data:video/mp4;base64,${btoa('\0\0\0 ftypisom')}`,
-  Audio: `data:audio/wav;base64,${btoa('RIFF')}`,
-};
+export const MEDIA = await makeMedia('red');
+export const OTHER_MEDIA = await makeMedia('lime');
 
 /** Reading real media takes a program each time. */
 vi.mock('../server/services/library/media-for-services.ts', async (importOriginal) => ({
@@ -67,18 +70,25 @@ function remembering<Given extends unknown[], Made>(make: (...given: Given) => M
 }
 
 let orders: string[] = [];
+/** What lies at each address that was given out for an upload. */
+const uploads = new Map<string, string>();
+const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
 /** Some services let us name each order, and no two names are the same. */
 const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
 /** Every service takes uploads and refuses orders. */
 async function refuseOrders(address: string | URL, { body, headers }: RequestInit = {}) {
   if (/upload/.test(String(address))) {
-    const place = 'https://service.test/upload';
+    const isPlace = uploads.has(String(address));
+    const place = isPlace ? String(address) : `https://service.test/upload/${uploads.size}`;
+    // Others ask at the same time.
+    uploads.set(place, '');
+    uploads.set(place, await digestOf(body));
     return Response.json(
       {
         ...{ file_url: place, upload_url: place, url: place, headers: {} },
         file: { uri: place, state: 'ACTIVE' },
-        ...{ code: 200, data: { downloadUrl: place + digestOf(body) } },
+        ...{ code: 200, data: { downloadUrl: place } },
       },
       { headers: { 'x-goog-upload-url': place } },
     );
@@ -86,18 +96,20 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
   if (String(address).endsWith('/token')) return Response.json({ access_token: 'token' });
   const isForm = body instanceof FormData || body instanceof ArrayBuffer;
   const form = isForm && (await new Response(body, { headers }).formData());
-  const fields = form ? [...form].filter(([, value]) => !isFile(value)) : body;
+  const fields = form ? await Promise.all([...form].map(readField)) : body;
   orders.push(JSON.stringify([address, fields]).replace(NAME_OF_ORDER, ''));
   return Response.json({ error: { message: 'No credit' } }, { status: 402 });
 }
 
-/** Some choices change the pictures that are uploaded, and nothing else. */
-function digestOf(body: unknown) {
-  const [, data = ''] = /"base64Data":"([^"]+)"/.exec(String(body)) ?? [];
+async function digestOf(body: BodyInit | null | undefined) {
+  const text = await new Response(body).text();
+  // The name beside it is another one each time.
+  const [, data = text] = /"base64Data":"([^"]+)"/.exec(text) ?? [];
   return createHash('sha256').update(data).digest('hex');
 }
 
-const isFile = (value: unknown) => value instanceof Blob;
+const readField = async ([name, value]: [string, FormDataEntryValue]) =>
+  value instanceof Blob ? [name, await digestOf(value)] : [name, value];
 
 vi.stubGlobal('fetch', refuseOrders);
 vi.mock('undici', async (importOriginal) => ({
@@ -120,8 +132,9 @@ export const isServed = (provider: string) =>
 /** What the service of a model is told when the window sends this. */
 export async function tellService(body: Record<string, unknown>) {
   orders = [];
+  uploads.clear();
   await ask(body).catch(() => {});
-  return orders.join();
+  return orders.join().replace(UPLOAD, (address) => uploads.get(address) ?? address);
 }
 
 async function ask(body: Record<string, unknown>) {
