@@ -17,6 +17,7 @@ import type {
 } from '../server/services/providers/provider-adapter.ts';
 import { isMorlavexManagedMediaModel } from '../shared/morlavex-managed-models.ts';
 import { SERVICE_ACCOUNT } from './service-account.ts';
+import { refusalOf } from './strict-stand-ins.ts';
 
 /** Some are offered only where a setting leads to them. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
@@ -70,6 +71,9 @@ function remembering<Given extends unknown[], Made>(make: (...given: Given) => M
 }
 
 let orders: string[] = [];
+let refusals: string[] = [];
+/** Those that a stand-in has looked at. */
+const known = new Set<string>();
 /** What lies at each address that was given out for an upload. */
 const uploads = new Map<string, string>();
 const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
@@ -77,7 +81,8 @@ const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
 const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
 /** Every service takes uploads and refuses orders. */
-async function refuseOrders(address: string | URL, { body, headers }: RequestInit = {}) {
+async function refuseOrders(address: string | URL, request: RequestInit = {}) {
+  const { body, headers } = request;
   if (/upload/.test(String(address))) {
     const isPlace = uploads.has(String(address));
     const place = isPlace ? String(address) : `https://service.test/upload/${uploads.size}`;
@@ -93,22 +98,28 @@ async function refuseOrders(address: string | URL, { body, headers }: RequestIni
       { headers: { 'x-goog-upload-url': place } },
     );
   }
-  if (String(address).endsWith('/token')) return Response.json({ access_token: 'token' });
+  if (String(address).endsWith('/token')) return Response.json({ access_token: 'ya29.sandbox-1' });
   const isForm = body instanceof FormData || body instanceof ArrayBuffer;
   const form = isForm && (await new Response(body, { headers }).formData());
   const fields = form ? await Promise.all([...form].map(readField)) : body;
-  orders.push(JSON.stringify([address, fields]).replace(NAME_OF_ORDER, ''));
+  const order = JSON.stringify([address, fields]).replace(NAME_OF_ORDER, '');
+  orders.push(order);
+  if (!known.has(order)) {
+    known.add(order);
+    const refusal = await refusalOf(String(address), request);
+    if (refusal) refusals.push(`${refusal} for ${order.slice(0, 2000)}`);
+  }
   return Response.json({ error: { message: 'No credit' } }, { status: 402 });
 }
 
-async function digestOf(body: BodyInit | null | undefined) {
+async function digestOf(body: RequestInit['body']) {
   const text = await new Response(body).text();
   // The name beside it is another one each time.
   const [, data = text] = /"base64Data":"([^"]+)"/.exec(text) ?? [];
   return createHash('sha256').update(data).digest('hex');
 }
 
-const readField = async ([name, value]: [string, FormDataEntryValue]) =>
+const readField = async ([name, value]: [string, string | Blob]) =>
   value instanceof Blob ? [name, await digestOf(value)] : [name, value];
 
 vi.stubGlobal('fetch', refuseOrders);
@@ -129,11 +140,13 @@ const managed = createMorlavexManagedMediaClient({
 export const isServed = (provider: string) =>
   provider === 'morlavex' || GENERATION_PROVIDERS.some(({ id }) => id === provider);
 
-/** What the service of a model is told when the window sends this. */
+/** What the service of a model is told when the window sends this. Fails for what it would refuse. */
 export async function tellService(body: Record<string, unknown>) {
   orders = [];
+  refusals = [];
   uploads.clear();
   await ask(body).catch(() => {});
+  if (refusals.length > 0) throw new Error(refusals.join());
   return orders.join().replace(UPLOAD, (address) => uploads.get(address) ?? address);
 }
 
