@@ -37,5 +37,5 @@ export async function refusalOf(address: string, { method, headers, body }: Requ
   const { status, text } = await send(address, { method, headers, body }).then(
     async (response) => ({ status: response.status, text: await response.text() }),
   );
-  return status === 400 || status === 422 ? text : undefined;
+  return [400, 415, 422].includes(status) ? text : undefined;
 }

@@ -12,6 +12,9 @@ const areAddresses = (least: number, most: number) => (value: unknown) =>
   value.length >= least &&
   value.length <= most &&
   value.every((one) => isAddress(one));
+const areParts = (value: unknown) =>
+  Array.isArray(value) &&
+  value.every(({ url, start, ends }) => isAddress(url) && start === 0 && isWhole(1, 10)(ends));
 const SHAPES = [
   ...['1:1', '1:4', '1:8', '2:3', '3:2', '3:4', '4:1', '4:3', '4:5', '5:4', '8:1'],
   ...['9:16', '16:9', '9:21', '21:9'],
@@ -89,7 +92,7 @@ const MARKET: [name: RegExp, rules: Rules][] = [
     /^gemini-omni-video$/,
     {
       ...{ duration: ['6', '8', '10'], image_urls: areAddresses(1, 7) },
-      ...{ video_list: (list) => Array.isArray(list), aspect_ratio: ['16:9', '9:16'] },
+      ...{ video_list: areParts, aspect_ratio: ['16:9', '9:16'] },
     },
   ],
   [
@@ -122,18 +125,44 @@ const VEO: Rules = {
   generationType: ['TEXT_2_VIDEO', 'FIRST_AND_LAST_FRAMES_2_VIDEO', 'REFERENCE_2_VIDEO'],
 };
 
+const hasMedia = (value: unknown) => /https?:/.test(JSON.stringify(value ?? ''));
+
+/** What a model needs, beside fields that it knows. */
+function refuseMix(name: string, { prompt, ...input }: Fields) {
+  const { first_frame_url: first, last_frame_url: last, ...others } = input;
+  const given = hasMedia(input);
+  const reason = !isText(prompt)
+    ? 'prompt cannot be empty'
+    : /(?:^|[/-])text-to-/.test(name) && given
+      ? 'This model takes no media'
+      : /(?:^|[/-])(?:image|reference)-to-/.test(name) && !given
+        ? 'Media are missing'
+        : (first || last) && hasMedia(others)
+          ? 'First and last frames cannot be used with references'
+          : name === 'bytedance/seedance-2-5' && last && !first
+            ? 'first_frame_url is missing'
+            : undefined;
+  if (reason) throw new Refusal(422, reason);
+}
+
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `${field} is not within the range of allowed options` : `Unknown field ${field}`;
 
 /** The market's tasks, those of Veo, and the host that takes files. */
 export function standInForKie(studio: Studio): ProviderStandIn {
-  const tasks = new Map<string, Order>();
+  const tasks = new Map<string, { order: Order; owner: string; isVeo: boolean }>();
 
   function admit(call: Call) {
     if (!call.bearer) throw new Refusal(401, 'You do not have access permissions');
   }
 
-  function begin(model: string, input: Fields, isClip: boolean) {
+  function readOrder(call: Call) {
+    admit(call);
+    if (call.header('content-type') === 'application/json') return call.json();
+    throw new Refusal(415, 'Content-Type must be application/json');
+  }
+
+  function begin({ bearer: owner }: Call, model: string, input: Fields, isClip: boolean) {
     const caption = { model, prompt: String(input.prompt ?? '') };
     const sources = studio.sourcesIn(input);
     const taskId = randomUUID().replaceAll('-', '');
@@ -145,40 +174,42 @@ export function standInForKie(studio: Studio): ProviderStandIn {
           sources,
         )
       : studio.paint(caption, pictureSize(input.aspect_ratio, input.resolution), 1, sources);
-    tasks.set(taskId, order);
+    tasks.set(taskId, { order, owner, isVeo: model.startsWith('veo') });
     return { code: 200, msg: 'success', data: { taskId } };
   }
 
   async function createTask(call: Call) {
-    admit(call);
-    const { model, input, ...others } = await call.json();
+    const { model, input, ...others } = await readOrder(call);
     const [, rules] = MARKET.find(([name]) => name.test(`${model}`)) ?? [];
     if (!rules) throw new Refusal(422, `The model ${model} is not supported`);
     call.notes.order = { model, input };
     refuseUnknown(others, { callBackUrl: isAddress }, sayWhy, 422);
     refuseUnknown(input as Fields, { prompt: isText, ...rules }, sayWhy, 422);
-    return begin(`${model}`, input as Fields, /video|seedance|motion/.test(`${model}`));
+    refuseMix(`${model}`, input as Fields);
+    return begin(call, `${model}`, input as Fields, /video|seedance|motion/.test(`${model}`));
   }
 
   async function generateVeo(call: Call) {
-    admit(call);
-    const order = await call.json();
+    const order = await readOrder(call);
     call.notes.order = order;
     refuseUnknown(order, VEO, sayWhy, 422);
-    return begin(`${order.model}`, order, true);
+    const isFromWords = order.generationType === 'TEXT_2_VIDEO';
+    if (isFromWords === hasMedia(order.imageUrls)) throw new Refusal(422, 'imageUrls do not fit');
+    return begin(call, `${order.model}`, order, true);
   }
 
-  function find(call: Call) {
+  function find(call: Call, isVeo: boolean) {
     admit(call);
     const taskId = call.query.get('taskId') ?? '';
-    const order = tasks.get(taskId);
-    if (!order) throw new Refusal(422, 'recordInfo is null');
-    const { files, ...work } = order();
+    const task = tasks.get(taskId);
+    const isOwn = task?.owner === call.bearer && task.isVeo === isVeo;
+    if (!isOwn) throw new Refusal(422, 'recordInfo is null');
+    const { files, ...work } = task.order();
     return { taskId, ...work, urls: files.map((path) => addressOf(call, path)) };
   }
 
   function recordInfo(call: Call) {
-    const { taskId, status, error = '', urls } = find(call);
+    const { taskId, status, error = '', urls } = find(call, false);
     const state = { in_progress: 'generating', completed: 'success', failed: 'fail' }[status];
     const resultJson = status === 'completed' ? JSON.stringify({ resultUrls: urls }) : '';
     return {
@@ -188,7 +219,7 @@ export function standInForKie(studio: Studio): ProviderStandIn {
   }
 
   function veoRecordInfo(call: Call) {
-    const { taskId, status, error = '', urls } = find(call);
+    const { taskId, status, error = '', urls } = find(call, true);
     const successFlag = { in_progress: 0, completed: 1, failed: 3 }[status];
     const response = status === 'completed' ? { taskId, resultUrls: urls } : null;
     const data = { taskId, successFlag, response, errorMessage: error };
@@ -216,8 +247,7 @@ export function standInForKie(studio: Studio): ProviderStandIn {
             return { code: 200, msg: 'success', data: 12345 };
           },
           'POST /kie-files/api/file-base64-upload': async (call) => {
-            admit(call);
-            const { base64Data, fileName } = await call.json();
+            const { base64Data, fileName } = await readOrder(call);
             const [, type, data] = /^data:([^;,]+);base64,(.+)$/s.exec(`${base64Data}`) ?? [];
             if (!type || !data) throw new Refusal(400, 'base64Data is no data URL');
             return keep(call, Buffer.from(data, 'base64'), type, fileName);

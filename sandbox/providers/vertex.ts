@@ -60,6 +60,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
       throw new Refusal(401, 'Request had invalid authentication credentials.');
     }
     if (call.params.location !== location) throw new Refusal(404, 'No such location.');
+    if (call.header('content-type') !== 'application/json') throw refuse('Only JSON is taken.');
   }
 
   /** Some are called to draw, some to begin a clip, and some to tell of it. */
@@ -77,8 +78,10 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     admit(call, 'global');
     const sizes = IMAGE_SIZES[model];
     if (!sizes) throw new Refusal(404, `Publisher Model ${model} not found.`);
+    refuseUnknown(body, { contents: isObject, generationConfig: isObject }, sayWhy);
     const [{ parts }] = body.contents as [{ parts: Fields[] }];
-    const { imageConfig } = body.generationConfig as { imageConfig: Fields };
+    const { imageConfig, ...config } = body.generationConfig as { imageConfig: Fields };
+    refuseUnknown(config, { responseModalities: isObject }, sayWhy);
     refuseUnknown(imageConfig, { aspectRatio: RATIOS, imageSize: sizes }, sayWhy);
     const sources = parts.flatMap(({ inlineData }) =>
       inlineData ? bytesOf(inlineData, 'data') : [],
@@ -92,12 +95,16 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
   }
 
   function film(call: Call, model: string, body: Fields) {
+    refuseUnknown(body, { instances: isObject, parameters: isObject }, sayWhy);
     const [instance] = body.instances as [Fields];
     const parameters = body.parameters as Fields;
     refuseUnknown(instance, INSTANCE, sayWhy);
     refuseUnknown(parameters, PARAMETERS, sayWhy);
     const { prompt, image, lastFrame, referenceImages = [] } = instance;
-    const references = (referenceImages as Fields[]).map(({ image: picture }) => picture);
+    const references = (referenceImages as Fields[]).map(({ image: picture, ...reference }) => {
+      refuseUnknown(reference, { referenceType: ['asset'] }, sayWhy);
+      return picture;
+    });
     const frames = [image, lastFrame].filter(Boolean);
     const isWhole = parameters.resolution === '1080p' || lastFrame || references.length > 0;
     if (references.length > (model.includes('lite') ? 0 : 3)) throw refuse('Too many references.');
