@@ -11,6 +11,7 @@ import { EmptyHint } from './canvas/view/EmptyHint.tsx';
 import { closeViews } from './document/open-view.ts';
 import { useCanvas } from './document/store.ts';
 import { watchLinks } from './links/index.ts';
+import { useTutorialView } from './onboarding/tutorial-view.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
 import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
@@ -87,7 +88,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <FullscreenMediaPreview />
       <EditNodePicture />
       <ApiProvidersModal />
-      <SettingsModal session={session} />
+      <SettingsModal session={session} {...useTutorialView()} />
       {useDeveloperMode() && <FeedbackDialog />}
     </main>
   );

@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { useCanvas } from '../document/store.ts';
 import { session } from '../session/index.ts';
 import { useProject } from '../workflow/index.ts';
 import { useTutorial } from './index.ts';
@@ -28,6 +29,12 @@ export type Newcomer = ReturnType<typeof useNewcomer>;
 
 export const isNewAccount = ({ createdAt }: Newcomer) =>
   isAccountWithinAge(createdAt, Date.now(), NEW_ACCOUNT_MS);
+
+/** The canvas that lies open is the one of the lesson. */
+export function useIsPracticing() {
+  const practiceId = useTutorial((life) => life.practiceId);
+  return useCanvas(({ workflowId }) => workflowId !== undefined && workflowId === practiceId);
+}
 
 /** Nothing is made yet, and nothing was taught. */
 export function useIsWelcomeDue() {

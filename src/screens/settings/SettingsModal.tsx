@@ -1,6 +1,7 @@
 import {
   CircleUserRound,
   Gauge,
+  GraduationCap,
   type LucideIcon,
   Palette,
   RefreshCw,
@@ -24,6 +25,7 @@ import { LogsTab } from './logs/LogsTab.tsx';
 import { closeSettings, openSettings, type SettingsTab, useSettingsTab } from './open-state.ts';
 import { SoundsTab } from './SoundsTab.tsx';
 import styles from './settings.module.css';
+import { TutorialsTab, type TutorialsTabProps } from './tutorials/TutorialsTab.tsx';
 import { UpdatesTab } from './updates/UpdatesTab.tsx';
 import { UsageTab } from './usage/UsageTab.tsx';
 
@@ -31,11 +33,13 @@ export interface TabProps {
   session: DesktopAuth;
 }
 
+type SettingsProps = TabProps & TutorialsTabProps;
+
 interface TabEntry {
   label: string;
   subtitle: string;
   Icon: LucideIcon;
-  Content: ComponentType<TabProps>;
+  Content: ComponentType<SettingsProps>;
   /** A gap above sets what belongs together apart. */
   startsGroup?: true;
 }
@@ -69,10 +73,14 @@ const TABS: Record<SettingsTab, TabEntry> = {
     ...{ label: 'Updates', subtitle: 'See what is new and keep Morlavex current.' },
     ...{ Icon: RefreshCw, Content: UpdatesTab },
   },
+  tutorials: {
+    ...{ label: 'Tutorials', subtitle: 'Learn the canvas and replay guided workflows.' },
+    ...{ Icon: GraduationCap, Content: TutorialsTab },
+  },
 };
 
 /** What one sets or looks up outside the canvas. */
-export function SettingsModal({ session }: TabProps) {
+export function SettingsModal(props: SettingsProps) {
   const { tab } = useSettingsTab();
   // The last tab stays to be seen while the window leaves.
   const { shown } = useLingering(tab);
@@ -84,12 +92,12 @@ export function SettingsModal({ session }: TabProps) {
       testId="settings"
       onClose={closeSettings}
     >
-      {shown && <TabsAndContent tab={shown} session={session} />}
+      {shown && <TabsAndContent tab={shown} {...props} />}
     </Window>
   );
 }
 
-function TabsAndContent({ tab, session }: TabProps & { tab: SettingsTab }) {
+function TabsAndContent({ tab, ...props }: SettingsProps & { tab: SettingsTab }) {
   const { label, subtitle, Content } = TABS[tab];
   return (
     <>
@@ -117,7 +125,7 @@ function TabsAndContent({ tab, session }: TabProps & { tab: SettingsTab }) {
           </IconButton>
         </header>
         <div className={styles.scrolled} key={tab}>
-          <Content session={session} />
+          <Content {...props} />
         </div>
       </section>
     </>

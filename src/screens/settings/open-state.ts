@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 
 export type SettingsTab =
-  'account' | 'appearance' | 'sounds' | 'usage' | 'balance' | 'logs' | 'updates';
+  'account' | 'appearance' | 'sounds' | 'usage' | 'balance' | 'logs' | 'updates' | 'tutorials';
 
 /** The tab that is shown; none while the window is closed. */
 export const useSettingsTab = create<{ tab?: SettingsTab }>(() => ({}));

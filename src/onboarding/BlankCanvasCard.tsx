@@ -1,0 +1,73 @@
+import { create } from 'zustand';
+import { useNodes } from '../document/store.ts';
+import { Button } from '../ui/button.tsx';
+import { trackTutorialStep, tutorial, useTutorial } from './index.ts';
+import { LowerCard } from './LowerCard.tsx';
+import { isNewAccount, useIsPracticing, useIsWelcomeDue, useNewcomer } from './newcomer.ts';
+import { QUICKSTART_TUTORIAL } from './quickstart.ts';
+import { PUT_OFF_MS, readToastImpression, writeToastImpression } from './timed-notices.ts';
+
+const { id, version } = QUICKSTART_TUTORIAL;
+const NOTICE = `onboarding-blank-canvas.${id}.v${version}`;
+
+/** When each account has put the card off since the window was opened. */
+const usePutOffs = create<Record<string, number>>(() => ({}));
+
+function putOff(accountId: string) {
+  const now = Date.now();
+  writeToastImpression(localStorage, accountId, NOTICE, now);
+  usePutOffs.setState({ [accountId]: now });
+  trackTutorialStep('skipped', 'blank_canvas');
+}
+
+/** Somebody new has an empty canvas before them, and was never shown how one begins. */
+export function useIsBlankCanvasCardDue() {
+  const newcomer = useNewcomer();
+  const { accountId = '', isRestored } = newcomer;
+  const isEmpty = useNodes((nodes) => nodes.length === 0);
+  const isPracticing = useIsPracticing();
+  const isWelcomeDue = useIsWelcomeDue();
+  const isUnfinished = useTutorial(
+    ({ record: { state }, isWelcomeDismissed }) =>
+      !isWelcomeDismissed && (state.status === 'not_started' || state.status === 'in_progress'),
+  );
+  const putOffAt =
+    usePutOffs((putOffs) => putOffs[accountId]) ??
+    readToastImpression(localStorage, accountId, NOTICE);
+  return (
+    isRestored &&
+    isEmpty &&
+    isUnfinished &&
+    !isPracticing &&
+    !isWelcomeDue &&
+    isNewAccount(newcomer) &&
+    (putOffAt === null || Date.now() - putOffAt >= PUT_OFF_MS)
+  );
+}
+
+export function BlankCanvasCard() {
+  const isDue = useIsBlankCanvasCardDue();
+  const { accountId = '' } = useNewcomer();
+  const { error, isStarting, record } = useTutorial((life) => life);
+  return (
+    <LowerCard
+      isDue={isDue}
+      title="Build your first image-to-video shot"
+      text="Learn on a practice canvas, and unlock the Cinematic Motion Starter Pack."
+      error={error}
+      testId="onboarding-blank-canvas-card"
+    >
+      <Button testId="blank-canvas-skip" look="quiet" onClick={() => putOff(accountId)}>
+        Skip
+      </Button>
+      <Button
+        testId="blank-canvas-start"
+        look="primary"
+        disabled={isStarting}
+        onClick={() => tutorial.startTutorial()}
+      >
+        {record.state.status === 'not_started' ? 'Start Quickstart' : 'Continue Quickstart'}
+      </Button>
+    </LowerCard>
+  );
+}
