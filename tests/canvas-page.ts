@@ -35,6 +35,9 @@ export const serveEditorPage = () => serve(partOfWindow('/src/editor/editor-page
 
 export const serveKitPage = () => serve(partOfWindow('/src/ui/kit-page.tsx'));
 
+export const serveCoachmarkPage = () =>
+  serve(partOfWindow('/src/onboarding/coachmark/coachmark-page.tsx'));
+
 /** Built first: module by module, a page takes many times as long to open. */
 async function serve(page: InlineConfig, library = express()) {
   const folder = mkdtempSync(join(tmpdir(), 'morlavex-page-'));

@@ -4,7 +4,12 @@ export const isModalOpen = () =>
 
 /** What lies over the canvas takes the keys, Escape above all; what only explains leaves them alone. */
 export const isCanvasCovered = () =>
-  isModalOpen() || document.querySelector(':popover-open:not([role="tooltip"])') !== null;
+  isModalOpen() ||
+  document.querySelector(':popover-open:not([role="tooltip"], [data-bystander])') !== null;
+
+/** What stands beside the work, like a lesson: menus stay open when it is pressed, and it keeps the focus. */
+export const isBystander = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-bystander]') !== null;
 
 /**
  * Controls on the canvas that have keys of their own carry `data-owns-keys`; with "except-undo", what was

@@ -1,5 +1,5 @@
 import { canvas, isNodeSelected } from '../../document/store.ts';
-import { isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
+import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, noteCard, startAnewAt } from './last-card.ts';
@@ -122,7 +122,7 @@ export function keepFocus(element: HTMLElement) {
 
 function goOnHere() {
   // On a large canvas the first keys may be faster.
-  if (focusedCardId()) return;
+  if (focusedCardId() || isBystander(document.activeElement)) return;
   if (!isCanvasCovered() && !isTextEntryTarget(document.activeElement)) focusCanvas();
 }
 

@@ -4,6 +4,7 @@ import { getNodeBox } from '../../document/node-size.ts';
 import { type ScreenPoint, toScreen } from '../../document/points.ts';
 import { canvas } from '../../document/store.ts';
 import type { Size } from '../../document/viewport.ts';
+import { isBystander } from '../../ui/key-target.ts';
 import { playClickSound, stopHoverSound, useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { describeShortcut } from '../actions/shortcuts.ts';
@@ -198,9 +199,10 @@ function closeFromOutside() {
   const isInside = ({ target }: Event) =>
     target instanceof Element && target.closest('[role="menu"]') !== null;
   const onPress = (event: Event) => {
-    if (!isInside(event)) closeMenu();
+    if (!isInside(event) && !isBystander(event.target)) closeMenu();
   };
   const onWheel = (event: WheelEvent) => {
+    if (isBystander(event.target)) return;
     const menu = (event.target as Element).closest('[role="menu"]');
     if (menu && menu.scrollHeight > menu.clientHeight && !event.ctrlKey && !event.metaKey) return;
     closeMenu();

@@ -1,0 +1,219 @@
+import { ArrowLeft, ArrowRight, Check, X } from 'lucide-react';
+import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { Button } from '../../ui/button.tsx';
+import { holdKeys } from '../../ui/hold-keys.ts';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { useLingering } from '../../ui/use-lingering.ts';
+import styles from './coachmark.module.css';
+import {
+  fitSpotlightTarget,
+  isSmallTarget,
+  padSpotlightRect,
+  placeCoachmarkCard,
+} from './geometry.ts';
+import { keepMenusOpen } from './keep-menus-open.ts';
+import { createLayer } from './layer.ts';
+import { useExitKey } from './use-exit-key.ts';
+import { useSpotlight } from './use-spotlight.ts';
+
+export interface TutorialCoachmarkProps {
+  open: boolean;
+  title: string;
+  body: string;
+  /** Above the title, such as "Step 2 of 13". */
+  progressLabel?: string;
+  /** What the light falls on. Without it the whole window is dimmed. */
+  targetSelector?: string;
+  /** A second, smaller paragraph. */
+  helperText?: string;
+  /** Each button is there when it has both its label and its action. */
+  primaryLabel?: string;
+  onPrimary?(): void;
+  primaryDisabled?: boolean;
+  secondaryLabel?: string;
+  onSecondary?(): void;
+  tertiaryLabel?: string;
+  onTertiary?(): void;
+  onBack?(): void;
+  backLabel?: string;
+  showBackIcon?: boolean;
+  stepCompleted?: boolean;
+  showStepStatus?: boolean;
+  showExit?: boolean;
+  exitAriaLabel?: string;
+  onExit?(): void;
+}
+
+/** Dims the window but for what a lesson is about, and says on a card beside it what to do. */
+export function TutorialCoachmark(props: TutorialCoachmarkProps) {
+  const { shown, isLeaving } = useLingering(props.open ? props : undefined);
+  return shown && <OpenCoachmark {...shown} open={!isLeaving} />;
+}
+
+function OpenCoachmark(props: TutorialCoachmarkProps) {
+  const { open, title, body, helperText, targetSelector, onExit } = props;
+  const [layer] = useState(() => createLayer(styles.layer));
+  const card = useRef<HTMLDivElement>(null);
+  const id = useId();
+  const { target, view, card: size, isGliding } = useSpotlight(open, targetSelector, layer, card);
+  useLayoutEffect(() => () => layer.element.remove(), [layer]);
+  useExitKey(open, onExit);
+  useLayoutEffect(() => {
+    if (!open) return;
+    let giveBackKeys: (() => void) | undefined;
+    // After the first paint, so that whatever closes for the lesson has let go of them.
+    const frame = requestAnimationFrame(() => {
+      giveBackKeys = holdKeys(card.current as HTMLElement);
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      giveBackKeys?.();
+    };
+  }, [open]);
+
+  const { onPrimary, primaryDisabled } = props;
+  const pressPrimary = (event: KeyboardEvent) => {
+    const isFree = !event.defaultPrevented && !event.repeat && !isControl(event.target);
+    if (event.key !== 'Enter' || !isFree || !onPrimary || primaryDisabled) return;
+    event.preventDefault();
+    onPrimary();
+  };
+
+  const fitted = fitSpotlightTarget(target, view, size);
+  return createPortal(
+    <div className={styles.stage} data-gliding={isGliding || undefined} inert={!open}>
+      {fitted ? (
+        <div
+          className={styles.spotlight}
+          style={padSpotlightRect(fitted, view)}
+          data-small={isSmallTarget(fitted) || undefined}
+          data-testid="onboarding-spotlight"
+        />
+      ) : (
+        <div className={styles.dimmed} />
+      )}
+      <div
+        ref={card}
+        role="dialog"
+        tabIndex={-1}
+        className={styles.card}
+        style={placeCoachmarkCard(fitted, view, size)}
+        aria-labelledby={`${id}-title`}
+        aria-describedby={`${id}-words`}
+        data-owns-keys="except-undo"
+        data-testid="onboarding-coachmark"
+        onPointerDown={keepMenusOpen}
+        onKeyDown={pressPrimary}
+      >
+        <Progress {...props} />
+        {/* Read out when the next step comes, wherever the keys are. */}
+        <div className={styles.words} aria-live="polite" aria-atomic>
+          <h2 id={`${id}-title`}>{title}</h2>
+          <div id={`${id}-words`}>
+            <p>{body}</p>
+            {helperText && <p className={styles.hint}>{helperText}</p>}
+          </div>
+        </div>
+        <Ways {...props} />
+      </div>
+    </div>,
+    layer.element,
+  );
+}
+
+const CONTROLS = 'button, a, input, textarea, select, [role="button"]';
+
+const isControl = (target: EventTarget) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.closest(CONTROLS) !== null);
+
+function Progress({
+  progressLabel,
+  stepCompleted = false,
+  showStepStatus = true,
+  showExit = true,
+  exitAriaLabel = 'Exit tutorial',
+  onExit,
+}: TutorialCoachmarkProps) {
+  return (
+    <>
+      {(showStepStatus || progressLabel) && (
+        <div className={styles.progress}>
+          {showStepStatus && (
+            <span
+              role="img"
+              className={styles.status}
+              aria-label={stepCompleted ? 'Step complete' : 'Step incomplete'}
+              data-complete={stepCompleted}
+              data-testid="onboarding-step-status"
+            >
+              {stepCompleted && <Check size={10} strokeWidth={3.5} aria-hidden />}
+            </span>
+          )}
+          {progressLabel}
+        </div>
+      )}
+      {showExit && (
+        <IconButton
+          label={exitAriaLabel}
+          testId="onboarding-exit"
+          className={styles.exit}
+          onClick={onExit}
+        >
+          <X size={16} aria-hidden />
+        </IconButton>
+      )}
+    </>
+  );
+}
+
+/** Back on the left; on the right the ways on, the one to press last. */
+function Ways({
+  onBack,
+  backLabel = 'Back',
+  showBackIcon = true,
+  ...props
+}: TutorialCoachmarkProps) {
+  const { primaryLabel, onPrimary, primaryDisabled } = props;
+  const { secondaryLabel, onSecondary, tertiaryLabel, onTertiary } = props;
+  const hasPrimary = primaryLabel && onPrimary;
+  const hasSecondary = secondaryLabel && onSecondary;
+  const hasTertiary = tertiaryLabel && onTertiary;
+  if (!onBack && !hasPrimary && !hasSecondary && !hasTertiary) return null;
+  return (
+    <footer className={styles.ways}>
+      {onBack && (
+        <Button
+          testId="onboarding-back"
+          look="quiet"
+          className={styles.back}
+          icon={showBackIcon && <ArrowLeft size={14} aria-hidden />}
+          onClick={onBack}
+        >
+          {backLabel}
+        </Button>
+      )}
+      {hasTertiary && (
+        <Button testId="onboarding-tertiary" look="quiet" onClick={onTertiary}>
+          {tertiaryLabel}
+        </Button>
+      )}
+      {hasSecondary && (
+        <Button testId="onboarding-secondary" onClick={onSecondary}>
+          {secondaryLabel}
+        </Button>
+      )}
+      {hasPrimary && (
+        <Button
+          testId="onboarding-primary"
+          look="primary"
+          disabled={primaryDisabled}
+          onClick={onPrimary}
+        >
+          {primaryLabel}
+          <ArrowRight size={14} aria-hidden />
+        </Button>
+      )}
+    </footer>
+  );
+}

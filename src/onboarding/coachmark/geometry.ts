@@ -1,0 +1,114 @@
+import type { Size } from '../../document/viewport.ts';
+
+/** In pixels of the window. */
+export type Rect = { top: number; left: number } & Size;
+
+/** Between the card and the edges of the window. */
+const MARGIN = 16;
+/** Between the card and what it speaks of. */
+const GAP = 16;
+const FILLS_VIEW = 0.8;
+const LEAST_CUT: Size = { width: 220, height: 160 };
+const SMALL_TARGET = 48;
+
+/** In a window that is too small the upper and left edges are the ones to see. */
+const within = (value: number, least: number, most: number) =>
+  Math.max(least, Math.min(value, most));
+
+export const isSmallTarget = ({ width, height }: Size) => Math.min(width, height) <= SMALL_TARGET;
+
+/** Something that fills the window is cut, so that the card has a place beside it. */
+export function fitSpotlightTarget(
+  target: Rect | undefined,
+  view: Size,
+  card: Size,
+): Rect | undefined {
+  if (!target) return undefined;
+  const fillsView =
+    target.width >= FILLS_VIEW * view.width && target.height >= FILLS_VIEW * view.height;
+  if (!fillsView) return target;
+
+  const left = within(target.left, MARGIN, view.width - MARGIN);
+  const right = within(target.left + target.width, MARGIN, view.width - MARGIN);
+  const top = within(target.top, MARGIN, view.height - MARGIN);
+  const bottom = within(target.top + target.height, MARGIN, view.height - MARGIN);
+  const width = Math.max(1, right - left);
+  const height = Math.max(1, bottom - top);
+  const room = {
+    width: view.width - card.width - 2 * MARGIN - GAP,
+    height: view.height - card.height - 2 * MARGIN - GAP,
+  };
+  if (room.width >= LEAST_CUT.width) {
+    return { top, left, width: within(width, LEAST_CUT.width, room.width), height };
+  }
+  if (room.height >= LEAST_CUT.height) {
+    return { top, left, width, height: within(height, LEAST_CUT.height, room.height) };
+  }
+  return { top, left, width, height: within(height, 1, 0.45 * view.height) };
+}
+
+/** The frame around the target; inside it where there is no room outside. */
+export function padSpotlightRect(
+  target: Rect,
+  view: Size,
+  padding = isSmallTarget(target) ? 6 : 8,
+): Rect {
+  const { top, left, width, height } = target;
+  const rooms = [top, left, view.width - left - width, view.height - top - height];
+  const isInside =
+    rooms.filter((room) => room < padding).length >= 2 ||
+    height >= FILLS_VIEW * view.height ||
+    width >= FILLS_VIEW * view.width;
+  const by = isInside ? -padding : Math.max(0, Math.min(padding, ...rooms));
+  const edges = {
+    top: Math.round(top - by),
+    left: Math.round(left - by),
+    right: Math.round(left + width + by),
+    bottom: Math.round(top + height + by),
+  };
+  return {
+    top: edges.top,
+    left: edges.left,
+    width: Math.max(1, edges.right - edges.left),
+    height: Math.max(1, edges.bottom - edges.top),
+  };
+}
+
+/** Right of the target, else left of it, below or above; in the middle of the window without one. */
+export function placeCoachmarkCard(target: Rect | undefined, view: Size, card: Size) {
+  const most = {
+    left: view.width - card.width - MARGIN,
+    top: view.height - card.height - MARGIN,
+  };
+  const clamped = ({ left, top }: { left: number; top: number }) => ({
+    left: within(left, MARGIN, most.left),
+    top: within(top, MARGIN, most.top),
+  });
+  if (!target) {
+    return clamped({
+      left: (view.width - card.width) / 2,
+      top: (view.height - card.height) / 2,
+    });
+  }
+
+  const right = target.left + target.width;
+  const bottom = target.top + target.height;
+  const aligned = clamped(target);
+  const places = [
+    { left: right + GAP, top: aligned.top, room: view.width - right },
+    { left: target.left - GAP - card.width, top: aligned.top, room: target.left },
+    { left: aligned.left, top: bottom + GAP, room: view.height - bottom },
+    { left: aligned.left, top: target.top - GAP - card.height, room: target.top },
+  ];
+  const isFree = ({ left, top }: { left: number; top: number }) => {
+    const isInView = left >= MARGIN && left <= most.left && top >= MARGIN && top <= most.top;
+    const isBeside =
+      left >= right ||
+      left + card.width <= target.left ||
+      top >= bottom ||
+      top + card.height <= target.top;
+    return isInView && isBeside;
+  };
+  const widest = () => places.reduce((best, place) => (place.room > best.room ? place : best));
+  return clamped(places.find(isFree) ?? widest());
+}

@@ -1,0 +1,18 @@
+/**
+ * The browser closes menus at any press beside them. A press on the card is no farewell to the menu that
+ * the lesson points into: it is open again before anything is drawn.
+ */
+export function keepMenusOpen() {
+  const menus = document.querySelectorAll<HTMLElement>('[popover="auto"]:popover-open');
+  if (menus.length === 0) return;
+  const listening = new AbortController();
+  const onEnd = ({ type }: Event) => {
+    listening.abort();
+    for (const menu of type === 'pointerup' ? menus : []) {
+      if (menu.isConnected && !menu.matches(':popover-open')) menu.showPopover();
+    }
+  };
+  for (const type of ['pointerup', 'pointercancel']) {
+    window.addEventListener(type, onEnd, { capture: true, signal: listening.signal });
+  }
+}

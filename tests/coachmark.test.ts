@@ -1,0 +1,141 @@
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { launchBrowser } from './canvas-browser.ts';
+import { serveCoachmarkPage } from './canvas-page.ts';
+
+let server: Awaited<ReturnType<typeof serveCoachmarkPage>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  server = await serveCoachmarkPage();
+  browser = await launchBrowser();
+  page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+}, 90_000);
+beforeEach(async () => {
+  await page.goto(server.url);
+});
+afterAll(async () => {
+  await browser?.close();
+  server?.close();
+});
+
+const TARGET = '[data-testid="target"]';
+const ALL = ['onPrimary', 'onSecondary', 'onBack', 'onExit'];
+
+const teach = (sample: object) =>
+  page.evaluate(`teach(${JSON.stringify({ open: true, actions: ALL, ...sample })})`);
+const begin = async (sample: object) => {
+  await teach(sample);
+  await expect.poll(focused).toBe('onboarding-coachmark');
+};
+const calls = () => page.evaluate('calls.splice(0)');
+const focused = () => page.evaluate('document.activeElement.dataset.testid');
+const card = () => page.getByTestId('onboarding-coachmark');
+const cornerOf = async (testId: string) => {
+  const { x, y } = (await page.getByTestId(testId).boundingBox()) ?? {};
+  return [x, y];
+};
+
+test('the light and the card follow their target, wherever it goes', async () => {
+  await begin({ targetSelector: TARGET });
+  const spotlight = page.getByTestId('onboarding-spotlight');
+  expect(await spotlight.boundingBox()).toEqual({ x: 94, y: 94, width: 52, height: 52 });
+  expect(await cornerOf('onboarding-coachmark')).toEqual([156, 100]);
+  await teach({ targetSelector: TARGET, place: { top: 300, left: 1200 } });
+  await expect.poll(() => cornerOf('onboarding-spotlight')).toEqual([1194, 294]);
+  expect(await cornerOf('onboarding-coachmark')).toEqual([824, 300]);
+
+  await teach({ targetSelector: TARGET, place: { display: 'none' } });
+  await spotlight.waitFor({ state: 'detached' });
+  const middle = await card().boundingBox();
+  expect(middle!.x).toBe(460);
+  expect(middle!.y * 2 + middle!.height).toBe(800);
+  await teach({ targetSelector: TARGET });
+  await spotlight.waitFor();
+
+  // All but the card lets the pointer through.
+  await page.getByTestId('target').click();
+  expect(await focused()).toBe('target');
+});
+
+test('Enter does the next thing, unless it is pressed on something else', async () => {
+  await begin({ primaryLabel: 'Next', secondaryLabel: 'Later' });
+  await page.keyboard.press('Enter');
+  expect(await calls()).toEqual(['onPrimary']);
+  await page.getByTestId('onboarding-back').press('Enter');
+  await page.getByTestId('onboarding-secondary').press('Enter');
+  await page.getByTestId('field').press('Enter');
+  expect(await calls()).toEqual(['onBack', 'onSecondary']);
+
+  await teach({ primaryLabel: 'Next', primaryDisabled: true });
+  await card().focus();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await expect.poll(calls).toEqual(['onExit']);
+});
+
+test('Escape ends the lesson from anywhere, but not together with a menu or a window', async () => {
+  await begin({ targetSelector: TARGET });
+  await page.getByTestId('field').press('Escape');
+  await expect.poll(calls).toEqual(['onExit']);
+
+  await page.getByTestId('menu').click();
+  await page.keyboard.press('Escape');
+  await page.getByTestId('entry').waitFor({ state: 'detached' });
+  await page.getByTestId('menu').click();
+  await page.getByTestId('entry').click();
+  await page.getByTestId('window-field').press('Escape');
+  await page.getByTestId('window').waitFor({ state: 'detached' });
+  expect(await calls()).toEqual([]);
+  await page.keyboard.press('Escape');
+  await expect.poll(calls).toEqual(['onExit']);
+});
+
+test('a lesson about a menu lies above it, and leaves it open', async () => {
+  await begin({ targetSelector: '[data-testid="entry"]' });
+  await page.getByTestId('menu').click();
+  await page.getByTestId('onboarding-spotlight').waitFor();
+  await card().getByRole('heading').click();
+  await page.getByTestId('onboarding-back').click();
+  expect(await calls()).toEqual(['onBack']);
+  await page.getByTestId('entry').click();
+  await page.getByTestId('window').waitFor();
+});
+
+test('a lesson about a window is part of it, and waits under any other', async () => {
+  await begin({ targetSelector: TARGET, primaryLabel: 'Next' });
+  await page.getByTestId('menu').click();
+  await page.getByTestId('entry').click();
+  await page.getByTestId('window-field').fill('a');
+  const opacity = () =>
+    page.evaluate(
+      `getComputedStyle(document.querySelector('[data-testid="onboarding-layer"]')).opacity`,
+    );
+  await expect.poll(opacity).toBe('0');
+
+  await teach({ targetSelector: '[data-testid="window-field"]', primaryLabel: 'Next' });
+  await expect.poll(opacity).toBe('1');
+  await page.keyboard.type('b');
+  expect(await page.getByTestId('window-field').inputValue()).toBe('ab');
+  await page.getByTestId('onboarding-primary').click();
+  expect(await calls()).toEqual(['onPrimary']);
+
+  // Whoever is led by the card goes on there when the window closes.
+  await page.keyboard.press('Escape');
+  await page.getByTestId('window').waitFor({ state: 'detached' });
+  await expect.poll(focused).toBe('onboarding-coachmark');
+  await page.keyboard.press('Enter');
+  expect(await calls()).toEqual(['onPrimary']);
+});
+
+test('the keys stay on the card when their button goes, and return at the end', async () => {
+  await page.getByTestId('field').focus();
+  await begin({ primaryLabel: 'Next' });
+  await page.getByTestId('onboarding-primary').focus();
+  await teach({});
+  await expect.poll(focused).toBe('onboarding-coachmark');
+  await teach({ open: false });
+  await expect.poll(focused).toBe('field');
+  await card().waitFor({ state: 'detached' });
+});
