@@ -17,6 +17,9 @@ type BalanceProviderId = (typeof BALANCE_PROVIDER_IDS)[number];
 export const isBalanceProvider = (id: string): id is BalanceProviderId =>
   BALANCE_PROVIDER_IDS.some((known) => known === id);
 
+/** An ordinary key of fal draws, but may not ask what is left. */
+export const FAL_NEEDS_ADMIN_KEY = 'Fal balance requires an Admin API key';
+
 /** In place of a currency, where a service counts in its own. */
 export const CREDITS = 'credits';
 

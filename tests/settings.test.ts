@@ -100,3 +100,28 @@ test('calls can be looked at, copied for a report and removed', async () => {
   await find('remove-logs').click();
   await find('settings').getByText('No AI generation calls logged yet').waitFor();
 }, 120_000);
+
+test('whoever lacks the key that may read a balance is shown how to make one', async () => {
+  const { window } = running.application;
+  await find('topbar-settings').click();
+  await find('topbar-settings-api').click();
+  await find('api-provider-key-fal').fill('fal-secret-4321');
+  await find('api-provider-validate-fal').click();
+  await find('api-provider-delete-fal').waitFor();
+  await find('api-provider-close').click();
+  await running.providers.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
+  await openTab('balance');
+  await find('fal-admin-key-help').hover();
+  const film = window.getByRole('tooltip').getByLabel('How to create and add a Fal Admin API key');
+  const place = () => film.evaluate((video) => video.getBoundingClientRect().toJSON());
+  const isPlaying = () =>
+    film.evaluate((video) => (video as unknown as { currentTime: number }).currentTime > 0);
+  await expect.poll(isPlaying).toBe(true);
+  const { left, top, bottom } = await place();
+  expect(Math.min(left, top)).toBeGreaterThan(0);
+  expect(bottom).toBeLessThan((await find('fal-admin-key-help').boundingBox())!.y);
+  await window.mouse.move(5, 5);
+  await film.waitFor({ state: 'detached' });
+  await find('fal-admin-key-help').focus();
+  await film.waitFor();
+}, 120_000);

@@ -4,10 +4,15 @@ import {
 } from '../../shared/browser-safe-error.ts';
 import { fieldsOf } from '../../shared/fields.ts';
 import type { IpcErrorRecord } from '../../shared/page-bridge.ts';
+import { FAL_NEEDS_ADMIN_KEY } from '../../shared/provider-keys.ts';
 import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 
 /** Sentences of our own that tell the user more than the one for their status would. */
-const ownSentences = new Set(['Sign in to access projects', 'Sign in to improve prompts']);
+const ownSentences = new Set([
+  'Sign in to access projects',
+  'Sign in to improve prompts',
+  FAL_NEEDS_ADMIN_KEY,
+]);
 
 /** The record of any failure, with words fit to show. */
 export function normalizeIpcError(channel: string, thrown: unknown): IpcErrorRecord {

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { ProviderBalance } from '../../../shared/provider-keys.ts';
+import { FAL_NEEDS_ADMIN_KEY, type ProviderBalance } from '../../../shared/provider-keys.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
@@ -89,7 +89,7 @@ async function readFalBalance(key = ''): Promise<ProviderBalance> {
   const answer = await askWithKey(falAddress('api', '/v1/account/billing?expand=credits'), {
     headers: { Authorization: `Key ${key.trim()}` },
     describeRefusal: (status, reason) =>
-      status === 403 ? 'Fal balance requires an Admin API key' : (reason ?? `HTTP ${status}`),
+      status === 403 ? FAL_NEEDS_ADMIN_KEY : (reason ?? `HTTP ${status}`),
   });
   const { current_balance, currency } = (answer.credits ?? {}) as Record<string, unknown>;
   const amount = Number(current_balance ?? Number.NaN);

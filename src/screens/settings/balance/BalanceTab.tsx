@@ -1,6 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { useEffect } from 'react';
-import { isBalanceProvider } from '../../../../shared/provider-keys.ts';
+import { FAL_NEEDS_ADMIN_KEY, isBalanceProvider } from '../../../../shared/provider-keys.ts';
 import { PROVIDERS } from '../../../../shared/providers.ts';
 import {
   type ProviderKeyState,
@@ -12,6 +12,7 @@ import { Spinner } from '../../../ui/spinner.tsx';
 import settings from '../settings.module.css';
 import styles from './balance.module.css';
 import { loadProviderBalance, type ProviderBalanceView, useBalances } from './balances.ts';
+import { FalAdminKeyHelp } from './FalAdminKeyHelp.tsx';
 
 /** What is left in the person's own accounts, where their providers tell. */
 export function BalanceTab() {
@@ -68,7 +69,10 @@ function ProviderCard({ id, state, view }: ProviderCardProps) {
             {view.isLoading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
           </IconButton>
           {view.error ? (
-            <p className={settings.trouble}>{view.error}</p>
+            <p className={settings.trouble}>
+              {view.error}
+              {id === 'fal' && view.error === FAL_NEEDS_ADMIN_KEY && <FalAdminKeyHelp />}
+            </p>
           ) : (
             <p className={styles.amount}>
               {view.value ?? '—'}

@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { ownMediaUrl } from '../../../backend/media-url.ts';
+import styles from './balance.module.css';
+
+const FILM_ID = 'fal-admin-key-video-help';
+
+/** A short film of how one makes the key that may read the balance, for whoever rests on the "?". */
+export function FalAdminKeyHelp() {
+  const [isShown, setShown] = useState(false);
+  const show = () => setShown(true);
+  const hide = () => setShown(false);
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.help}
+        aria-label="How to add a Fal Admin API key"
+        aria-controls={FILM_ID}
+        aria-expanded={isShown}
+        data-testid="fal-admin-key-help"
+        onPointerEnter={show}
+        onPointerLeave={hide}
+        onFocus={show}
+        onBlur={hide}
+      >
+        ?
+      </button>
+      {isShown && (
+        <span ref={putOnTop} id={FILM_ID} popover="manual" role="tooltip" className={styles.film}>
+          <video
+            src={ownMediaUrl('./fal-admin.mp4')}
+            aria-label="How to create and add a Fal Admin API key"
+            preload="metadata"
+            autoPlay
+            muted
+            loop
+            playsInline
+          />
+        </span>
+      )}
+    </>
+  );
+}
+
+/** The settings would cut it off at their edge. */
+const putOnTop = (film: HTMLElement | null) => film?.showPopover();
