@@ -1,5 +1,8 @@
 import { create } from 'zustand';
 
+/** Says how a node that is held back gets on. */
+export const HELD_BACK = 'Use the example prompt to continue';
+
 /** The node that may not be generated yet: a lesson waits for its words. */
 const useGate = create<{ blockedNodeId?: string }>(() => ({}));
 

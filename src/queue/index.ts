@@ -30,6 +30,7 @@ import {
 import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
+import { HELD_BACK, isNodeGenerationBlocked } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
 import { describeWait, type Wait } from './queue-waits.ts';
@@ -110,9 +111,16 @@ generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
 
 const { triggerQueue, cancelQueueNode } = generationQueue;
 
+/** Tells why when a lesson holds one of the nodes back. */
+function isHeldBack(nodeIds: readonly string[]) {
+  const isHeld = nodeIds.some(isNodeGenerationBlocked);
+  if (isHeld) showNote(`${HELD_BACK}.`);
+  return isHeld;
+}
+
 /** What Generate does, wherever it is pressed: each after those of them that it needs. */
 export function generateNodes(nodeIds: readonly string[]) {
-  if (generationQueue.startNodes(nodeIds)) return;
+  if (isHeldBack(nodeIds) || generationQueue.startNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
   const index = indexNodes(canvas.getState().nodes);
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);
@@ -139,6 +147,7 @@ export function trimNow(nodeId: string) {
  * fail then: it says so at once.
  */
 export function queueNode(nodeId: string) {
+  if (isHeldBack([nodeId])) return;
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(nodeId);
   if (node && !saysEnough(node, index)) changeNode(nodeId, explainFailure(NO_WORDS));

@@ -3,6 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/make-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { combineNodes, splitNode } from '../document/stack-changes.ts';
+import { blockGeneration } from './generation-gate.ts';
 import { isExecuting } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';
 import { asSaved, createFakeProvider, createFakeStorage, openWindow } from './testing.ts';
@@ -420,4 +421,19 @@ test.each([
   });
   expect(states()).toEqual([]);
   expect(node('b').status).toBe('idle');
+});
+
+test('a node that a lesson holds back is not made until it is let go', async () => {
+  const { queue, provider, states, node } = await openWindow(chain);
+  blockGeneration('a');
+  const refused = { ok: false, enqueuedNodeIds: [], skippedNodeIds: ['a', 'b', 'c', 'other'] };
+  expect(queue.triggerQueue(all)).toMatchObject({
+    ...refused,
+    error: 'Generation is blocked for this tutorial step',
+  });
+  expect(queue.startNodes(['a'])).toBe(false);
+  expect([states(), provider.underWay(), node('a').status]).toEqual([[], [], 'idle']);
+  expect(queue.startNodes(['other'])).toBe(true);
+  blockGeneration(undefined);
+  expect(queue.startNodes(['a'])).toBe(true);
 });

@@ -2,6 +2,7 @@ import { Play } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
+import { HELD_BACK, useIsGenerationBlocked } from '../../queue/generation-gate.ts';
 import { Button } from '../../ui/button.tsx';
 import { chooseModel } from '../actions/choose-model.ts';
 import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions/improve-prompt.ts';
@@ -31,6 +32,7 @@ export function GenerationControls(props: GenerationControlsProps) {
   const { id, mediaType, choices, need, children, action, ways } = props;
   const recommendedModelIds = useNodeField(id, 'recommendedModelIds');
   const isLoading = useNodeField(id, 'status') === 'loading';
+  const isBlocked = useIsGenerationBlocked(id);
   const type = useNodeField(id, 'type');
   const { models } = choices;
   return (
@@ -58,7 +60,8 @@ export function GenerationControls(props: GenerationControlsProps) {
           <Button
             testId="node-generate-button"
             look="primary"
-            title="Generate"
+            title={isBlocked ? HELD_BACK : 'Generate'}
+            disabled={isBlocked}
             icon={<Play size={13} fill="currentColor" />}
             onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
           >

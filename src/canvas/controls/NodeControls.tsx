@@ -1,6 +1,7 @@
 import { type ComponentType, type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { useNodeField } from '../../document/store.ts';
+import { useIsGenerationBlocked } from '../../queue/generation-gate.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
 import { LinkControls } from './LinkControls.tsx';
@@ -49,7 +50,7 @@ function Panel({ id, isLink, children }: PanelProps) {
       aria-label={isLink ? 'Link' : 'Generation settings'}
       data-testid="node-controls"
       data-link-controls={isLink || undefined}
-      data-generation-blocked="false"
+      data-generation-blocked={useIsGenerationBlocked(id)}
       onPointerDown={keepFromCanvas}
       onDoubleClick={(event) => event.stopPropagation()}
     >
