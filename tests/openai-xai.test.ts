@@ -159,7 +159,7 @@ test.each([
     XAI_VIDEO,
     xaiVideo,
     { answer: { id: 1 } },
-    { message: 'xAI video API did not return request_id' },
+    { message: expect.stringContaining('may have been charged') },
   ],
 ])('%s is sent once, whatever happens to it', async (route, generate, fault, error) => {
   await sandbox.misbehave(route, fault);

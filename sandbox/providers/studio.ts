@@ -46,7 +46,7 @@ export function openStudio(dataDir: string) {
   const area: Area = {
     routes: {
       'GET /files/:name': (call) => {
-        call.notes.authorization = call.header('authorization');
+        call.notes.authorization = keyIn(call);
         const file = read(call.params.name ?? '');
         if (!file) throw new Refusal(404, 'No such file');
         return new Answer(file.bytes, { 'Content-Type': file.type });
@@ -57,7 +57,7 @@ export function openStudio(dataDir: string) {
         Object.assign(call.notes, {
           type,
           size: bytes.length,
-          authorization: call.header('authorization'),
+          authorization: keyIn(call),
         });
         keep(bytes, type, call.params.name);
         return {};
@@ -109,6 +109,10 @@ export function openStudio(dataDir: string) {
     close: () => clips.close(),
   };
 }
+
+/** Whatever the caller shows to be let in; files are there for everyone. */
+const keyIn = (call: Call) =>
+  ['authorization', 'x-api-key', 'x-goog-api-key'].map((name) => call.header(name)).join('');
 
 /** The whole address of one of this server's paths, as its caller reached it. */
 export const addressOf = (call: Call, path: string) => `http://${call.header('host')}${path}`;

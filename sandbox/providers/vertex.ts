@@ -71,6 +71,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     admit(call, 'us-central1');
     if (!VEO_MODELS.includes(model)) throw new Refusal(404, `Publisher Model ${model} not found.`);
     if (method === 'predictLongRunning') return film(call, model, body);
+    call.notes.asksFor = body.operationName;
     return readOperation(String(body.operationName));
   }
 

@@ -32,7 +32,8 @@ export async function fetchOfService(
     fetchPatiently(target, options, LARGEST_DOWNLOAD),
   );
   if (typeof answer !== 'string') return answer;
-  return boundedResponse(await fetchPublicly(answer), LARGEST_DOWNLOAD);
+  const { signal } = request;
+  return boundedResponse(await fetchPublicly(answer, { signal }), LARGEST_DOWNLOAD);
 }
 
 /** Follows where a host leads for as long as it leads to itself. A foreign address is only told. */

@@ -2,8 +2,8 @@ import { createFalClient, type FalClient } from '@fal-ai/client';
 import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { askService } from '../providers/ask-service.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { extractFalErrorMessage } from './answers.ts';
 
@@ -19,9 +19,16 @@ export function falAddress(host: keyof typeof HOSTS, path: string) {
   return withoutTrailingSlashes(process.env[setting] || url) + path;
 }
 
+interface FalRequest {
+  /** Begins the message of a refusal. */
+  failure: string;
+  method?: string;
+  body?: object;
+}
+
 export interface FalConnection {
   /** Asks the queue once; an answer that is no success throws with its status and body. */
-  ask(path: string, request: RequestInit & { failure: string }): Promise<unknown>;
+  ask(path: string, request: FalRequest): Promise<unknown>;
   storage: FalClient['storage'];
 }
 
@@ -37,28 +44,22 @@ export function configureFal(apiKey: string | undefined): FalConnection {
   };
   return {
     async ask(path, { failure, ...request }) {
-      const response = await fetchPatiently(falAddress('queue', path), { headers, ...request });
-      const { ok, status: statusCode } = response;
-      const answer = parse(await response.text());
+      const { ok, statusCode, retryAfterMs, text, json } = await askService(
+        falAddress('queue', path),
+        {
+          ...{ apiKey: credentials, headers, ...request },
+        },
+      );
       // The page of a proxy says nothing about a task, and must not pass for its end.
-      if (ok && answer) return answer;
+      if (ok && (json || !text)) return json ?? {};
       const fallback = `${failure}: HTTP ${ok ? 502 : statusCode}`;
-      throw new Failure(extractFalErrorMessage(answer, fallback), {
-        ...{ statusCode: ok ? 502 : statusCode, providerError: answer ?? {} },
-        retryAfterMs: retryAfterOf(response),
+      throw new Failure(extractFalErrorMessage(json, fallback), {
+        ...{ statusCode: ok ? 502 : statusCode, providerError: json ?? {} },
+        retryAfterMs,
       });
     },
     storage: createFalClient({ credentials, fetch: sendToStorage }).storage,
   };
-}
-
-/** Nothing for a text that is no JSON. */
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text || '{}');
-  } catch {
-    return undefined;
-  }
 }
 
 /** The file host takes uploads under addresses of their own, without the key. */

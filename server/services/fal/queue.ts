@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { followTask } from '../providers/follow-task.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import { MAY_HAVE_COST, type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import type { ImageAdapterRequest, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
   createFalTerminalError,
@@ -13,7 +13,6 @@ import { configureFal, type FalConnection } from './connection.ts';
 import type { FalModelCall } from './model-call.ts';
 
 const POLL_INTERVAL_MS = 1000;
-const LONGEST_ANSWER_MS = 60_000;
 /**
  * The backend ends its requests after 25 minutes, and the result has to be fetched as well; a task
  * that takes longer is left to recovery.
@@ -36,11 +35,12 @@ const submit = ({ endpoint, input }: FalModelCall, { ask }: FalConnection, watch
   paidRequest(
     'Fal',
     async () => {
-      const body = JSON.stringify(input);
       const failure = 'Fal queue submit failed';
-      const id = requestIdOf(await ask(`/${endpoint}`, { method: 'POST', body, failure }));
+      const id = requestIdOf(await ask(`/${endpoint}`, { body: input, failure }));
       if (id) return id;
-      throw new Failure(`Fal ${endpoint} accepted the request without returning a request id`);
+      throw new Failure(
+        `Fal ${endpoint} accepted the request without returning a request id. ${MAY_HAVE_COST}`,
+      );
     },
     watch,
   );
@@ -131,8 +131,7 @@ async function readTask(
   requestId: string,
 ): Promise<ProviderTaskRecord> {
   const path = pathOf(endpoint, requestId);
-  const read = (path: string, failure: string) =>
-    ask(path, { failure, signal: AbortSignal.timeout(LONGEST_ANSWER_MS) });
+  const read = (path: string, failure: string) => ask(path, { failure });
 
   const status = fieldsOf(await read(`${path}/status?logs=1`, 'Fal status failed'));
   const providerState =

@@ -2,8 +2,7 @@ import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { retryAfterOf } from '../../utils/http.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { askService } from '../providers/ask-service.ts';
 
 const addressFrom = (setting: string, otherwise: string) =>
   withoutTrailingSlashes(process.env[setting] || otherwise);
@@ -34,25 +33,22 @@ interface Question {
   signal?: AbortSignal;
 }
 
-export async function askKie(
-  address: string,
-  { apiKey, body, signal }: Question,
-): Promise<KieAnswer> {
-  const isForm = body?.constructor.name === 'FormData';
-  const response = await fetchPatiently(address, {
-    method: body ? 'POST' : 'GET',
+export async function askKie(address: string, question: Question): Promise<KieAnswer> {
+  const isForm = question.body?.constructor.name === 'FormData';
+  const {
+    ok,
+    statusCode: status,
+    retryAfterMs,
+    text,
+    json,
+  } = await askService(address, {
     headers: {
-      Authorization: `Bearer ${apiKey}`,
+      Authorization: `Bearer ${question.apiKey}`,
       ...(!isForm && { 'Content-Type': 'application/json' }),
     },
-    body: isForm ? (body as FormData) : body && JSON.stringify(body),
-    signal,
+    ...question,
   });
-  // An error may quote the request, and its text is shown and logged.
-  const text = (await response.text()).replaceAll(apiKey, '[redacted]');
-  const { ok, status } = response;
-  const retryAfterMs = retryAfterOf(response);
-  const raw = parse(text);
+  const raw = asObject(json);
   if (!raw) {
     const preview = text.slice(0, 300) || '(empty body)';
     throw new Failure(`Kie returned non-JSON response (HTTP ${status}): ${preview}`, {
@@ -73,14 +69,6 @@ export const refusalOf = (
   what: string,
   otherwise: string,
 ) => new Failure(`${what}: ${reason || otherwise}`, { statusCode, retryAfterMs });
-
-function parse(text: string): Fields | undefined {
-  try {
-    return asObject(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
-}
 
 /** What is left to spend, which only a good key may ask. */
 export async function readKieCredits(apiKey: string) {

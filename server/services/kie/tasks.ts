@@ -4,8 +4,6 @@ import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
 
-const READ_TIMEOUT_MS = 60_000;
-
 /** Google's Veo has tasks of a form of its own. */
 export type KieTaskKind = 'jobs' | 'veo';
 
@@ -30,9 +28,8 @@ export async function getKieJobTaskRecord({ taskId, modelId, apiKey }: Question)
   if (!apiKey) throw new Failure('Kie task recovery requires KIE_API_KEY');
   const isVeo = kieTaskKindOf(modelId) === 'veo';
   const path = isVeo ? '/api/v1/veo/record-info' : '/api/v1/jobs/recordInfo';
-  const answer = await askKie(kieAddress(`${path}?taskId=${encodeURIComponent(taskId)}`), {
-    ...{ apiKey, signal: AbortSignal.timeout(READ_TIMEOUT_MS) },
-  });
+  const address = kieAddress(`${path}?taskId=${encodeURIComponent(taskId)}`);
+  const answer = await askKie(address, { apiKey });
   const data = fieldsOf(answer.data);
   const label = modelId ? `Kie ${modelId}` : 'Kie task';
   const record = isVeo ? readVeoTask(answer, data) : readMarketTask(answer, data, label);

@@ -2,6 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { listOf, textOf } from '../../../shared/fields.ts';
 import { msFrom } from '../../utils/ms-from.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -27,7 +28,8 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
     ...{ apiKey, body, onStatus, recall, label: 'OpenRouter video generation' },
   });
   const taskId = textOf(order.id);
-  if (!taskId) throw new Failure('OpenRouter video generation returned no task id.');
+  if (!taskId)
+    throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_COST}`);
   const task = { providerTaskId: taskId, providerTaskKind: KIND };
   onStatus?.({
     ...{ ...task, phase: 'submitting', label: 'Submitting to OpenRouter' },

@@ -2,7 +2,7 @@ import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { retryAfterOf } from '../../utils/http.ts';
+import { askService } from '../providers/ask-service.ts';
 
 /** Nobody has published where the service is, so only the setting says it. */
 export const isPikaConfigured = () => Boolean(process.env.MORLAVEX_PIKA_API_URL);
@@ -16,36 +16,36 @@ export const keyHeaders = (apiKey: string) => ({ 'X-API-Key': apiKey });
 export const isPikaAddress = (address: string) =>
   URL.parse(address)?.origin === URL.parse(pikaAddress())?.origin;
 
-export async function fetchPika(path: string, apiKey: string, request: RequestInit = {}) {
+async function send(address: string, request: RequestInit) {
   // It comes with the first question, since it would hold up the start.
   const { fetchOfService } = await import('../../utils/public-fetch.ts');
-  return fetchOfService(pikaAddress(), pikaAddress() + path, {
-    ...request,
-    headers: { ...(request.headers as object), ...keyHeaders(apiKey) },
-  });
+  return fetchOfService(pikaAddress(), address, request);
 }
 
-interface Question {
+interface Request {
   apiKey: string;
-  /** Begins the message of a failure: "Pika job status". */
-  label: string;
   /** Sent with POST. */
   body?: object;
   headers?: Record<string, string>;
 }
 
-export async function askPika(
-  path: string,
-  { apiKey, label, body, headers }: Question,
-): Promise<Fields> {
-  const response = await fetchPika(path, apiKey, {
-    ...(body && { method: 'POST', body: JSON.stringify(body) }),
-    headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
+export const sendToPika = (path: string, { apiKey, body, headers }: Request) =>
+  askService(pikaAddress() + path, {
+    ...{ apiKey, body, send },
+    headers: {
+      ...{ ...headers, ...keyHeaders(apiKey) },
+      ...(body && { 'Content-Type': 'application/json' }),
+    },
   });
-  // An error may quote the request, and its text is shown and logged.
-  const answer = parse((await response.text()).replaceAll(apiKey, '[redacted]'));
-  const { ok, status } = response;
-  const retryAfterMs = retryAfterOf(response);
+
+interface Question extends Request {
+  /** Begins the message of a failure: "Pika job status". */
+  label: string;
+}
+
+export async function askPika(path: string, { label, ...request }: Question): Promise<Fields> {
+  const { ok, statusCode: status, retryAfterMs, json } = await sendToPika(path, request);
+  const answer = asObject(json);
   if (!answer) {
     const statusCode = status >= 400 ? status : 502;
     const message = `${label} returned invalid JSON (HTTP ${status}).`;
@@ -55,14 +55,6 @@ export async function askPika(
   if (ok || (textOf(answer.id) && answer.status === 'failed')) return answer;
   const failure = mapPikaFailure(answer, `${label} failed: HTTP ${status}`, status);
   throw Object.assign(failure, { retryAfterMs });
-}
-
-function parse(text: string) {
-  try {
-    return asObject(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
 }
 
 const TIMED_OUT: [number, string] = [504, 'Pika timed out while generating. Try again.'];

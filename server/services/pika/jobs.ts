@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import { MAY_HAVE_COST, type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askPika, isPikaAddress, isPikaRefusal, keyHeaders, mapPikaFailure, urlOf } from './api.ts';
 
@@ -29,7 +29,7 @@ export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: 
   );
   if (answer instanceof Failure) throw answer;
   if (textOf(answer.id)) return answer;
-  throw new Failure('Pika submit did not return a job id.', { statusCode: 502 });
+  throw new Failure(`Pika submit did not return a job id. ${MAY_HAVE_COST}`, { statusCode: 502 });
 }
 
 export interface PikaJobRecord extends ProviderTaskRecord {

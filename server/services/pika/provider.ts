@@ -2,12 +2,10 @@ import { Failure } from '../../../shared/failure.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
 import { requireCredential } from '../providers/require-credential.ts';
-import { fetchPika } from './api.ts';
+import { sendToPika } from './api.ts';
 import { generatePikaImage, generatePikaVideo } from './generate.ts';
 import { getPikaJobRecord } from './jobs.ts';
 import { isPikaImageModel, isPikaVideoModel } from './operations.ts';
-
-const KEY_CHECK_MS = 30_000;
 
 export const pika: GenerationProvider = {
   id: 'pika',
@@ -21,10 +19,7 @@ export const pika: GenerationProvider = {
   async checkKeys({ PIKA_API_KEY }) {
     const key = PIKA_API_KEY?.trim();
     if (!key) throw new Failure('Missing Pika API key');
-    const signal = AbortSignal.timeout(KEY_CHECK_MS);
-    const response = await fetchPika('/jobs/morlavex-key-check', key, { signal });
-    await response.body?.cancel();
-    const { ok, status: statusCode } = response;
+    const { ok, statusCode } = await sendToPika('/jobs/morlavex-key-check', { apiKey: key });
     // Only a good key hears that there is no such job.
     if (ok || statusCode === 404) return;
     const isRefused = statusCode === 401 || statusCode === 403;

@@ -1,8 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { retryAfterOf } from '../../utils/http.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { askService, lookTimeout } from '../providers/ask-service.ts';
 
 const runwareAddress = () =>
   withoutTrailingSlashes(process.env.MORLAVEX_RUNWARE_API_URL || 'https://api.runware.ai/v1');
@@ -27,14 +26,12 @@ export async function askRunware(
   apiKey: string,
   label: string,
 ): Promise<RunwareAnswer> {
-  const response = await fetchPatiently(runwareAddress(), {
-    method: 'POST',
+  const isOrder = task.taskType.endsWith('Inference');
+  const { ok, statusCode, retryAfterMs, json } = await askService(runwareAddress(), {
+    ...{ apiKey, body: [task], signal: isOrder ? undefined : lookTimeout() },
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-    body: JSON.stringify([task]),
   });
-  // An error may quote the request, and its text is shown and logged.
-  const answer = parse((await response.text()).replaceAll(apiKey, '[redacted]'));
-  const { ok, status: statusCode } = response;
+  const answer = Array.isArray(json) ? json : asObject(json);
   if (!answer) {
     throw new Failure(`${label} returned a non-JSON response (HTTP ${statusCode})`, {
       statusCode: ok ? 502 : statusCode,
@@ -45,21 +42,12 @@ export async function askRunware(
   const given = errors === undefined ? [] : [errors].flat().map(toError);
   const silent = { message: `HTTP ${statusCode}` };
   return {
-    ...{ items, statusCode, retryAfterMs: retryAfterOf(response) },
+    ...{ items, statusCode, retryAfterMs },
     errors: ok || given.length > 0 ? given : [silent],
   };
 }
 
 const toError = (error: unknown): Fields => asObject(error) ?? { message: textOf(error) };
-
-function parse(text: string): Fields | unknown[] | undefined {
-  try {
-    const answer: unknown = text ? JSON.parse(text) : {};
-    return Array.isArray(answer) ? answer : asObject(answer);
-  } catch {
-    return undefined;
-  }
-}
 
 /** The error of this task, or else the one that came in its place. */
 export const errorOf = ({ errors }: RunwareAnswer, taskUUID?: string) =>

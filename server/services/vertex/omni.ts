@@ -8,6 +8,7 @@ import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -27,7 +28,8 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   const body = await toOmniOrder(request);
   const { id, status } = await vertex.order('interactions', body, request);
   const interactionId = textOf(id);
-  if (!interactionId) throw new Failure('Google Vertex did not name the clip that it started.');
+  if (!interactionId)
+    throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
   onStatus?.({
     ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: textOf(status) },
     ...{ providerTaskId: interactionId, providerTaskKind: VERTEX_INTERACTION },

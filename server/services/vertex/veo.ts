@@ -2,6 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { getVideoReferenceImageLimit } from '../../../shared/providers.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -30,7 +31,7 @@ export async function generateVertexVeoVideo(request: Order<VideoAdapterRequest>
   const { name } = await vertex.order(`${modelPath(model)}:predictLongRunning`, body, request);
   const operationName = textOf(name);
   if (!operationName)
-    throw new Failure('Google Vertex did not name the operation that it started.');
+    throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
   onStatus?.({
     ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: 'running' },
     ...{ providerTaskId: operationName, providerTaskKind: VERTEX_OPERATION },

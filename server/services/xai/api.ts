@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { retryAfterOf } from '../../utils/http.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { asObject } from '../../../shared/fields.ts';
+import { askService } from '../providers/ask-service.ts';
 import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
@@ -26,26 +26,21 @@ export interface XaiAnswer {
 export const askXai = (path: string, question: Question) =>
   question.body ? paidRequest('xAI', () => ask(path, question), question) : ask(path, question);
 
-async function ask(path: string, { apiKey, label, body, signal }: Question) {
-  const response = await fetchPatiently(xaiAddress(path), {
-    method: body ? 'POST' : 'GET',
+async function ask(path: string, { apiKey, label, body, signal }: Question): Promise<XaiAnswer> {
+  const { ok, text, json, ...answered } = await askService(xaiAddress(path), {
+    ...{ apiKey, body, signal },
     headers: {
       Accept: 'application/json',
       Authorization: `Bearer ${apiKey}`,
       ...(body && { 'Content-Type': 'application/json' }),
     },
-    body: body && JSON.stringify(body),
-    signal,
   });
-  // An error may quote the request, and its text is shown and logged.
-  const text = (await response.text()).replaceAll(apiKey, '[redacted]');
-  const { ok, status: statusCode } = response;
-  const answer = parse(text);
-  if (ok) return answer ?? {};
+  const answer: XaiAnswer | undefined = asObject(json);
+  if (ok && answer) return answer;
   // The status tells whether a task that was accepted may still finish.
-  const retryAfterMs = retryAfterOf(response);
+  const statusCode = ok ? 502 : answered.statusCode;
   const fail = (reason: string) =>
-    new Failure(`${label} failed: ${reason}`, { statusCode, retryAfterMs });
+    new Failure(`${label} failed: ${reason}`, { ...answered, statusCode });
   if (!answer) throw fail(`HTTP ${statusCode}: ${text.slice(0, 300)}`);
   throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
 }
@@ -53,13 +48,3 @@ async function ask(path: string, { apiKey, label, body, signal }: Question) {
 /** What xAI says of a failure, if anything. */
 export const reasonIn = ({ error, message }: XaiAnswer) =>
   (typeof error === 'string' ? error : error?.message) || message;
-
-/** Nothing for a text that is no JSON. */
-function parse(text: string): XaiAnswer | undefined {
-  if (!text) return {};
-  try {
-    return (JSON.parse(text) as XaiAnswer | null) ?? {};
-  } catch {
-    return undefined;
-  }
-}

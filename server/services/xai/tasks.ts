@@ -4,8 +4,6 @@ import { taskEnded } from '../providers/follow-task.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
-const READ_TIMEOUT_MS = 60_000;
-
 /** Pictures and videos are read alike, each below a path of its own. */
 export type XaiTaskKind = 'images' | 'videos';
 
@@ -18,7 +16,7 @@ export interface XaiTask extends ProviderTaskRecord {
 export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string): Promise<XaiTask> {
   const what = kind === 'videos' ? 'video' : 'image';
   const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, {
-    ...{ apiKey, label: `xAI ${what} status`, signal: AbortSignal.timeout(READ_TIMEOUT_MS) },
+    ...{ apiKey, label: `xAI ${what} status` },
   });
   const media = kind === 'videos' ? [raw.video] : listOf(raw.data);
   const resultUrls = media.flatMap((one) => (fieldsOf(one).url as string) || []);

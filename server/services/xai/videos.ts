@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { followTask } from '../providers/follow-task.ts';
+import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -32,7 +33,7 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
   if (typeof taskId !== 'string' || !taskId) {
-    throw new Failure('xAI video API did not return request_id');
+    throw new Failure(`xAI video API did not return request_id. ${MAY_HAVE_COST}`);
   }
   onStatus?.({
     ...{ phase: 'running', label: 'Waiting on xAI', providerTaskId: taskId },

@@ -1,0 +1,53 @@
+import type { FormData, RequestInit, Response } from 'undici';
+import { retryAfterOf } from '../../utils/http.ts';
+import { fetchPatiently } from '../../utils/patient-fetch.ts';
+
+/** A question that costs nothing can be asked again, and others wait behind it. */
+const LONGEST_LOOK_MS = 60_000;
+export const lookTimeout = () => AbortSignal.timeout(LONGEST_LOOK_MS);
+
+export interface ServiceAnswer {
+  ok: boolean;
+  statusCode: number;
+  /** 0 when the service names no time to come back. */
+  retryAfterMs: number;
+  text: string;
+  /** What the text says as JSON; nothing for an empty one, or the page of a proxy. */
+  json: unknown;
+}
+
+interface Question {
+  apiKey: string;
+  /** With the key, as the service wants to see it. */
+  headers: Record<string, string>;
+  /** GET without a body, else POST. */
+  method?: string;
+  body?: object | FormData;
+  /** Without one, a question ends after a minute, and one with a body when its work is done. */
+  signal?: AbortSignal;
+  send?: (address: string, request: RequestInit) => Promise<Response>;
+}
+
+/** Sends one request to a media service, and reads what it says. */
+export async function askService(
+  address: string,
+  { apiKey, headers, body, method = body ? 'POST' : 'GET', signal, send }: Question,
+): Promise<ServiceAnswer> {
+  const isForm = body?.constructor.name === 'FormData';
+  const response = await (send ?? fetchPatiently)(address, {
+    ...{ method, headers, signal: signal ?? (body ? undefined : lookTimeout()) },
+    body: isForm ? (body as FormData) : body && JSON.stringify(body),
+  });
+  // An error may quote the request, and its text is shown and logged.
+  const text = (await response.text()).replaceAll(apiKey, '[redacted]');
+  const { ok, status: statusCode } = response;
+  return { ok, statusCode, retryAfterMs: retryAfterOf(response), text, json: parse(text) };
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

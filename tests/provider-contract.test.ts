@@ -1,0 +1,185 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createAppLocals } from '../server/app-locals.ts';
+import { MAY_HAVE_COST } from '../server/services/providers/paid-request.ts';
+import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { startBackend } from './backend.ts';
+import { drawClipsOnce } from './draw-clips-once.ts';
+import { type SeenRequest, shareProviderSandbox } from './provider-sandbox.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
+
+/** Pika is offered only where a setting leads to it. */
+vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
+
+/** Nobody has to wait between two looks at a task. */
+vi.mock('../shared/pause.ts', () => ({
+  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
+}));
+
+/** The files lie on another host than the service, as they mostly do. */
+vi.mock('../sandbox/providers/studio.ts', async (importOriginal) => {
+  const studio = await importOriginal<typeof import('../sandbox/providers/studio.ts')>();
+  const addressOf: typeof studio.addressOf = (call, path) => {
+    const address = studio.addressOf(call, path);
+    return path.startsWith('/files/') ? address.replace('127.0.0.1', 'localhost') : address;
+  };
+  return { ...studio, addressOf };
+});
+
+const VERTEX = '/vertex/v1beta1/projects/:project/locations/:location';
+const FAL = 'GET /fal/queue/:owner/:app/requests/:id/status';
+
+interface Service {
+  model: string;
+  order: string;
+  /** Where its tasks are asked for; the same route takes orders where it begins with POST. */
+  look?: string;
+  /** What an order is answered that has been taken without a name. */
+  nameless?: object;
+}
+
+const SERVICES: Service[] = [
+  { model: 'fal-nano-banana-pro', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
+  { model: 'fal-wan-3', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
+  {
+    ...{ model: 'grok-imagine-image-2.0', order: 'POST /xai/v1/images/generations' },
+    look: 'GET /xai/v1/images/:id',
+  },
+  {
+    ...{ model: 'grok-imagine-video-1.5', order: 'POST /xai/v1/videos/generations' },
+    ...{ look: 'GET /xai/v1/videos/:id', nameless: {} },
+  },
+  { model: 'openrouter-muse-image', order: 'POST /openrouter/v1/images' },
+  {
+    ...{ model: 'openrouter-wan-3', order: 'POST /openrouter/v1/videos' },
+    ...{ look: 'GET /openrouter/v1/videos/:id', nameless: {} },
+  },
+  {
+    ...{ model: 'kie-seedream-5-lite', order: 'POST /kie/api/v1/jobs/createTask' },
+    ...{ look: 'GET /kie/api/v1/jobs/recordInfo', nameless: { code: 200, data: {} } },
+  },
+  {
+    ...{ model: 'kie-veo3-fast', order: 'POST /kie/api/v1/veo/generate' },
+    ...{ look: 'GET /kie/api/v1/veo/record-info', nameless: { code: 200, data: null } },
+  },
+  ...['pika-muse-image', 'pika-wan-3'].map((model) => ({
+    ...{ model, order: 'POST /pika/v1/media/*operation', look: 'GET /pika/v1/media/jobs/:id' },
+    nameless: { status: 'queued' },
+  })),
+  ...['runware-ideogram-4-turbo', 'runware-wan-3'].map((model) => ({
+    ...{ model, order: 'POST /runware/v1', look: 'POST /runware/v1' },
+  })),
+  { model: 'vertex-gemini-flash', order: `POST ${VERTEX}/publishers/google/models/:method` },
+  {
+    ...{ model: 'vertex-veo-3.1-lite', nameless: { done: false } },
+    ...{ order: `POST ${VERTEX}/publishers/google/models/:method` },
+    look: `POST ${VERTEX}/publishers/google/models/:method`,
+  },
+  {
+    ...{ model: 'vertex-gemini-omni', order: `POST ${VERTEX}/interactions` },
+    ...{ look: `GET ${VERTEX}/interactions/:id`, nameless: { status: 'in_progress' } },
+  },
+  { model: 'gpt-image-2', order: 'POST /openai/v1/images/generations' },
+  { model: 'gemini-flash', order: 'POST /gemini/v1beta/interactions' },
+  { model: 'gemini-omni', order: 'POST /gemini/v1beta/interactions' },
+];
+
+const KEY = 'secret-of-ada-4711';
+const KEYS = Object.fromEntries(
+  ['FAL', 'GEMINI', 'KIE', 'OPENAI', 'OPENROUTER', 'PIKA', 'RUNWARE', 'XAI'].map((name) => [
+    `${name}_API_KEY`,
+    KEY,
+  ]),
+);
+const SECRETS = [KEY, PRIVATE_KEY.split('\n')[1]!];
+
+const sandbox = await shareProviderSandbox();
+let said: string;
+
+beforeAll(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'clips-'));
+  drawClipsOnce(folder);
+  return () => rmSync(folder, { recursive: true, force: true });
+});
+beforeEach(() => {
+  said = '';
+  for (const level of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((...parts) => {
+      said += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
+    });
+  }
+  vi.stubEnv('MORLAVEX_SANDBOX_FILES_URL', sandbox.url.replace('127.0.0.1', 'localhost'));
+});
+
+/** A person with all keys presses Generate once. */
+async function generate(model: string) {
+  const { libraryDir, jobs } = createGenerationBench();
+  const configDir = join(libraryDir, 'config');
+  mkdirSync(configDir);
+  const own = { ...KEYS, GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: SERVICE_ACCOUNT };
+  writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ own }));
+  const { call } = await startBackend(jobs, createAppLocals({ libraryDir, configDir }, {}));
+  const isClip = /video|wan|veo|omni/.test(model);
+  const identity = { workflowId: 'project', nodeId: 'node', jobId: 'job', runId: 'run' };
+  const wishes = { prompt: 'A fox', aspectRatio: '16:9', duration: 5 };
+  const { status, body } = await call(isClip ? 'generate-video' : 'generate-image', {
+    ...{ ...identity, ...wishes, [isClip ? 'videoModel' : 'imageModel']: model },
+  });
+  // Some orders are only taken, and asked about later.
+  const ask = async () => (await call('generation-status/node?workflowId=project&jobId=job')).body;
+  const end = status === 202 ? await vi.waitUntil(async () => ended(await ask()), PATIENCE) : body;
+  const told = said + JSON.stringify([body, end]);
+  expect(SECRETS.filter((secret) => told.includes(secret))).toEqual([]);
+  return end as { resultUrl?: string; error?: string };
+}
+
+const PATIENCE = { timeout: 7000, interval: 50 };
+const ended = (state: { status: string }) => state.status !== 'pending' && state;
+
+/** Some services are asked for a task where they take orders. */
+const isOrder = ({ notes: { task, asksFor } }: SeenRequest) =>
+  task ? task.taskType.endsWith('Inference') : !asksFor;
+const countOrders = async ({ order }: Service) =>
+  (await sandbox.requests(order)).filter(isOrder).length;
+
+const withTasks = SERVICES.filter(({ look }) => look);
+
+test.each(withTasks)(
+  '$model: a look that is never answered keeps nobody waiting, and foreign hosts see no key',
+  async (service) => {
+    const { order, look } = service;
+    const { timeout } = AbortSignal;
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 100));
+    if (look === order) await sandbox.misbehave(order, { delayMs: 1 });
+    await sandbox.misbehave(look!, { stall: true });
+    expect((await generate(service.model)).resultUrl).toMatch(/^\/library\//);
+    expect(await countOrders(service)).toBe(1);
+    const files = await sandbox.requests('GET /files/:name');
+    expect(files.filter(({ notes }) => notes.authorization)).toEqual([]);
+  },
+  8000,
+);
+
+const LOST = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }];
+
+test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', async (service) => {
+  const { model, order, nameless } = service;
+  const meet = async (fault: object) => {
+    await sandbox.reset();
+    await sandbox.misbehave(order, fault);
+    const { resultUrl, error = resultUrl } = await generate(model);
+    expect(await countOrders(service)).toBe(1);
+    return error;
+  };
+  const key = model.startsWith('vertex-') ? SERVICE_ACCOUNT : KEY;
+  expect(await meet({ status: 400, message: `No credit for ${key}` })).toMatch(
+    /No credit for \[redacted\]/,
+  );
+  // Its orders have names before they leave, and are found by them.
+  if (model.startsWith('runware-')) return expect(await meet({ cut: true })).toMatch(/^\/library/);
+  for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {
+    expect([fault, await meet(fault)]).toEqual([fault, expect.stringContaining(MAY_HAVE_COST)]);
+  }
+});
