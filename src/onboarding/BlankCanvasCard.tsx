@@ -53,7 +53,7 @@ export function BlankCanvasCard() {
     <LowerCard
       isDue={isDue}
       title="Build your first image-to-video shot"
-      text="Learn on a practice canvas, and unlock the Cinematic Motion Starter Pack."
+      text="Learn on a practice canvas, and earn a starter pack."
       error={error}
       testId="onboarding-blank-canvas-card"
     >
