@@ -3,7 +3,9 @@ import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { useAppearance } from '../../ui/appearance.ts';
+import { whenViewRests } from './resting-zoom.ts';
 import styles from './surface.module.css';
+import { surfaceSize } from './surface-element.ts';
 
 /** Coarser grids take over as one zooms out. */
 const LEVELS = [
@@ -18,38 +20,78 @@ const SPACINGS = { small: 10, medium: 14, large: 18 };
 const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
   clamp((zoom - level.minZoom) / (level.fullOpacityZoom - level.minZoom), 0, 1);
 
-/** Dots that stay fixed to the canvas. The view moves them without a render. */
+/** Pixels around the window for which there are dots as well. */
+const MARGIN = 256;
+/** On the way to another zoom, the dots themselves may be this much too large or too small. */
+const ZOOM_STEP = 0.1;
+
+/**
+ * Dots that stay fixed to the canvas. The view moves them without a render, and as one picture: they are
+ * drawn anew where that ends, and at every step of a zoom.
+ */
 export function DotGrid() {
   const spacing = useAppearance('backgroundSpacing');
   const grid = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const base = SPACINGS[spacing];
-    const place = ({ x, y, zoom }: Viewport) => {
-      const layers = [...(grid.current?.children ?? [])] as HTMLElement[];
-      for (const [i, level] of LEVELS.entries()) {
-        const layer = layers[i];
-        if (!layer) continue;
-        const size = base * level.step * zoom;
-        const opacity = gridOpacity(zoom, level);
-        layer.hidden = opacity === 0;
-        if (layer.hidden) continue;
-        layer.style.opacity = String(opacity);
-        layer.style.backgroundSize = `${size}px ${size}px`;
-        // A tile draws its dot in the middle, and the dot belongs on the canvas's own origin.
-        layer.style.backgroundPosition = `${x - size / 2}px ${y - size / 2}px`;
+    let drawn: Viewport;
+    const draw = (viewport: Viewport) => {
+      drawn = viewport;
+      if (!grid.current) return;
+      grid.current.style.transform = '';
+      drawDots(grid.current, base, viewport);
+    };
+    const follow = (viewport: Viewport) => {
+      const scale = viewport.zoom / drawn.zoom;
+      const x = viewport.x - drawn.x * scale;
+      const y = viewport.y - drawn.y * scale;
+      const { width, height } = surfaceSize();
+      const isFilled = (start: number, length: number) =>
+        start <= MARGIN * scale && start + (length + MARGIN) * scale >= length;
+      const isClose = Math.abs(scale - 1) < ZOOM_STEP;
+      if (!isClose || !isFilled(x, width) || !isFilled(y, height)) draw(viewport);
+      else if (grid.current) {
+        grid.current.style.transform = `translate(${x}px, ${y}px) scale(${scale})`;
       }
     };
-    place(canvas.getState().viewport);
-    return canvas.subscribe(({ viewport }, before) => {
-      if (viewport !== before.viewport) place(viewport);
-    });
+    draw(canvas.getState().viewport);
+    const stops = [
+      whenViewRests(() => draw(canvas.getState().viewport)),
+      canvas.subscribe(({ viewport }, before) => {
+        if (viewport !== before.viewport) follow(viewport);
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [spacing]);
 
   return (
-    <div ref={grid} className={styles.grid} aria-hidden>
+    <div
+      ref={grid}
+      className={styles.grid}
+      style={{ inset: -MARGIN, transformOrigin: `${MARGIN}px ${MARGIN}px` }}
+      aria-hidden
+    >
       {LEVELS.map(({ step }) => (
         <div key={step} className={styles.dots} />
       ))}
     </div>
   );
+}
+
+function drawDots(grid: HTMLElement, base: number, { x, y, zoom }: Viewport) {
+  const layers = [...grid.children] as HTMLElement[];
+  for (const [i, level] of LEVELS.entries()) {
+    const layer = layers[i];
+    if (!layer) continue;
+    const size = base * level.step * zoom;
+    const opacity = gridOpacity(zoom, level);
+    layer.hidden = opacity === 0;
+    if (layer.hidden) continue;
+    layer.style.opacity = String(opacity);
+    layer.style.backgroundSize = `${size}px ${size}px`;
+    // A tile draws its dot in the middle, and the dot belongs on the canvas's own origin.
+    layer.style.backgroundPosition = `${MARGIN + x - size / 2}px ${MARGIN + y - size / 2}px`;
+  }
 }

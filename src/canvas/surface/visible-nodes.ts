@@ -20,10 +20,11 @@ export interface DrawnNode {
 const MARGIN = 240;
 /**
  * How many cards may appear in one frame, so that neither a jump across the canvas nor a large selection
- * stalls it. One that only changes its form can wait for the hand to rest.
+ * stalls it. One that only changes its form can wait for the hand to rest, above all for less of it: who
+ * zooms out often comes back at once.
  */
 const NEW_CARDS = { full: 3, light: 20, place: 60 };
-const CHANGED_CARDS = { full: 1, light: 1, place: 60 };
+const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
 const AT_REST = { full: 6, light: 40, place: 120 };
 
 /** Between the two, cards stay in the form they have, so that they don't flicker. */

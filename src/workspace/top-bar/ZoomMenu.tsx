@@ -1,5 +1,6 @@
+import { useReadableZoom } from '../../canvas/surface/resting-zoom.ts';
 import { setViewport } from '../../canvas/surface/surface-element.ts';
-import { canvas, useCanvas } from '../../document/store.ts';
+import { canvas } from '../../document/store.ts';
 import { zoomViewport } from '../../document/viewport.ts';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
@@ -7,7 +8,7 @@ import styles from './top-bar.module.css';
 const PRESETS = [50, 75, 100, 125, 150];
 
 export function ZoomMenu() {
-  const percent = useCanvas(({ viewport }) => Math.round(viewport.zoom * 100));
+  const percent = useReadableZoom((zoom) => Math.round(zoom * 100));
   const zoomTo = (preset: number) => {
     const centre = { x: window.innerWidth / 2, y: window.innerHeight / 2 };
     setViewport(zoomViewport(canvas.getState().viewport, preset / 100, centre));
