@@ -1,45 +1,11 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser, Page } from 'playwright-core';
-import { build } from 'vite';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { createAppLocals } from '../server/app-locals.ts';
-import { openDatabase } from '../server/db/database.ts';
-import { createGenerationJobs } from '../server/db/generation-jobs.ts';
-import { createLibraryFolders } from '../server/services/library/library-dir.ts';
-import { createProfile, type Profile, signUp, submissions } from './application.ts';
-import { startBackend } from './backend.ts';
-import { launchBrowser } from './canvas-browser.ts';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { signUp, submissions } from './application.ts';
+import { serveBrowserPage } from './browser-page.ts';
 
-let profile: Profile;
-let pageDir: string;
-let browser: Browser;
-
-beforeAll(async () => {
-  profile = await createProfile();
-  pageDir = join(profile.folder, 'page');
-  for (const [name, value] of Object.entries(profile.cloud.settings)) vi.stubEnv(name, value);
-  await build({ logLevel: 'error', build: { outDir: pageDir, emptyOutDir: true } });
-  createLibraryFolders(profile.libraryDir);
-  browser = await launchBrowser();
-}, 120_000);
-
-afterAll(async () => {
-  await browser?.close();
-  await profile?.remove();
-});
-
-/** The page as the backend serves it, without the desktop application. */
-async function openPage() {
-  const jobs = createGenerationJobs(openDatabase(profile.libraryDir));
-  const { libraryDir, folder } = profile;
-  const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});
-  const { url } = await startBackend(jobs, locals, pageDir);
-  const page = await browser.newPage({ reducedMotion: 'reduce' });
-  onTestFinished(() => page.close());
-  await page.goto(url);
-  return page;
-}
+const { served, openPage } = serveBrowserPage();
 
 test('projects are kept by the backend, and the last words of a page that goes by the browser', async () => {
   const page = await openPage();
@@ -56,7 +22,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await page.getByTestId('projects-new').click();
   await page.getByTestId('topbar-new-save-and-new').click();
   await page.getByTestId('empty-hint').waitFor();
-  const folder = join(profile.libraryDir, 'workflows');
+  const folder = join(served.profile.libraryDir, 'workflows');
   const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   expect(files.filter((file) => file.includes('A lantern on the lake'))).toHaveLength(1);
 
@@ -83,43 +49,60 @@ test('a managed model draws once, however often the page is loaded anew', async 
   await place('A fox in the snow', 300);
   const picture = page.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   await picture.waitFor();
-  expect(readdirSync(join(profile.libraryDir, 'images')).join()).toMatch(/\.png/);
+  expect(readdirSync(join(served.profile.libraryDir, 'images')).join()).toMatch(/\.png/);
 
-  await fetch(`${profile.gateway.url}/sandbox/faults`, {
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
   });
   await place('A slow fox', 760);
-  await expect.poll(() => submissions(profile, 'A slow fox')).toBe(1);
+  await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
   await page.reload();
   await page.getByTestId('node-failure').getByText('may have been charged').waitFor();
   await picture.waitFor();
-  expect(await submissions(profile, 'A slow fox')).toBe(1);
-  expect(await submissions(profile, 'A fox in the snow')).toBe(1);
+  expect(await submissions(served.profile, 'A slow fox')).toBe(1);
+  expect(await submissions(served.profile, 'A fox in the snow')).toBe(1);
   const stored = await page.evaluate<string>('JSON.stringify({ ...localStorage })');
   expect(stored).not.toContain('sk-sandbox');
 }, 120_000);
 
-test('a tool of the image editor is paid for once, and given back when it fails', async () => {
+test('a tool of the image editor is paid for once, and given back when it fails or its page goes', async () => {
   const page = await openPage();
   const find = (name: string) => page.getByTestId(`image-edit-${name}`);
+  const misbehave = (fault: object) =>
+    fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+      method: 'POST',
+      body: JSON.stringify({ route: 'POST /v1/images/edits', ...fault }),
+    });
+  const isReleased = async (act: () => Promise<unknown>) => {
+    const released = page.waitForResponse((answer) => answer.url().endsWith('/release'));
+    await act();
+    // A page may still bring it on the way as it goes; then the next one finds nothing to give back.
+    expect([200, 404]).toContain((await released).status());
+  };
+  async function openUpscale() {
+    await page.getByTestId('canvas-node').click({ button: 'right' });
+    await page.getByTestId('context-menu-item-edit').click();
+    await find('tool-upscale').click();
+  }
   await signUp(page, 'dora@example.com');
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await page.getByTestId('context-menu-item-image').click();
   await page.getByTestId('node-prompt-input').fill('A lighthouse');
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('canvas-node').getByRole('img', { name: 'Generated' }).waitFor();
-  await page.getByTestId('canvas-node').click({ button: 'right' });
-  await page.getByTestId('context-menu-item-edit').click();
-  await find('tool-upscale').click();
-  await fetch(`${profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/edits', status: 400 }),
-  });
-  const released = page.waitForResponse((answer) => answer.url().endsWith('/release'));
-  await find('apply-upscale').click();
-  expect((await released).status()).toBe(200);
+  await openUpscale();
+  await misbehave({ status: 400 });
+  await isReleased(() => find('apply-upscale').click());
+
+  await misbehave({ stall: true });
   await expect.poll(() => find('apply-upscale').isEnabled()).toBe(true);
+  const ordered = page.waitForRequest((request) => request.url().endsWith('/v1/images/edits'));
+  await find('apply-upscale').click();
+  await ordered;
+  await isReleased(() => page.reload());
+
+  await openUpscale();
   await find('apply-upscale').click();
   const result = () => find('upscale-upscaled').getAttribute('aria-label');
   await expect.poll(result).toMatch(/^Crisp upscale\./);
@@ -134,11 +117,11 @@ test('the page tells of a newer build once, and loads it', async () => {
   const notice = page.getByText('New Morlavex update is ready');
   expect(await notice.count()).toBe(0);
 
-  const startPage = join(pageDir, 'index.html');
+  const startPage = join(served.pageDir, 'index.html');
   const built = readFileSync(startPage, 'utf8');
   const [style = ''] = /index-[\w-]+\.css/.exec(built) ?? [];
-  const stylesheet = readFileSync(join(pageDir, 'assets', style));
-  writeFileSync(join(pageDir, 'assets/index-newer.css'), stylesheet);
+  const stylesheet = readFileSync(join(served.pageDir, 'assets', style));
+  writeFileSync(join(served.pageDir, 'assets/index-newer.css'), stylesheet);
   writeFileSync(startPage, built.replace(style, 'index-newer.css'));
   await expect
     .poll(async () => {

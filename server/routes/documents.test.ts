@@ -87,7 +87,7 @@ test.each([
   expect(await ask(route, content)).toEqual([401, { error: 'Sign in to access projects' }]);
 });
 
-test('only a failed save tells its own status and code', async () => {
+test('a failed save tells its own status, and both a conflict and a damaged file their code', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   await ask('POST workflows', { id: 'b', account });
   expect(await ask('POST workflows', { id: 'b', account })).toEqual([
@@ -98,7 +98,7 @@ test('only a failed save tells its own status and code', async () => {
   writeFileSync(join(workflowsDir, 'damaged.json'), '{');
   expect(await ask(`GET workflows/damaged?${asAnna}`)).toEqual([
     500,
-    { error: expect.stringContaining('damaged') },
+    { error: expect.stringContaining('damaged'), code: 'DAMAGED_FILE' },
   ]);
   expect(log).toHaveBeenCalledWith('Load workflow error:', expect.any(Error));
 });

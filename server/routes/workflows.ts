@@ -51,9 +51,13 @@ export function workflowRoutes({ workflowsDir, sanitizeNodes }: Dependencies) {
   routes.get(
     '/:id',
     signedIn,
-    loggingFailures<OneDocument>('Load workflow error:', ({ params }, response) => {
-      answer(response, getWorkflowById(workflowsDir, params.id, response.locals.account));
-    }),
+    loggingFailures<OneDocument>(
+      'Load workflow error:',
+      ({ params }, response) => {
+        answer(response, getWorkflowById(workflowsDir, params.id, response.locals.account));
+      },
+      { ownStatus: true },
+    ),
   );
   routes.delete(
     '/:id',

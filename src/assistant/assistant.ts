@@ -59,6 +59,7 @@ export const assistant = createAssistant(
     fetch: fetchLocalBackend,
     openEventSource: openLocalBackendEventSource,
     getIdToken: getSignInIdToken,
+    mustBringSignIn: !window.morlavex,
     hasAgreed,
     modelTags: getModelTags,
     storage: localStorage,

@@ -70,3 +70,39 @@ test('in a browser a recording goes up as a form', async () => {
   expect((form.get('file') as File).name).toBe('voice.m4a');
   expect(form.get('durationSeconds')).toBe('1.5');
 });
+
+/** Reports what has gone up, and then answers. */
+const uploading = (shares: number[], status: number, responseText: string) =>
+  class {
+    upload: { onprogress?(progress: object): void } = {};
+    onload = () => {};
+    status = status;
+    responseText = responseText;
+    open() {}
+    setRequestHeader() {}
+    send() {
+      for (const loaded of shares) {
+        this.upload.onprogress?.({ lengthComputable: true, loaded, total: 100 });
+      }
+      this.onload();
+    }
+  };
+
+test('in a browser feedback tells at which screenshot it is, and whether it arrived', async () => {
+  const picture = { name: 'a.png', mediaType: 'image/png', dataUrl: 'data:image/png;base64,' };
+  const screenshots = Array(4).fill({ ...picture, kind: 'screenshot' });
+  const send = (onProgress: (done: number) => void) =>
+    createWebAuthClient('https://cloud').sendFeedback(
+      't',
+      { message: 'Hi', screenshots },
+      onProgress,
+    );
+  const done: number[] = [];
+  vi.stubGlobal('XMLHttpRequest', uploading([0, 30, 100], 200, '{"success":true}'));
+  await send((count) => done.push(count));
+  expect(done).toEqual([1, 2, 4]);
+  vi.stubGlobal('XMLHttpRequest', uploading([], 200, '{}'));
+  await expect(send(() => {})).rejects.toThrow('Failed to send feedback');
+  vi.stubGlobal('XMLHttpRequest', uploading([], 429, '{"error":"Later"}'));
+  await expect(send(() => {})).rejects.toThrow('Later');
+});

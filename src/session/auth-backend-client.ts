@@ -1,6 +1,6 @@
 import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
-import { fieldsOf } from '../../shared/fields.ts';
+import { fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
@@ -29,7 +29,12 @@ export interface AuthBackendClient {
     accepted: boolean,
     policyVersion: string,
   ): Promise<Record<string, unknown>>;
-  sendFeedback(idToken: string, feedback: Feedback): Promise<unknown>;
+  /** Tells how many of the screenshots have gone up, as far as that can be known. */
+  sendFeedback(
+    idToken: string,
+    feedback: Feedback,
+    onProgress: (done: number) => void,
+  ): Promise<unknown>;
   /** Answers with all that the service knows of the account's lessons. */
   recordOnboardingProgress(
     idToken: string,
@@ -94,6 +99,7 @@ const TIMEOUT_MS = 30_000;
 const TRANSCRIPTION_TIMEOUT_MS = 300_000;
 /** Four screenshots may be thirty million letters. */
 const FEEDBACK_TIMEOUT_MS = 300_000;
+const FEEDBACK_FAILED = 'Failed to send feedback';
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
 /** In a browser the page calls the account service itself. */
@@ -164,23 +170,25 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
       return { success: true };
     },
     setAgentDataConsent: (idToken, accepted, policyVersion) =>
-      send('/me/agent-data-consent', idToken, 'Could not save the Agent data agreement', {
+      send('/me/agent-data-consent', idToken, 'Failed to save Agent data agreement', {
         method: 'POST',
         headers: { ...JSON_BODY, ...timeZoneHeader() },
         body: JSON.stringify({ accepted, policyVersion }),
       }),
-    sendFeedback: (idToken, feedback) =>
-      send(
-        '/feedback',
-        idToken,
-        'Failed to send feedback',
-        {
-          method: 'POST',
-          headers: { ...JSON_BODY, ...timeZoneHeader() },
-          body: JSON.stringify(feedback),
-        },
-        FEEDBACK_TIMEOUT_MS,
-      ),
+    async sendFeedback(idToken, feedback, onProgress) {
+      requireBaseUrl(baseUrl);
+      const count = feedback.screenshots?.length ?? 0;
+      const { isOk, text } = await upload(`${baseUrl}/feedback`, {
+        headers: { ...JSON_BODY, ...timeZoneHeader(), Authorization: `Bearer ${idToken}` },
+        body: JSON.stringify(feedback),
+        onShare: (share) => onProgress(Math.max(1, Math.min(count, Math.ceil(share * count)))),
+      });
+      const answer = fieldsOf(parseJson(text));
+      if (isOk && answer.success === true) return answer;
+      throw new Failure(
+        filledTextOf(answer.message) ?? filledTextOf(answer.error) ?? FEEDBACK_FAILED,
+      );
+    },
     recordOnboardingProgress: (idToken, progress) =>
       send('/me/onboarding/progress', idToken, 'Failed to save onboarding progress', {
         method: 'POST',
@@ -189,6 +197,41 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
       }),
   };
 }
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+interface Upload {
+  headers: Record<string, string>;
+  body: string;
+  /** How much has gone up, from 0 to 1. */
+  onShare(share: number): void;
+}
+
+const upload = (url: string, { headers, body, onShare }: Upload) =>
+  new Promise<{ isOk: boolean; text: string }>((resolve, reject) => {
+    // `fetch` doesn't tell how far it is.
+    const request = new XMLHttpRequest();
+    request.timeout = FEEDBACK_TIMEOUT_MS;
+    request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+      if (lengthComputable) onShare(loaded / total);
+    };
+    request.onload = () =>
+      resolve({
+        isOk: request.status >= 200 && request.status < 300,
+        text: request.responseText,
+      });
+    request.onerror = () => reject(new Failure(FEEDBACK_FAILED));
+    request.ontimeout = request.onerror;
+    request.open('POST', url);
+    for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+    request.send(body);
+  });
 
 function requireBaseUrl(baseUrl: string) {
   if (!baseUrl) throw new Failure('APP_BACKEND_BASE_URL is not configured');

@@ -27,6 +27,7 @@ export function createSession(
     core,
     dependencies,
     settings,
+    onBrowserAuth !== undefined,
   );
   const polling = createManagedProviderPolling({
     getIdToken: signIn.getSignInIdToken,

@@ -9,6 +9,9 @@ export interface BrowserSignInSettings {
   returnScheme: string;
 }
 
+/** The sign-in screen shows it as it stands. */
+export const GOOGLE_NEEDS_APPLICATION =
+  'Signing in with Google needs the Morlavex desktop application. Use your email and password here.';
 const LONGEST_BROWSER_SIGN_IN_MS = 5 * 60_000;
 
 /** What the user can do about the session. */
@@ -16,6 +19,7 @@ export function createSignInActions(
   { store, resetSession, refreshSession, verifiedUserId }: SessionCore,
   { signIn, cloud }: SessionDependencies,
   { websiteBaseUrl, returnScheme }: BrowserSignInSettings,
+  hasWayBack: boolean,
 ) {
   const { getState, setState } = store;
   let newestAttempt = 0;
@@ -78,7 +82,9 @@ export function createSignInActions(
     putProvider,
 
     signInBrowser: () =>
-      attempt('Google sign-in failed', () => {
+      attempt('Google sign-in failed', async () => {
+        // The links of the website's sign-in open the application, never a page.
+        if (!hasWayBack) throw new Failure(GOOGLE_NEEDS_APPLICATION);
         setState({ phase: 'authenticating' });
         linkExpectedUntil = Date.now() + LONGEST_BROWSER_SIGN_IN_MS;
         const scheme = encodeURIComponent(returnScheme);

@@ -5,6 +5,16 @@ import { openApiProviders } from '../screens/api-providers/open-state.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
 import { project } from '../workflow/index.ts';
 
+/**
+ * The menu's own keys, for a browser, which has no such menu. Left alone, it would keep the page's file
+ * instead of the project.
+ */
+const BROWSER_KEYS: Partial<Record<string, MenuAction>> = {
+  s: 'save-canvas',
+  'shift+c': 'toggle-chat',
+  ',': 'open-api-providers',
+};
+
 /** Answers the entries of the application's menu. */
 export function useMenuActions(startNew: () => void) {
   const run = useEffectEvent((action: MenuAction) => {
@@ -20,5 +30,16 @@ export function useMenuActions(startNew: () => void) {
     };
     actions[action]();
   });
-  useEffect(() => window.morlavex?.onMenuAction(({ action }) => run(action)), []);
+  useEffect(() => {
+    if (window.morlavex) return window.morlavex.onMenuAction(({ action }) => run(action));
+    const onKey = (event: KeyboardEvent) => {
+      const key = `${event.shiftKey ? 'shift+' : ''}${event.key.toLowerCase()}`;
+      const action = BROWSER_KEYS[key];
+      if (!action || !(event.ctrlKey || event.metaKey) || event.altKey) return;
+      event.preventDefault();
+      run(action);
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, []);
 }

@@ -65,6 +65,22 @@ test('waits for what it had generated, also over a restart, for its own account 
   await until(assistant, runId, 'cancelled');
 });
 
+test('a run that waits for its person gets the sign-in of its own account alone', async () => {
+  const assistant = play([loadSkill, queueNodes]);
+  const { runId } = await askAssistant(assistant);
+  await until(assistant, runId, 'waiting_for_tool_results');
+  const next = restart(assistant);
+  const signInOf = () => next.runs.getRun(runId)!.modelOptions.idToken;
+  await expect(
+    next.resumeNewAgentGenerationRun(runId, { idToken: tokenOf('grace') }),
+  ).rejects.toMatchObject({ statusCode: 403 });
+  expect(signInOf()).toBeUndefined();
+  await next.resumeNewAgentGenerationRun(runId, { idToken: tokenOf('ada') });
+  expect(signInOf()).toBe(tokenOf('ada'));
+  expect(next.runs.getRun(runId)!.status).toBe('waiting_for_tool_results');
+  assistant.cancelNewAgentRun(runId);
+});
+
 test('a receipt that names no queue run fails its run instead of waiting for ever', async () => {
   const assistant = play([loadSkill, queueNodes]);
   const { runId } = await askAssistant(assistant);

@@ -9,7 +9,10 @@ import { liveRunOf } from './live-run.ts';
 import type { RunLoop } from './run-loop.ts';
 import { requireOwner, subjectOf } from './run-owner.ts';
 
-/** Takes up a run that an earlier process left waiting for generations, for the account that began it. */
+/**
+ * Takes up a run that an earlier process left waiting for generations, for the account that began it. One
+ * that waits for its person only gets the sign-in here: without a shell nobody else brings it.
+ */
 export function createRunResume(parts: {
   runs: RunStore;
   loop: RunLoop;
@@ -23,8 +26,10 @@ export function createRunResume(parts: {
     const run = parts.runs.getRun(runId);
     if (!run) throw new Failure('Run not found', { statusCode: 404 });
     const isWaiting = () => run.status === 'waiting_for_generation';
+    const isLackingSignIn = () =>
+      run.status === 'waiting_for_tool_results' && !run.modelOptions.idToken;
     const answer = (resumed: boolean) => ({ ok: true, status: run.status, resumed });
-    if (!isWaiting()) return answer(false);
+    if (!isWaiting() && !isLackingSignIn()) return answer(false);
 
     const idToken = textOf(given.idToken);
     if (!idToken) {
@@ -40,9 +45,10 @@ export function createRunResume(parts: {
       requireOwner(run, { subject, userId: account.userId });
     }
     // It may have been stopped while the account was asked.
-    if (!isWaiting()) return answer(false);
+    if (!isWaiting() && !isLackingSignIn()) return answer(false);
     run.modelOptions = { ...run.modelOptions, ...signIn };
     parts.runs.saveRunRecord(run);
+    if (!isWaiting()) return answer(false);
     parts.loop.scheduleAgentContinuation(run);
     return answer(true);
   };

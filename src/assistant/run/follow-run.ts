@@ -81,7 +81,9 @@ export function createRunFollower(parts: Parts) {
   async function isGoingOn(run: FollowedRun) {
     try {
       const { status } = await routes.getRun(run.runId);
-      if (status !== 'waiting_for_generation' || !isFollowed(run)) return true;
+      const isWithoutSignIn = surroundings.mustBringSignIn && status === 'waiting_for_tool_results';
+      if (status !== 'waiting_for_generation' && !isWithoutSignIn) return true;
+      if (!isFollowed(run)) return true;
       const idToken = await surroundings.getIdToken();
       if (!idToken) return false;
       const { ok } = await routes.resume(run.runId, { idToken, ...timeZone() });

@@ -11,6 +11,8 @@ export interface Surroundings {
   /** Follows the events under a path until the returned function is called. */
   openEventSource(path: string, listener: StreamListener): () => void;
   getIdToken(): Promise<string | null>;
+  /** Without a shell a restarted backend knows nobody's sign-in. */
+  mustBringSignIn?: boolean;
   /** Whether the account has agreed to what the assistant does with data. */
   hasAgreed(): boolean;
   modelTags(): readonly ModelTagEntry[];

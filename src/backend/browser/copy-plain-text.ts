@@ -1,6 +1,9 @@
 export async function copyPlainText(text: string) {
-  if (navigator.clipboard) return navigator.clipboard.writeText(text);
-  // Pages that didn't come over a safe connection have no clipboard of their own.
+  try {
+    return await navigator.clipboard.writeText(text);
+  } catch {
+    // A page that didn't come over a safe connection has no clipboard, and others may be refused it.
+  }
   const field = document.createElement('textarea');
   field.value = text;
   field.readOnly = true;
@@ -9,5 +12,5 @@ export async function copyPlainText(text: string) {
   field.select();
   const isCopied = document.execCommand('copy');
   field.remove();
-  if (!isCopied) throw new Error('The page may not use the clipboard.');
+  if (!isCopied) throw new Error('Clipboard copy was rejected');
 }

@@ -12,6 +12,19 @@ const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
 const prefixOf = (kind: 'draft' | 'queue') =>
   `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
 
+/** Each tab drafts for itself: two may have the same project open, and one not be able to save. */
+const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab}`;
+const tab = tabId();
+
+function tabId() {
+  const known = sessionStorage.getItem('morlavex.tab') ?? crypto.randomUUID();
+  sessionStorage.setItem('morlavex.tab', known);
+  return known;
+}
+
+const keysFrom = (start: string) =>
+  Object.keys(localStorage).filter((key) => key.startsWith(start));
+
 function readKey(key: string): KeptDraft | undefined {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
@@ -21,7 +34,7 @@ function readKey(key: string): KeptDraft | undefined {
 }
 
 const write = (draft: KeptDraft) =>
-  localStorage.setItem(keyOf('draft', draft.workflowId), JSON.stringify(draft));
+  localStorage.setItem(draftKey(draft.workflowId), JSON.stringify(draft));
 
 export function appendDraft({
   workflowId,
@@ -34,7 +47,7 @@ export function appendDraft({
   draft: CanvasDraft;
   start?: DraftStart;
 }) {
-  const earlier = start ? undefined : readKey(keyOf('draft', workflowId));
+  const earlier = start ? undefined : readKey(draftKey(workflowId));
   const kept = start ? { ...start, workflowId, openingId: opening.id, changes: [] } : earlier;
   if (kept?.openingId !== opening.id) {
     throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
@@ -42,25 +55,46 @@ export function appendDraft({
   write({ ...kept, changes: [...kept.changes, { version: opening.version, draft }] });
 }
 
-/** Nothing where everything has been saved. */
-export function readDraft(workflowId: string) {
-  const draft = readKey(keyOf('draft', workflowId));
-  return draft?.changes.length ? draft : undefined;
+const hasChanges = (draft?: KeptDraft) => draft !== undefined && draft.changes.length > 0;
+
+/** What another tab has left is from now on in the hands of this one. */
+function takeOver(draft: KeptDraft, key: string) {
+  const own = draftKey(draft.workflowId);
+  if (key === own || hasChanges(readKey(own))) return;
+  localStorage.removeItem(key);
+  write(draft);
 }
 
-export const discardDraft = (workflowId: string) =>
-  localStorage.removeItem(keyOf('draft', workflowId));
+/** Nothing where everything has been saved. */
+export function readDraft(workflowId: string) {
+  for (const key of [draftKey(workflowId), ...keysFrom(`${keyOf('draft', workflowId)}:`)]) {
+    const draft = readKey(key);
+    if (!draft || !hasChanges(draft)) continue;
+    takeOver(draft, key);
+    return draft;
+  }
+  return undefined;
+}
+
+export const discardDraft = (workflowId: string) => localStorage.removeItem(draftKey(workflowId));
+
+export function forgetProject(workflowId: string) {
+  for (const key of keysFrom(`${keyOf('draft', workflowId)}:`)) localStorage.removeItem(key);
+  keepQueue(workflowId, null);
+}
 
 /** The canvases that the account never saved. */
 export const readUnsavedDrafts = () =>
-  Object.keys(localStorage)
-    .filter((key) => key.startsWith(prefixOf('draft')))
-    .flatMap((key) => readKey(key) ?? [])
-    .filter(({ base, changes }) => !base && changes.length > 0);
+  keysFrom(prefixOf('draft')).flatMap((key) => {
+    const draft = readKey(key);
+    if (!draft || draft.base || !hasChanges(draft)) return [];
+    takeOver(draft, key);
+    return draft;
+  });
 
 /** The project was saved as this opening had it at this version; what came later stays. */
 export function settleDraft(workflowId: string, { id, version }: Opening, revision: number) {
-  const latest = readKey(keyOf('draft', workflowId));
+  const latest = readKey(draftKey(workflowId));
   const isOlder = latest?.openingId === id && (latest.changes.at(-1)?.version ?? 0) > version;
   if (isOlder) return;
   discardDraft(workflowId);

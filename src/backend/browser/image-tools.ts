@@ -15,10 +15,12 @@ import {
   REVE_ERROR_CODES,
 } from '../../../shared/reve-errors.ts';
 import { pageSettings } from '../page-settings.ts';
+import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
 import { askBackend, parseBackendResponse } from './ask-backend.ts';
 import type { BrowserHandlers } from './index.ts';
-import { managedSession } from './managed-session.ts';
+import { managedSession, onManagedSession } from './managed-session.ts';
+import { keepReserved, releaseLeft } from './open-reservations.ts';
 
 interface ImageEdit {
   /** As the gateway calls it. */
@@ -112,49 +114,68 @@ async function imageResponseToDataUrl(item: Fields) {
   }
 }
 
+function askForUsage(
+  { idToken, timezone }: Pick<ToolRequest, 'idToken' | 'timezone'>,
+  path: string,
+  body: object,
+) {
+  return fetch(`${pageSettings.cloudBaseUrl}/managed/usage/reservations${path}`, {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${idToken}`,
+      'Content-Type': 'application/json',
+      ...(timezone && { 'X-Morlavex-Timezone': timezone }),
+    },
+    body: JSON.stringify(body),
+  });
+}
+
+/** Answers whether the use is given back. */
+const releaseAs =
+  (person: Pick<ToolRequest, 'idToken' | 'timezone'>) => async (reservationId: string) => {
+    const path = `/${encodeURIComponent(reservationId)}/release`;
+    const answer = await askForUsage(person, path, {}).catch(() => undefined);
+    return answer?.ok || answer?.status === 404;
+  };
+
 /** Counts one use, and gives it back when it brings nothing. */
 async function runTool({ idToken, timezone, name, ...edit }: ToolRequest) {
   const { model } = edit;
+  const person = { idToken, timezone };
   const requestId = crypto.randomUUID();
-  const askForUsage = (path: string, body: object) =>
-    fetch(`${pageSettings.cloudBaseUrl}/managed/usage/reservations${path}`, {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${idToken}`,
-        'Content-Type': 'application/json',
-        ...(timezone && { 'X-Morlavex-Timezone': timezone }),
-      },
-      body: JSON.stringify(body),
-    });
-  let reservationId: string | undefined;
   try {
     const credential = await credentialFor(model, idToken);
     const use = { requestId, feature: 'image-tools', provider: 'fal', model, units: 1 };
-    const reserved = await parseBackendResponse<{ reservationId?: string }>(
-      await askForUsage('', use),
+    const { reservationId } = await parseBackendResponse<{ reservationId?: string }>(
+      await askForUsage(person, '', use),
       'Failed to reserve Reve usage',
     );
-    reservationId = reserved.reservationId;
     if (!reservationId) throw new Failure('The reservation has no id');
     const usage = { requestId, reservationId };
-    const picture = await callLiteLLMImageEdit(credential, edit, usage).catch(async (error) => {
-      if (error.statusCode !== 401) throw error;
-      return callLiteLLMImageEdit(await credentialFor(model, idToken, 'reve'), edit, usage);
-    });
-    await askBackend('/api/assets/images', {
-      body: { data: picture.imageDataUrl, prompt: name },
-      fallback: 'Failed to save asset history item',
-    }).catch((error) => {
-      console.warn('[AI Image Tool] The result is not in the history:', messageOf(error));
-    });
+    const work = async () => {
+      const picture = await callLiteLLMImageEdit(credential, edit, usage).catch(async (error) => {
+        if (error.statusCode !== 401) throw error;
+        return callLiteLLMImageEdit(await credentialFor(model, idToken, 'reve'), edit, usage);
+      });
+      await askBackend('/api/assets/images', {
+        body: { data: picture.imageDataUrl, prompt: name },
+        fallback: 'Failed to save asset history item',
+      }).catch((error) => {
+        console.warn('[AI Image Tool] The result is not in the history:', messageOf(error));
+      });
+      return picture;
+    };
+    const picture = await keepReserved(reservationId, work, releaseAs(person));
     return { ...picture, usageRequestId: requestId, usageReservationId: reservationId };
   } catch (error) {
-    if (reservationId) {
-      await askForUsage(`/${encodeURIComponent(reservationId)}/release`, {}).catch(() => {});
-    }
     throw Object.assign(error as Error, { requestId });
   }
 }
+
+onManagedSession(async () => {
+  const idToken = await browserAccount().idToken();
+  if (idToken) await releaseLeft(releaseAs({ idToken, ...timeZone() }));
+});
 
 async function answer(request: ToolRequest): Promise<ImageToolEnvelope> {
   try {

@@ -14,7 +14,7 @@ import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
 import { generationRecords as records } from './generation-records.ts';
-import { mediaCredential } from './managed-session.ts';
+import { mediaCredential, refuseForeignModel } from './managed-session.ts';
 
 const IMAGE_LINKS = 'image-links';
 const ASK_AGAIN_MS = 30_000;
@@ -85,6 +85,7 @@ export async function generateManaged(
   const model = 'imageModel' in request ? request.imageModel : (request as Video).videoModel;
   const known = records.find(jobId);
   if (known) return answerAgain(known);
+  refuseForeignModel(model);
   records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
   const keepTask = (providerTaskKind: string, providerTaskId: string) =>
     records.change(jobId, { providerTaskKind, providerTaskId });

@@ -1,6 +1,9 @@
 import type { AccountSession, ManagedScope } from '../../../shared/account-session.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../../shared/morlavex-managed-models.ts';
+import {
+  getMorlavexManagedMediaModel,
+  MORLAVEX_MANAGED_MEDIA_MODELS,
+} from '../../../shared/morlavex-managed-models.ts';
 
 interface Credential {
   apiKey?: string;
@@ -37,6 +40,7 @@ export function expectManagedSession() {
     if (status === 'ready' && credentials && asked === changes) {
       const providerSessions = credentials as WebManagedSession['providerSessions'];
       held = { baseUrl, userId, managedModels, providerSessions };
+      tellReady();
     }
     return { ...session, managedProvider: provider };
   };
@@ -44,7 +48,28 @@ export function expectManagedSession() {
 
 export const managedSession = () => held;
 
+let whenReady = async () => {};
+
+const tellReady = () => void whenReady().catch(() => {});
+
+/** For what can be done only once the person's keys are here. */
+export function onManagedSession(listener: () => Promise<void>) {
+  whenReady = listener;
+  if (held) tellReady();
+}
+
 const mediaGatewayIds = new Set(MORLAVEX_MANAGED_MEDIA_MODELS.map(({ gatewayId }) => gatewayId));
+
+/** Says so before anything is recorded or ordered. */
+export function refuseForeignModel(modelId = '') {
+  const { providerSessions: { media } = {}, managedModels = [] } = held ?? {};
+  const allowed = media?.models?.length ? media.models : managedModels;
+  const { gatewayId = '' } = getMorlavexManagedMediaModel(modelId) ?? {};
+  if (allowed.length === 0 || allowed.includes(gatewayId)) return;
+  throw new Failure(`Model ${modelId} is not available for this account.`, {
+    ...{ code: 'MANAGED_MODEL_UNAVAILABLE', statusCode: 403 },
+  });
+}
 
 /** Without a media key the chat key stands in, where it opens one of the media models. */
 export function mediaCredential() {

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import type {
   StoredDocument,
+  WorkflowDocument,
   WorkflowSaveResult,
   WorkflowSummary,
 } from '../../../shared/library-documents.ts';
@@ -10,6 +11,7 @@ import { askBackend } from './ask-backend.ts';
 import {
   appendDraft,
   discardDraft,
+  forgetProject,
   keepQueue,
   readDraft,
   readQueue,
@@ -52,7 +54,11 @@ export const projectHandlers: BrowserHandlers = {
   },
 
   'get-workflow': ({ workflowId }) =>
-    askBackend(asAccount(pathOf(workflowId)), { fallback: 'Failed to load workflow' }),
+    askBackend<WorkflowDocument>(asAccount(pathOf(workflowId)), {
+      fallback: 'Failed to load workflow',
+    }).catch((error) => {
+      throw error.statusCode === 404 ? Object.assign(error, { code: 'NOT_FOUND' }) : error;
+    }),
 
   'get-public-workflow': ({ workflowId }) =>
     askBackend<StoredDocument>(`/api/public-workflows/${encodeURIComponent(workflowId)}`, {
@@ -72,8 +78,7 @@ export const projectHandlers: BrowserHandlers = {
       method: 'DELETE',
       fallback: 'Failed to delete workflow',
     });
-    discardDraft(workflowId);
-    keepQueue(workflowId, null);
+    forgetProject(workflowId);
     return { success: true };
   },
 

@@ -21,6 +21,7 @@ interface Brought {
 }
 
 const NOTHING: Brought = { html: '', text: '', files: [] };
+const EMPTY: ClipboardContent = { text: '', html: '', imageDataUrl: '' };
 
 const broughtBy = (data: DataTransfer): Brought => ({
   html: data.getData('text/html'),
@@ -41,11 +42,17 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   const brought = event?.clipboardData && !copy ? broughtBy(event.clipboardData) : NOTHING;
   await copy;
 
-  let reading: Promise<ClipboardContent> | undefined;
+  // A browser would ask the person for leave, and tell no more than the event does.
+  const isAllBrought = brought !== NOTHING && !window.morlavex;
+  let reading: Promise<ClipboardContent> | undefined = isAllBrought
+    ? Promise.resolve(EMPTY)
+    : undefined;
+  let isRefused = false;
   const read = () => {
     reading ??= readClipboard().catch((error) => {
       console.debug('Clipboard IPC fallback failed:', error);
-      return { text: '', html: '', imageDataUrl: '' };
+      isRefused = error.name === 'NotAllowedError';
+      return EMPTY;
     });
     return reading;
   };
@@ -70,7 +77,11 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   const files = picture ? [await fileOf(picture)] : brought.files;
   const text = files.length > 0 || brought.text.trim() ? brought.text : (await read()).text;
   if (files.length === 0 && !text.trim()) {
-    showNote('There is nothing to paste. Copy nodes, a picture or a text first.');
+    showNote(
+      isRefused
+        ? 'Your browser keeps the clipboard from this page. Press Ctrl+V instead.'
+        : 'There is nothing to paste. Copy nodes, a picture or a text first.',
+    );
     return false;
   }
   if (canvas.getState().openings !== openings) return true;

@@ -228,14 +228,18 @@ function takePictures(event: ClipboardEvent) {
 }
 
 function Progress() {
-  const { phase, attachments } = useFeedback();
+  const { phase, attachments, uploading } = useFeedback();
   return (
     <div className={styles.progress} role="status" data-testid="feedback-submit-status">
       {phase === 'sending' ? (
         <>
           <Spinner size={18} />
           Submitting feedback
-          {attachments.length > 0 && <small>Uploading 1/{attachments.length}</small>}
+          {attachments.length > 0 && (
+            <small>
+              Uploading {uploading}/{attachments.length}
+            </small>
+          )}
         </>
       ) : (
         <>

@@ -34,6 +34,8 @@ const EMPTY = {
   attachments: [] as readonly FeedbackAttachment[],
   phase: 'idle' as 'idle' | 'sending' | 'sent',
   error: '',
+  /** At which of the pictures the upload is. */
+  uploading: 1,
 };
 
 /** What is written stays while the panel is folded. */
@@ -95,7 +97,7 @@ export const removeAttachment = (id: string) =>
 export async function sendFeedback() {
   const { message, attachments } = getState();
   if (!canSend(getState())) return;
-  setState({ phase: 'sending', error: '' });
+  setState({ phase: 'sending', error: '', uploading: 1 });
   try {
     const idToken = await getSignInIdToken();
     if (!idToken) throw new Failure('Sign in to send feedback');
@@ -103,11 +105,12 @@ export async function sendFeedback() {
       logs: getApiLogEntries().slice(0, LATEST_CALLS),
       workflowId: canvas.getState().workflowId,
     };
-    await authBackendClient.sendFeedback(idToken, {
+    const feedback = {
       message: message.trim(),
       screenshots: attachments.map(({ id: _, size: __, ...attachment }) => attachment),
       diagnostics: buildRunDataExport(latest, LONGEST_RUN_DATA),
-    });
+    };
+    await authBackendClient.sendFeedback(idToken, feedback, (uploading) => setState({ uploading }));
   } catch (error) {
     setState({ phase: 'idle', error: messageOf(error) || 'Could not send feedback' });
     return;

@@ -31,7 +31,7 @@ export function AccountTab({ session }: TabProps) {
           onChange={setDeveloperMode}
         />
       </SettingRow>
-      {window.morlavex && <LinkDownloads />}
+      <LinkDownloads />
       <AgentData session={session} />
     </>
   );

@@ -1,3 +1,5 @@
+import { GOOGLE_NEEDS_APPLICATION } from '../../session/sign-in-actions.ts';
+
 /** The first pattern found in the raw text gives the sentence. */
 const SENTENCES: [RegExp, string][] = [
   [/invalid-credential|wrong-password|user-not-found/i, 'That email or password is incorrect.'],
@@ -15,6 +17,7 @@ const SENTENCES: [RegExp, string][] = [
     /back from the browser/i,
     "This computer doesn't bring sign-ins back from the browser. Use your email and password.",
   ],
+  [/needs the Morlavex desktop application/, GOOGLE_NEEDS_APPLICATION],
   [/token|credential|auth/i, 'Your sign-in could not be completed. Try again.'],
 ];
 

@@ -1,0 +1,104 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { signUp } from './application.ts';
+import { serveBrowserPage } from './browser-page.ts';
+
+const { served, openPage } = serveBrowserPage();
+
+const words = (page: Page) => page.getByTestId('text-node-input');
+const saved = (page: Page) => page.getByText('Saved', { exact: true });
+
+async function write(page: Page, text: string) {
+  await words(page).fill(text);
+  await page.getByText('Edited', { exact: true }).waitFor();
+  await page.keyboard.press('Control+s');
+}
+
+/** The keys' own way is shut to a page that is not in front. */
+const PASTE = `{
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'Written elsewhere');
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+}`;
+
+test('what one tab could not save outlasts its reload, whatever the other tab does meanwhile', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const page = await openPage();
+  await signUp(page);
+  await page.evaluate(PASTE);
+  await write(page, 'A lantern');
+  await saved(page).waitFor();
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await write(other, 'Two lanterns');
+  await saved(other).waitFor();
+
+  await write(page, 'My lantern');
+  const conflict = page.getByText('This project was changed elsewhere.');
+  await conflict.waitFor();
+  await write(other, 'Three lanterns');
+  await saved(other).waitFor();
+  await page.reload();
+  await conflict.waitFor();
+  expect(await words(page).inputValue()).toBe('My lantern');
+  await page.getByRole('button', { name: 'Save as copy' }).click();
+  await saved(page).waitFor();
+  const folder = join(served.profile.libraryDir, 'workflows');
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  for (const text of ['My lantern', 'Three lanterns']) {
+    expect(files.filter((file) => file.includes(text))).toHaveLength(1);
+  }
+}, 120_000);
+
+/** A browser that lets nobody read its clipboard, and counts who wants to. */
+const CLOSED_CLIPBOARD = `
+  asked = 0;
+  navigator.clipboard.read = async () => {
+    asked += 1;
+    throw new DOMException('Read permission denied.', 'NotAllowedError');
+  };
+  undefined`;
+
+test('words are pasted by keys without leave, and pictures come down as files', async () => {
+  const page = await openPage();
+  await signUp(page, 'bea@example.com');
+  await page.evaluate(CLOSED_CLIPBOARD);
+  await page.evaluate(PASTE);
+  await expect.poll(() => words(page).inputValue()).toBe('Written elsewhere');
+  expect(await page.evaluate('asked')).toBe(0);
+  await page
+    .getByTestId('canvas-background')
+    .click({ button: 'right', position: { x: 40, y: 90 } });
+  await page.getByTestId('context-menu-item-paste').click();
+  await page.getByText('Press Ctrl+V instead').waitFor();
+
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 120, y: 120 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A fox in the snow');
+  await page.getByTestId('node-generate-button').click();
+  const picture = page.getByRole('img', { name: 'Generated' });
+  await picture.waitFor();
+  await page.evaluate('showSaveFilePicker = undefined');
+  const coming = page.waitForEvent('download');
+  await picture.click({ button: 'right' });
+  await page.getByTestId('context-menu-item-save-to-device').click();
+  expect((await coming).suggestedFilename()).toMatch(/\.(png|jpg)$/);
+}, 120_000);
+
+test('what needs the desktop application says so, and what does not is there', async () => {
+  const page = await openPage();
+  await page.getByTestId('sign-in-google').click();
+  await page.getByText('Google needs the Morlavex desktop application').waitFor();
+  expect(page.context().pages()).toHaveLength(1);
+  await signUp(page, 'cleo@example.com');
+  await page.getByTestId('topbar-settings').click();
+  await page.getByTestId('topbar-settings-mcp').click();
+  await page.getByText('Open Morlavex desktop to manage local agent connections.').waitFor();
+  await page.getByTestId('mcp-connect-close').click();
+  await page.getByTestId('account-button').click();
+  const chosen = page.waitForResponse((answer) => answer.url().endsWith('/cookie-browser'));
+  await page.getByLabel('Cookie browser').selectOption('auto');
+  expect((await chosen).status()).toBe(200);
+}, 120_000);
