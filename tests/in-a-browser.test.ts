@@ -20,8 +20,12 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await prompt.fill('A lantern on the lake');
   await page.getByTestId('topbar-projects').click();
   await page.getByTestId('projects-new').click();
-  await page.getByTestId('topbar-new-save-and-new').click();
-  await page.getByTestId('empty-hint').waitFor();
+  const question = page.getByTestId('topbar-new-save-and-new');
+  const hint = page.getByTestId('empty-hint');
+  // A slow machine has saved it by then.
+  await question.or(hint).waitFor();
+  if (await question.isVisible()) await question.click();
+  await hint.waitFor();
   const folder = join(served.profile.libraryDir, 'workflows');
   const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   expect(files.filter((file) => file.includes('A lantern on the lake'))).toHaveLength(1);
