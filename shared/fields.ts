@@ -27,5 +27,9 @@ export const textOf = (value: unknown) => (typeof value === 'string' ? value.tri
 /** The same where an empty text is as good as none. */
 export const filledTextOf = (value: unknown) => textOf(value) || undefined;
 
+/** Nothing for a number in a text, and for those that no JSON holds. */
+export const numberOf = (value: unknown) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
 export const withoutAbsent = <Given extends object>(fields: Given) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Given;

@@ -1,5 +1,5 @@
 import { Failure } from './failure.ts';
-import { type Fields, fieldsOf, filledTextOf, textOf } from './fields.ts';
+import { type Fields, fieldsOf, filledTextOf, numberOf, textOf } from './fields.ts';
 
 /** What can go wrong with the AI image tools. */
 export const REVE_ERROR_CODES = Object.freeze({
@@ -124,6 +124,3 @@ function technicalMessageOf(error: unknown, payload: Fields) {
   if (error instanceof Error) return error.message;
   return textOf(error) || textOf(payload.error) || 'AI image operation failed';
 }
-
-const numberOf = (value: unknown) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined;

@@ -1,5 +1,5 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { fieldsOf, textOf, withoutAbsent } from '../../../shared/fields.ts';
+import { fieldsOf, numberOf, textOf, withoutAbsent } from '../../../shared/fields.ts';
 
 const MOST_ATTACHMENTS = 12;
 const MOST_URLS = 8;
@@ -35,7 +35,6 @@ function sanitizeAttachment(given: unknown): AgentRunAttachment {
 }
 
 const cut = (value: unknown, length: number) => textOf(value).slice(0, length) || undefined;
-const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
 const isText = (value: unknown): value is string => typeof value === 'string';
 const urlOf = (value: unknown) => (isText(value) ? value : undefined);
 const urlsOf = (value: unknown) =>

@@ -1,6 +1,6 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { askService } from '../providers/ask-service.ts';
 
@@ -77,7 +77,7 @@ export async function readKieCredits(apiKey: string) {
   });
   const isUnauthorized = /unauthor/i.test(reason);
   if (!isUnauthorized && !statusCode && [undefined, null, 200].includes(code as number)) {
-    return typeof data === 'number' && Number.isFinite(data) ? data : null;
+    return numberOf(data) ?? null;
   }
   const status = isUnauthorized ? 401 : (statusCode ?? 400);
   const isRefused = status === 401 || status === 403;

@@ -1,5 +1,12 @@
 import { Failure } from '../../../shared/failure.ts';
-import { asObject, type Fields, fieldsOf, textOf, withoutAbsent } from '../../../shared/fields.ts';
+import {
+  asObject,
+  type Fields,
+  fieldsOf,
+  numberOf,
+  textOf,
+  withoutAbsent,
+} from '../../../shared/fields.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
@@ -94,15 +101,13 @@ export function extractKieResultUrls(result: Fields): string[] {
 
 /** Kie counts in credits of the account, not in money. */
 export function extractKieTaskUsage(data: Fields) {
-  const creditsConsumed = numberOf(data.creditsConsumed ?? data.credits_consumed);
+  const creditsConsumed = writtenNumberOf(data.creditsConsumed ?? data.credits_consumed);
   return withoutAbsent({
     creditsConsumed,
-    costTime: numberOf(data.costTime ?? data.cost_time),
-    providerCost: creditsConsumed ?? numberOf(data.cost ?? data.price ?? data.credits),
+    costTime: writtenNumberOf(data.costTime ?? data.cost_time),
+    providerCost: creditsConsumed ?? writtenNumberOf(data.cost ?? data.price ?? data.credits),
   });
 }
 
-function numberOf(value: unknown) {
-  const number = typeof value === 'number' ? value : Number(textOf(value) || Number.NaN);
-  return Number.isFinite(number) ? number : undefined;
-}
+/** Some of them come as texts. */
+const writtenNumberOf = (value: unknown) => numberOf(textOf(value) ? Number(value) : value);

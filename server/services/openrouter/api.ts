@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService } from '../providers/ask-service.ts';
 import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
@@ -42,7 +42,4 @@ export const reasonIn = ({ error, message, detail }: Fields) =>
   [error, fieldsOf(error).message, message, detail].map(textOf).find(Boolean);
 
 /** What a run has cost, where OpenRouter says so. */
-export function costOf({ usage }: Fields) {
-  const { cost } = fieldsOf(usage);
-  return typeof cost === 'number' && Number.isFinite(cost) ? cost : undefined;
-}
+export const costOf = ({ usage }: Fields) => numberOf(fieldsOf(usage).cost);

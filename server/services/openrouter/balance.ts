@@ -1,10 +1,7 @@
-import { fieldsOf } from '../../../shared/fields.ts';
+import { fieldsOf, numberOf } from '../../../shared/fields.ts';
 import type { ProviderBalance } from '../../../shared/provider-keys.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import { openRouterAddress } from './api.ts';
-
-const numberOf = (value: unknown) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : null;
 
 /** Only management keys may see the account; the others know their own limit. */
 export async function readOpenRouterBalance(key = ''): Promise<ProviderBalance> {
@@ -14,12 +11,12 @@ export async function readOpenRouterBalance(key = ''): Promise<ProviderBalance> 
   const account = await ask('/credits').catch(() => undefined);
   if (account) {
     const [credits, used] = [numberOf(account.total_credits), numberOf(account.total_usage)];
-    const amount = credits === null || used === null ? null : credits - used;
+    const amount = credits === undefined || used === undefined ? null : credits - used;
     return { amount, currency: 'USD', scope: 'account' };
   }
   const { limit_remaining: left, usage } = await ask('/key');
   return {
-    ...{ amount: numberOf(left), currency: 'USD', scope: 'key' },
-    ...{ unlimited: left === null, usage: numberOf(usage) },
+    ...{ amount: numberOf(left) ?? null, currency: 'USD', scope: 'key' },
+    ...{ unlimited: left === null, usage: numberOf(usage) ?? null },
   };
 }

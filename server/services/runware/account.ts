@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
-import { asObject, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { asObject, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { askRunware, errorOf, type RunwareTask, refusalOf } from './api.ts';
 
@@ -37,16 +37,13 @@ export async function getRunwareAccountDetails(
   if (!account) throw new Failure(`${label} returned no account details.`);
   const { balance } = account;
   const amount = numberOf(balance);
-  if (amount !== null) return { balance: { amount, freeBalance: null, currency: 'USD' } };
+  if (amount !== undefined) return { balance: { amount, freeBalance: null, currency: 'USD' } };
   if (!asObject(balance)) return { balance: null };
   const { amount: left, freeBalance, currency } = fieldsOf(balance);
   return {
     balance: {
-      ...{ amount: numberOf(left), freeBalance: numberOf(freeBalance) },
+      ...{ amount: numberOf(left) ?? null, freeBalance: numberOf(freeBalance) ?? null },
       currency: textOf(currency) || null,
     },
   };
 }
-
-const numberOf = (value: unknown) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : null;

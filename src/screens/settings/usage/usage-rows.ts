@@ -1,5 +1,5 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import { type Fields, fieldsOf } from '../../../../shared/fields.ts';
+import { type Fields, fieldsOf, numberOf } from '../../../../shared/fields.ts';
 import type { AccountRecord } from '../../../session/account-record.ts';
 
 /** One allowance of the managed services. */
@@ -13,8 +13,6 @@ export interface ManagedUsageRow {
   resetAt: unknown;
 }
 
-const numberOf = (value: unknown) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 const countOf = (value: unknown) => numberOf(value) ?? 0;
 const percentOf = (value: unknown) => {
   const percent = numberOf(value);
