@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import {
   type ProviderBalance as Balance,
-  CREDITS,
   isBalanceProvider,
 } from '../../../shared/provider-keys.ts';
 import { callShell } from '../../backend/shell.ts';
+import { formatBalance, isMoney } from '../../providers/format-balance.ts';
 import styles from './api-providers.module.css';
 
 /** What is left to spend, where a provider tells. */
@@ -30,7 +30,6 @@ export function ProviderBalance({ id }: { id: string }) {
 
 function describeBalance({ amount, currency }: Balance) {
   if (amount === null) return '';
-  if (currency === CREDITS) return `${amount.toLocaleString()} credits left`;
-  const money = new Intl.NumberFormat(undefined, { style: 'currency', currency }).format(amount);
-  return `${money} left`;
+  const left = formatBalance(amount, currency);
+  return isMoney(currency) ? `${left} left` : `${left} ${currency} left`;
 }

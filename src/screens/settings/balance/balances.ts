@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { messageOf } from '../../../../shared/failure.ts';
 import { isBalanceProvider, type ProviderBalance } from '../../../../shared/provider-keys.ts';
 import { callShell } from '../../../backend/shell.ts';
+import { formatBalance, isMoney } from '../../../providers/format-balance.ts';
 import { useProviderStatuses } from '../../../providers/provider-status.ts';
 
 export interface ProviderBalanceView {
@@ -28,17 +29,9 @@ export async function loadProviderBalance(id: string) {
 export function describeBalance(balance: ProviderBalance): ProviderBalanceView {
   const { amount, currency, scope, unlimited, usage } = balance;
   const used = typeof usage === 'number' ? ` · ${usage.toFixed(2)} used` : '';
-  const value = amount === null ? undefined : formatAmount(amount, currency);
+  const value = amount === null ? undefined : formatBalance(amount, currency);
   if (scope === 'key') {
     return { value: unlimited ? 'Unlimited' : value, detail: `API key cap${used}` };
   }
   return { value, detail: isMoney(currency) ? 'account balance' : currency };
 }
-
-/** Some count in credits of their own. */
-const isMoney = (currency: string) => /^[A-Z]{3}$/.test(currency);
-
-const formatAmount = (amount: number, currency: string) =>
-  isMoney(currency)
-    ? amount.toLocaleString(undefined, { style: 'currency', currency })
-    : amount.toLocaleString();
