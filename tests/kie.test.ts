@@ -144,6 +144,10 @@ test('pictures are ordered from models that take what is given', () => {
   });
   expect(picture('kie-gpt-image-1-5', { aspectRatio: '16:9' }).fields.aspect_ratio).toBe('1:1');
   expect(picture('kie-nano-banana-2-lite').fields.image_urls).toEqual([]);
+  const shapes = [undefined, 'Auto', '4:5', '3:4'].map(
+    (aspectRatio) => picture('kie-seedream-5-pro', { aspectRatio }).fields.aspect_ratio,
+  );
+  expect(shapes).toEqual(['16:9', '1:1', '1:1', '3:4']);
   expect(() => picture('kie-grok-imagine-image-2-0', { imageBase64Array })).toThrow(
     'Kie Grok Imagine Image 2.0 supports text-to-image only.',
   );

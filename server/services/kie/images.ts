@@ -16,6 +16,8 @@ interface KieImageModel {
   wantsPictures?: boolean;
   /** For whatever isn't in the catalog's list of shapes. */
   otherRatio: string;
+  /** Where nobody chose a shape, and another one than that is usual. */
+  usualRatio?: string;
   hasResolution?: boolean;
   fields?: Fields;
 }
@@ -26,7 +28,7 @@ const nanoBanana = (name: string, label: string): KieImageModel => ({
 });
 
 const seedream = (tier: string, label: string): KieImageModel => ({
-  ...{ label, pictures: 'image_urls', otherRatio: '1:1' },
+  ...{ label, pictures: 'image_urls', otherRatio: '1:1', usualRatio: '16:9' },
   names: [`seedream/5-${tier}-text-to-image`, `seedream/5-${tier}-image-to-image`],
   fields: { quality: 'basic', output_format: 'png' },
 });
@@ -74,12 +76,12 @@ export function toKieImageTask(request: ImageOrder): KieTaskOrder {
   const id = idOf(modelId);
   const entry = lookUp(MODELS, id);
   if (!entry) throw new Failure(`Unsupported Kie curated image model: ${modelId || '(empty)'}`);
-  const { label, names, pictures, wantsPictures, otherRatio, hasResolution } = entry;
+  const { label, names, pictures, wantsPictures, otherRatio, usualRatio, hasResolution } = entry;
   const { aspectRatios, maxInputImages = 0 } = findImageModel(id) ?? UNLISTED;
   const given = imageBase64Array.filter(Boolean);
   if (given.length > 0 && !pictures) throw new Failure(`${label} supports text-to-image only.`);
   const taken = given.slice(0, maxInputImages);
-  const ratio = aspectRatios.find((one) => one === aspectRatio && one !== 'Auto');
+  const ratio = aspectRatios.find((one) => one === (aspectRatio || usualRatio) && one !== 'Auto');
   const size = RESOLUTIONS.find((one) => one === resolution) ?? RESOLUTIONS[0];
   return {
     ...{ label, model: (taken.length > 0 && names[1]) || names[0] },
