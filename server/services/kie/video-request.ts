@@ -4,6 +4,7 @@ import { findOptionIgnoringCase, nearestNumber } from '../../../shared/options.t
 import { findVideoModel } from '../../../shared/providers.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import { sortReferences } from '../providers/references.ts';
 import type { KieTaskOrder } from './order.ts';
 
 export type VideoOrder = Order<VideoAdapterRequest>;
@@ -49,11 +50,7 @@ export const isKieVideoModel = (modelId: string) =>
 
 function read(id: string, request: VideoOrder): Given {
   const { imageBase64: first, lastFrameBase64: last, motionReferenceUrl: source } = request;
-  const [images, videos, audios] = [
-    request.referenceImages,
-    request.referenceVideos,
-    request.referenceAudios,
-  ].map((list = []) => list.filter(Boolean)) as [string[], string[], string[]];
+  const { images, videos, audios } = sortReferences(request);
   const { aspectRatios, resolutions, durations } = findVideoModel(id)!;
   const usual = aspectRatios.includes('Adaptive') ? 'Adaptive' : '16:9';
   const wanted = textOf(request.aspectRatio) || usual;

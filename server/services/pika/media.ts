@@ -3,6 +3,7 @@ import type {
   Order,
   VideoAdapterRequest,
 } from '../providers/provider-adapter.ts';
+import { sortReferences } from '../providers/references.ts';
 
 /** Pictures and clips are ordered alike. */
 export type PikaOrder = Order<ImageAdapterRequest & VideoAdapterRequest>;
@@ -18,15 +19,13 @@ export interface PikaMedia {
   audios: string[];
 }
 
-const filled = (list: readonly string[] = []) => list.filter(Boolean);
-
 export function sortMedia(order: PikaOrder): PikaMedia {
-  const images = filled(order.imageBase64Array ?? order.referenceImages);
-  const references = filled(order.referenceVideos);
-  const clip = order.motionReferenceUrl || references[0];
+  const references = sortReferences(order);
+  const images = order.imageBase64Array?.filter(Boolean) ?? references.images;
+  const clip = order.motionReferenceUrl || references.videos[0];
   return {
     ...{ first: order.imageBase64 || images[0], last: order.lastFrameBase64, images, clip },
-    videos: clip ? [...new Set([clip, ...references])] : [],
-    audios: filled(order.referenceAudios),
+    videos: clip ? [...new Set([clip, ...references.videos])] : [],
+    audios: references.audios,
   };
 }

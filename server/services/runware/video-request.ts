@@ -9,6 +9,7 @@ import {
 } from '../../../shared/providers.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import { sortReferences } from '../providers/references.ts';
 import { sizeFor } from './sizes.ts';
 import { RUNWARE_VIDEO_MODELS, type RunwareVideoModel } from './video-models.ts';
 
@@ -54,16 +55,12 @@ interface Media {
 /** A model without a place for the clip to edit or to extend takes it as a reference. */
 function sortMedia(request: VideoOrder, { takesSource }: RunwareVideoModel): Media {
   const { motionReferenceUrl: clip, videoMode = '' } = request;
-  const [images, videos, audios] = [
-    request.referenceImages,
-    request.referenceVideos,
-    request.referenceAudios,
-  ].map((list = []) => list.filter(Boolean)) as [string[], string[], string[]];
+  const { videos, ...references } = sortReferences(request);
+  if (!clip) return { ...references, videos };
   const others = videos.filter((video) => video !== clip);
-  if (!clip) return { images, videos, audios };
   return takesSource && GOES_ON_FROM_CLIP.includes(videoMode)
-    ? { source: clip, images, videos: others, audios }
-    : { images, videos: [clip, ...others], audios };
+    ? { ...references, source: clip, videos: others }
+    : { ...references, videos: [clip, ...others] };
 }
 
 function refuse(
