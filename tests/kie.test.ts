@@ -1,7 +1,9 @@
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
+import type { GenerationJob } from '../server/db/generation-jobs.ts';
 import { readKieCredits } from '../server/services/kie/api.ts';
 import { generateKieImage, toKieImageTask } from '../server/services/kie/images.ts';
+import { kie } from '../server/services/kie/provider.ts';
 import {
   extractKieResultUrls,
   extractKieTaskUsage,
@@ -57,6 +59,10 @@ test('a picture is uploaded once, ordered once and followed by its id', async ()
     undefined,
     task.taskId,
   ]);
+  const job = { providerTaskId: task.taskId, model: 'nano-banana-2' } as GenerationJob;
+  expect(await kie.tasks![0]!.recover(job, apiKey)).toMatchObject({
+    providerDetails: { taskId: task.taskId, endpoint: 'jobs', creditsConsumed: 12, costTime: 8 },
+  });
 });
 
 test('a refusal with the status of a success is one; a lost answer may have cost', async () => {

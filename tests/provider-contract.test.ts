@@ -132,7 +132,15 @@ async function generate(model: string) {
   const end = status === 202 ? await vi.waitUntil(async () => ended(await ask()), PATIENCE) : body;
   const told = said + JSON.stringify([body, end]);
   expect(SECRETS.filter((secret) => told.includes(secret))).toEqual([]);
-  return end as { resultUrl?: string; error?: string };
+  return { ...(end as { resultUrl?: string; error?: string }), jobs, call };
+}
+
+/** As after a killed backend: nothing is left of the order but the row that tells of its task. */
+async function findAgain({ jobs, call }: Awaited<ReturnType<typeof generate>>) {
+  const { resultUrl, resultUrls, completedAt, ...job } = jobs.getGenerationJob('job')!;
+  jobs.saveGenerationJob({ ...job, jobId: 'lost', nodeId: 'other', status: 'running' });
+  const { body } = await call('generation-status/other?workflowId=project&jobId=lost');
+  return body.resultUrl;
 }
 
 const PATIENCE = { timeout: 7000, interval: 50 };
@@ -147,14 +155,17 @@ const countOrders = async ({ order }: Service) =>
 const withTasks = SERVICES.filter(({ look }) => look);
 
 test.each(withTasks)(
-  '$model: a look that is never answered keeps nobody waiting, and foreign hosts see no key',
+  '$model: a result comes when a look is never answered, and again after a crash; foreign hosts see no key',
   async (service) => {
     const { order, look } = service;
     const { timeout } = AbortSignal;
     vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 100));
     if (look === order) await sandbox.misbehave(order, { delayMs: 1 });
     await sandbox.misbehave(look!, { stall: true });
-    expect((await generate(service.model)).resultUrl).toMatch(/^\/library\//);
+    const generated = await generate(service.model);
+    expect(generated.resultUrl).toMatch(/^\/library\//);
+    // Files are named by what is in them.
+    expect(await findAgain(generated)).toBe(generated.resultUrl);
     expect(await countOrders(service)).toBe(1);
     const files = await sandbox.requests('GET /files/:name');
     expect(files.filter(({ notes }) => notes.authorization)).toEqual([]);

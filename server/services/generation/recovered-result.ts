@@ -24,11 +24,12 @@ export async function saveRecoveredProviderResult(
 ): Promise<GenerationStatus> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
-  const { provider, providerId, providerState, draftId, resultCosts } = recovery;
+  const { provider, providerId, providerState, draftId, resultCosts, providerDetails } = recovery;
   const providerCost = recovery.cost ?? recovery.providerCost;
-  const ownDetails = providerCost !== undefined && {
-    [providerId]: { cost: providerCost, ...(resultCosts && { resultCosts }) },
+  const cost = providerCost !== undefined && {
+    ...{ cost: providerCost, ...(resultCosts && { resultCosts }) },
   };
+  const ownDetails = (cost || providerDetails) && { [providerId]: { ...providerDetails, ...cost } };
   const task = { providerTaskId, providerTaskKind };
   const identity = { generationJobId: jobId, workflowId, type, ...task };
   // Noted before it starts: a result that ends this process again and again is left alone.

@@ -5,7 +5,7 @@ import type { GenerationProvider } from '../providers/provider.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { readKieCredits } from './api.ts';
 import { generateKieImage, isKieImageModel } from './images.ts';
-import { getKieJobTaskRecord } from './tasks.ts';
+import { getKieJobTaskRecord, type KieTask, type KieTaskKind, kieTaskKindOf } from './tasks.ts';
 import { isKieVideoModel } from './video-request.ts';
 import { generateKieVideo } from './videos.ts';
 
@@ -48,13 +48,18 @@ export const kie: GenerationProvider = {
       resumes: ['image', 'video'],
       reads: ({ providerId, label, modelId }) =>
         providerId === 'kie' || label.includes('kie') || modelId.startsWith('kie-'),
-      recover: ({ providerTaskId: taskId = '', model: modelId }, apiKey) =>
-        getKieJobTaskRecord({ taskId, modelId, apiKey }),
+      async recover({ providerTaskId: taskId = '', model: modelId }, apiKey) {
+        const task = await getKieJobTaskRecord({ taskId, modelId, apiKey });
+        const { providerDetails } = describeTask({
+          ...{ ...task, taskId, providerTaskKind: kieTaskKindOf(modelId) },
+        });
+        return { ...task, providerDetails };
+      },
     },
   ],
 };
 
-function describeTask(task: Awaited<ReturnType<typeof generateKieImage>>) {
+function describeTask(task: KieTask & { taskId: string; providerTaskKind: KieTaskKind }) {
   const { taskId, providerTaskKind, creditsConsumed, costTime, providerCost: cost } = task;
   return {
     ...{ providerTaskId: taskId, providerTaskKind, providerCost: cost },

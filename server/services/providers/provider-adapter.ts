@@ -107,6 +107,8 @@ export interface ProviderTaskRecord {
   creditsConsumed?: number;
   costTime?: number;
   providerCost?: number;
+  /** What the result's description keeps under the provider's id, beside the cost. */
+  providerDetails?: Record<string, unknown>;
   draftId?: string;
   progress?: number;
   /** The provider's own answer: for logs, never shown. */
