@@ -144,6 +144,18 @@ test('clips are told by their task before the first wait, and found again later'
   expect(record.videoBuffer?.equals(omni.videoBuffer)).toBe(true);
 });
 
+test('a clip is ordered from the lasting model once its preview has ended', async () => {
+  const message = 'Publisher Model gemini-omni-1.1-flash-preview was not found.';
+  await sandbox.misbehave(INTERACTIONS, { status: 404, message });
+  const order = { apiKey, prompt: 'A boat', resolution: '360p', duration: 3 };
+  expect(await generateVertexOmniVideo(order)).toMatchObject({
+    apiModelId: 'gemini-omni-1.1-flash',
+  });
+  await sandbox.misbehave(INTERACTIONS, { status: 404, message: 'No such project' });
+  await expect(generateVertexOmniVideo(order)).rejects.toMatchObject({ httpStatus: 404 });
+  expect(await sandbox.requests(INTERACTIONS)).toHaveLength(3);
+});
+
 test.each([
   [{ done: true, response: { raiMediaFilteredReasons: ['Held back'] } }, 'error', 'Held back'],
   [{ done: true, response: {} }, 'error', 'Google Vertex completed without inline video data.'],

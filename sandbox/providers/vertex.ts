@@ -16,9 +16,12 @@ const IMAGE_SIZES: Record<string, string[]> = {
   'gemini-3.1-flash-image': ['512', '1K', '2K', '4K'],
   'gemini-3.1-flash-lite-image': ['1K'],
 };
-const OMNI_MODELS = new Map<string, Model>([
-  ['gemini-omni-1.1-flash-preview', { makes: 'video', images: 10, videos: 3 }],
-]);
+const OMNI_MODELS = new Map<string, Model>(
+  ['gemini-omni-1.1-flash-preview', 'gemini-omni-1.1-flash'].map((name) => [
+    name,
+    { makes: 'video', images: 10, videos: 3 },
+  ]),
+);
 const VEO_MODELS = ['veo-3.1-fast-generate-001', 'veo-3.1-lite-generate-001'];
 const INSTANCE = {
   prompt: isText,

@@ -193,7 +193,7 @@ export async function payGoogle(
 }
 
 /** "models/… is not found for API version v1beta": it may as well be an interaction that is gone. */
-function isAboutModel({ httpStatus, providerError }: Failure) {
+export function isAboutModel({ httpStatus, providerError }: Failure) {
   const { message } = fieldsOf(fieldsOf(providerError).error);
   return httpStatus === 404 && /\bmodels?\b/i.test(`${message}`);
 }

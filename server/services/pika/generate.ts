@@ -1,3 +1,4 @@
+import { Failure } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
 import type {
@@ -48,6 +49,8 @@ async function generate(order: PikaOrder, type: 'image' | 'video') {
     ...{ service: 'Pika', limitMs: LONGEST_WAIT_MS, pauseMs: PAUSE_MS, signal },
     describeEnd: ({ errorMessage = '', errorCode: code, statusCode, providerError }) =>
       taskEnded(errorMessage, { code, statusCode, providerError }),
+    describeTimeout: (cause) =>
+      new Failure('Pika generation timed out.', { statusCode: 504, cause }),
     onPending: ({ providerState }) => tell(`Task status: ${providerState}`, providerState),
   });
   return { ...task, media, apiModelId: operationPath };

@@ -4,6 +4,7 @@ import {
   getVideoReferenceImageLimit,
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
+import { isAboutModel } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
@@ -20,18 +21,28 @@ import { LONGEST_WAIT_MS, POLL_MS } from './veo.ts';
 export const VERTEX_OMNI = 'vertex-gemini-omni';
 export const VERTEX_INTERACTION = 'vertex-interactions';
 const API_MODEL = 'gemini-omni-1.1-flash-preview';
+/** The same under the name that stays when the preview ends. */
+const LASTING_MODEL = 'gemini-omni-1.1-flash';
 const LOCATION = 'global';
 
 export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest>) {
   const { apiKey, onStatus, signal } = request;
   const vertex = createClient(apiKey, LOCATION);
   const body = await toOmniOrder(request);
-  const { id, status } = await vertex.order('interactions', body, request);
-  const interactionId = textOf(id);
+  const orderFrom = async (model: string) => ({
+    model,
+    order: await vertex.order('interactions', { model, ...body }, request),
+  });
+  // An order that is refused for its model costs nothing.
+  const { order, model } = await orderFrom(API_MODEL).catch((error) => {
+    if (isAboutModel(error)) return orderFrom(LASTING_MODEL);
+    throw error;
+  });
+  const interactionId = textOf(order.id);
   if (!interactionId)
     throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
   onStatus?.({
-    ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: textOf(status) },
+    ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: textOf(order.status) },
     ...{ providerTaskId: interactionId, providerTaskKind: VERTEX_INTERACTION },
   });
   const { videoBuffer } = await followTask(
@@ -42,7 +53,7 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
         taskEnded(errorMessage || 'Google Vertex Gemini Omni generation failed.'),
     },
   );
-  return { videoBuffer: videoBuffer!, interactionId, apiModelId: API_MODEL };
+  return { videoBuffer: videoBuffer!, interactionId, apiModelId: model };
 }
 
 async function toOmniOrder(request: Order<VideoAdapterRequest>) {
@@ -71,7 +82,6 @@ async function toOmniOrder(request: Order<VideoAdapterRequest>) {
   }
   const seconds = Math.min(10, Math.max(3, Number(request.duration) || 8));
   return {
-    model: API_MODEL,
     input: [...images, ...videos, { type: 'text', text: prompt }],
     response_format: [
       {
