@@ -3,9 +3,22 @@ import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
 import type { StreamListener } from './stream-listener.ts';
 
+/** In a browser the server of the page is the backend. What browsers say of a lost one is for nobody. */
+async function fetchBesidePage(path: string, request: RequestInit) {
+  try {
+    return await fetch(path, request);
+  } catch (cause) {
+    if (!(cause instanceof TypeError)) throw cause;
+    throw new Failure(
+      "The server of this page can't be reached. Check your connection and try again.",
+      { code: 'BACKEND_UNREACHABLE', cause },
+    );
+  }
+}
+
 /** Asks the backend itself. Its address is asked for each time: one that was restarted has another. */
 export async function fetchLocalBackend(path: string, { headers, ...request }: RequestInit = {}) {
-  if (!window.morlavex) return fetch(path, { headers, ...request });
+  if (!window.morlavex) return fetchBesidePage(path, { headers, ...request });
   const { baseUrl, windowToken } = await callShell('backend-address');
   if (!baseUrl) throw new Failure('Embedded backend URL is not available');
   const withToken = new Headers(headers);

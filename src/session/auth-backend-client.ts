@@ -99,6 +99,7 @@ const TIMEOUT_MS = 30_000;
 const TRANSCRIPTION_TIMEOUT_MS = 300_000;
 /** Four screenshots may be thirty million letters. */
 const FEEDBACK_TIMEOUT_MS = 300_000;
+const UNREACHABLE = "Couldn't reach the account service. Check your connection and try again.";
 const FEEDBACK_FAILED = 'Failed to send feedback';
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
@@ -116,6 +117,8 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
       ...init,
       headers: { ...init.headers, Authorization: `Bearer ${idToken}` },
       signal: AbortSignal.timeout(timeoutMs),
+    }).catch((cause) => {
+      throw new Failure(UNREACHABLE, { code: 'ENETUNREACH', cause });
     });
     const body = await response.json().catch(() => ({}));
     if (response.ok) return body;

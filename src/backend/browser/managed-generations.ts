@@ -29,10 +29,20 @@ async function requireIdToken(purpose: string) {
   return idToken;
 }
 
+/** A browser doesn't tell why a request failed; without a network it has never left. */
+async function fetchOutside(url: string, request: RequestInit) {
+  const isOffline = !navigator.onLine;
+  try {
+    return await fetch(url, request);
+  } catch (error) {
+    throw isOffline ? new TypeError(messageOf(error), { cause: { code: 'ENETUNREACH' } }) : error;
+  }
+}
+
 /** The account service's answer as it comes, whatever its status. */
 async function askCloud(route: string, body: object, purpose: string) {
   const { timezone } = timeZone();
-  return fetch(`${pageSettings.cloudBaseUrl}/managed/media/${route}`, {
+  return fetchOutside(`${pageSettings.cloudBaseUrl}/managed/media/${route}`, {
     method: 'POST',
     headers: {
       Authorization: `Bearer ${await requireIdToken(purpose)}`,
@@ -48,6 +58,7 @@ const CHECK = 'check managed video status';
 
 const client = createMorlavexManagedMediaClient({
   getCredential: mediaCredential,
+  askGateway: fetchOutside,
   async repairCredential() {
     const idToken = await requireIdToken('use Morlavex managed models');
     await browserAccount().ensureManagedProvider(idToken, 'media');

@@ -2,27 +2,51 @@ import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
 } from '../../../shared/contracts/generation.ts';
+import { Failure } from '../../../shared/failure.ts';
 import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import { laterStatus } from '../../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
+import { pause } from '../../../shared/pause.ts';
 import { askBackend } from './ask-backend.ts';
 import type { BrowserHandlers } from './index.ts';
 import { generateManaged, managedStatus, recallManaged } from './managed-generations.ts';
 
 type Request = ImageGenerationRequest | VideoGenerationRequest;
 
-/** The order outlives a connection that breaks: its status then tells how it stands. */
+const ASK_AGAIN_MS = 1000;
+const QUESTIONS = 15;
+
+/** The order outlives a connection that breaks, and a backend that starts anew goes on with it. */
 async function generate(path: string, body: Request, fallback: string): Promise<GenerationAnswer> {
   try {
     return await askBackend(path, { body, fallback });
   } catch (error) {
     const { nodeId, workflowId, jobId } = body;
-    if (!(error instanceof TypeError) || !nodeId || !jobId) throw error;
-    const found = await backendStatus({ nodeId, workflowId, jobId }).catch(() => undefined);
-    const { status, ...fields } = found ?? {};
+    if (!wasLost(error) || !nodeId || !jobId) throw error;
+    const { status, ...fields } = await statusOnceBack({ nodeId, workflowId, jobId });
     if (status === 'success' || status === 'pending') return { status, ...fields };
+    if (status === 'error' && fields.errorMessage) throw new Failure(fields.errorMessage);
     throw error;
+  }
+}
+
+const wasLost = (error: unknown) => (error as Failure).code === 'BACKEND_UNREACHABLE';
+
+async function statusOnceBack(order: Payload<'generation-status'>) {
+  for (let asked = 1; ; asked += 1) {
+    try {
+      return await backendStatus(order);
+    } catch (cause) {
+      if (!wasLost(cause)) throw cause;
+      if (asked === QUESTIONS) {
+        throw new Failure(
+          "The server of this page can't be reached. It may have sent your order already, so look into the history once it is back before you run this again.",
+          { cause },
+        );
+      }
+      await pause(ASK_AGAIN_MS);
+    }
   }
 }
 

@@ -4,8 +4,10 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { signUp } from './application.ts';
 import { serveBrowserPage } from './browser-page.ts';
+import { shareProviderSandbox } from './provider-sandbox.ts';
 
 const { served, openPage } = serveBrowserPage();
+const providers = await shareProviderSandbox();
 
 const words = (page: Page) => page.getByTestId('text-node-input');
 const saved = (page: Page) => page.getByText('Saved', { exact: true });
@@ -101,4 +103,47 @@ test('what needs the desktop application says so, and what does not is there', a
   const chosen = page.waitForResponse((answer) => answer.url().endsWith('/cookie-browser'));
   await page.getByLabel('Cookie browser').selectOption('auto');
   expect((await chosen).status()).toBe(200);
+}, 120_000);
+
+async function placePicture(page: Page, prompt: string) {
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill(prompt);
+}
+
+test('an order with an own key outlasts its connection, and goes out once', async () => {
+  const page = await openPage();
+  await signUp(page, 'dora@example.com');
+  await page.keyboard.press('Control+,');
+  await page.getByTestId('api-provider-key-openai').fill('sk-own-secret-4321');
+  await page.keyboard.press('Enter');
+  await page.getByTestId('api-provider-delete-openai').waitFor();
+  await page.getByTestId('api-provider-close').click();
+  await placePicture(page, 'A fox in the snow');
+  await page.getByTestId('node-model-picker').click();
+  await page.getByTestId('model-picker-provider-openai').click();
+  await page.getByTestId('model-picker-option-openai-gpt-image-2').click();
+  await page.route('**/api/generate-image', async (route) => {
+    await route.fetch();
+    await route.abort('connectionreset');
+  });
+  await page.getByTestId('node-generate-button').click();
+  await page.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
+}, 120_000);
+
+test('without a network the page says what did not happen, and saves once there is one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const page = await openPage();
+  await signUp(page, 'emil@example.com');
+  await placePicture(page, 'A wolf');
+  await saved(page).waitFor();
+  await page.context().setOffline(true);
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('node-failure').getByText('nothing was ordered').waitFor();
+  const unsaved = page.getByText("The server of this page can't be reached.");
+  await unsaved.waitFor();
+  await page.context().setOffline(false);
+  await saved(page).waitFor();
+  expect(await unsaved.count()).toBe(0);
 }, 120_000);
