@@ -18,6 +18,14 @@ vi.mock('../shared/pause.ts', () => ({
   pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
 }));
 
+/** Nor for an answer that never comes. */
+vi.mock('../server/utils/within-silence.ts', async (importOriginal) => {
+  const { withinSilence } =
+    await importOriginal<typeof import('../server/utils/within-silence.ts')>();
+  const sooner: typeof withinSilence = (ms, work) => withinSilence(ms / 100, work);
+  return { withinSilence: sooner };
+});
+
 /** The files lie on another host than the service, as they mostly do. */
 vi.mock('../sandbox/providers/studio.ts', async (importOriginal) => {
   const studio = await importOriginal<typeof import('../sandbox/providers/studio.ts')>();

@@ -4,6 +4,7 @@ import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { withinSilence } from '../../utils/within-silence.ts';
 import { modelEnded } from '../providers/failures.ts';
 import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 
@@ -11,7 +12,8 @@ const GOOGLE_API = 'https://generativelanguage.googleapis.com';
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const CREDENTIALS = ['x-goog-api-key', 'authorization', 'cookie'];
-const LONGEST_READ_MS = 60_000;
+/** Finished pictures and clips may stand in an answer, and come slowly. */
+const LONGEST_SILENCE_MS = 60_000;
 
 export const googleApiAddress = (path: string) =>
   withoutTrailingSlashes(process.env.MORLAVEX_GEMINI_API_URL || GOOGLE_API) + path;
@@ -104,8 +106,13 @@ export async function fetchGoogleApi(
 
 const loadPublicFetch = async () => (await import('../../utils/public-fetch.ts')).fetchPublicly;
 
-async function parseJsonOrText(response: Response): Promise<unknown> {
-  const text = await response.text();
+async function readAnswer({ body }: Response, onPart: () => void): Promise<unknown> {
+  const parts: Uint8Array[] = [];
+  for await (const part of body ?? []) {
+    onPart();
+    parts.push(part);
+  }
+  const text = Buffer.concat(parts).toString();
   if (!text) return null;
   try {
     return JSON.parse(text);
@@ -118,16 +125,23 @@ interface Question extends RequestInit {
   /** What has failed when Google refuses: "Gemini Files API upload failed". */
   failure: string;
   requestSummary?: object;
+  /** For what is answered at once: an order is silent until its work is done. */
+  longestSilenceMs?: number;
 }
 
 /** An answer that is no refusal. */
 export async function sendToGoogle(
   address: string | URL,
-  { failure, requestSummary, ...options }: Question,
+  { failure, requestSummary, longestSilenceMs, ...options }: Question,
 ) {
-  const response = await fetchGoogleApi(address, options);
+  const ask = async (signal = options.signal, onPart = () => {}) => {
+    const response = await fetchGoogleApi(address, { ...options, signal });
+    return { response, answer: await readAnswer(response, onPart) };
+  };
+  const { response, answer } = await (longestSilenceMs
+    ? withinSilence(longestSilenceMs, ask)
+    : ask());
   const { ok, status: httpStatus, headers } = response;
-  const answer = await parseJsonOrText(response);
   if (ok) return { answer, headers };
   // No `statusCode`: the user then reads Google's own reason.
   throw new Failure(`${failure}: ${httpStatus}`, {
@@ -161,7 +175,7 @@ export const readFromGoogle = (
 ) =>
   askGoogle(address, {
     headers: { 'x-goog-api-key': apiKey },
-    signal: AbortSignal.timeout(LONGEST_READ_MS),
+    longestSilenceMs: LONGEST_SILENCE_MS,
     ...question,
   });
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { LARGEST_DOWNLOAD } from '../../utils/bounded-body.ts';
+import { withinSilence } from '../../utils/within-silence.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import { mayComeLater } from './follow-task.ts';
 import type { GeneratedMedia } from './provider-adapter.ts';
@@ -65,25 +66,17 @@ export const isOwnTrouble = (error: unknown) => (error as Failure).code === 'NOT
 type Address = Extract<GeneratedMedia, { url: string }>;
 
 /** However long it takes, as long as something comes. */
-async function download(address: Address, label: string, path: string) {
-  const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(), LONGEST_SILENCE_MS);
-  try {
-    const response = await open(address, silence.signal);
+const download = (address: Address, label: string, path: string) =>
+  withinSilence(LONGEST_SILENCE_MS, async (signal, onPart) => {
+    const response = await open(address, signal);
     const { ok, status: statusCode, body } = response;
     if (!ok) {
       await body?.cancel();
       throw new Failure(`${label} download failed: HTTP ${statusCode}`, { statusCode });
     }
-    await write(
-      path,
-      mediaIn(body ?? [], label, () => timer.refresh()),
-    );
+    await write(path, mediaIn(body ?? [], label, onPart));
     return response.headers.get('content-type') ?? '';
-  } finally {
-    clearTimeout(timer);
-  }
-}
+  });
 
 /** A key that a service wants to see stays with its own host, also when that host leads elsewhere. */
 async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortSignal) {

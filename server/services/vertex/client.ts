@@ -7,7 +7,8 @@ import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { parseCredentials, signIn } from './account.ts';
 
 export const SERVICE = 'Google Vertex';
-const LONGEST_READ_MS = 2 * 60_000;
+/** A finished clip stands in the answer, and may come slowly. */
+const LONGEST_SILENCE_MS = 2 * 60_000;
 const FAILURE = 'Google Vertex answered';
 
 /** Where Vertex AI runs a model. */
@@ -24,25 +25,23 @@ export function createClient(serviceAccountJson: string, location: Location) {
   const account = parseCredentials(serviceAccountJson);
   const project = `projects/${encodeURIComponent(account.projectId)}/locations/${location}`;
 
-  const send = (token: string, path: string, body?: object, signal?: AbortSignal) =>
+  const send = (token: string, path: string, body?: object, longestSilenceMs?: number) =>
     askGoogle(`${hostOf(location)}/${path}`, {
       method: body ? 'POST' : 'GET',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
       body: body && JSON.stringify(body),
-      ...{ signal, failure: FAILURE },
+      ...{ longestSilenceMs, failure: FAILURE },
     });
 
   return {
     /** What costs nothing. */
     async ask(path: string, body?: object) {
-      const signal = AbortSignal.timeout(LONGEST_READ_MS);
-      return send(await signIn(account), `${project}/${path}`, body, signal);
+      return send(await signIn(account), `${project}/${path}`, body, LONGEST_SILENCE_MS);
     },
 
     /** Google's own models belong to no project. */
     async readModel(model: string) {
-      const signal = AbortSignal.timeout(LONGEST_READ_MS);
-      return send(await signIn(account), modelPath(model), undefined, signal);
+      return send(await signIn(account), modelPath(model), undefined, LONGEST_SILENCE_MS);
     },
 
     /** The one request that costs money. */
