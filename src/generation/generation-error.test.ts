@@ -40,6 +40,14 @@ test.each([
     },
   },
   {
+    what: 'a prompt that a provider holds back, without a code of its own',
+    given: {
+      message: 'Kie failed: The prompt was flagged.',
+      ...{ providerId: 'kie', modelName: 'Seedance 2.5', statusCode: 500, code: 'INTERNAL_ERROR' },
+    },
+    shown: { message: 'Kie failed: The prompt was flagged.', detail: 'Kie · Seedance 2.5' },
+  },
+  {
     what: 'a provider without a reason',
     given: { message: 'The generation service is temporarily unavailable', providerId: 'fal' },
     shown: {

@@ -157,6 +157,8 @@ function refusedImageSentence(modelId: string) {
 
 /** No provider had a part in it, and a number explains nothing. */
 const DISK_FULL = 'enospc';
+/** Stands, with a status of 500, for a failure that has neither. */
+const NAMELESS = 'internal_error';
 
 /** Who failed, with what, in one line. */
 export const formatGenerationErrorContext = ({
@@ -165,9 +167,11 @@ export const formatGenerationErrorContext = ({
   statusCode,
   code,
 }: Pick<GenerationErrorSource, 'providerId' | 'modelName' | 'statusCode'> & { code?: string }) => {
-  if (code?.toLowerCase() === DISK_FULL) return undefined;
+  const name = code?.toLowerCase();
+  if (name === DISK_FULL) return undefined;
   const provider = normalizeProviderId(providerId);
-  const parts = [provider && labelOf(provider), modelName, statusCode, code];
+  const numbers = name !== NAMELESS ? [statusCode, code] : statusCode === 500 ? [] : [statusCode];
+  const parts = [provider && labelOf(provider), modelName, ...numbers];
   return parts.filter(Boolean).join(' · ') || undefined;
 };
 
