@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
-import { signUp } from './application.ts';
+import { signUp, submissions } from './application.ts';
 import { serveBrowserPage } from './browser-page.ts';
 import { shareProviderSandbox } from './provider-sandbox.ts';
 
@@ -53,6 +53,37 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
     expect(files.filter((file) => file.includes(text))).toHaveLength(1);
   }
 }, 120_000);
+
+test('a queue that two tabs see is ordered once', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const page = await openPage();
+  await signUp(page, 'finn@example.com');
+  await placePicture(page, 'A heron');
+  await page.keyboard.press('Escape');
+  await page.getByTestId('canvas-background').click({ position: { x: 30, y: 100 } });
+  for (let copies = 1; copies < 8; copies *= 2) {
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Control+d');
+  }
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', times: 8, delayMs: 4000 }),
+  });
+  await page.keyboard.press('Control+a');
+  await page
+    .getByTestId('canvas-node')
+    .first()
+    .click({ button: 'right', position: { x: 4, y: 40 } });
+  await page.getByTestId('context-menu-item-generate').click();
+  await expect.poll(() => submissions(served.profile, 'A heron')).toBe(5);
+  const other = await page.context().newPage();
+  await other.goto('/');
+  for (const tab of [other, page]) {
+    const pictures = tab.getByRole('img', { name: 'Generated' });
+    await expect.poll(() => pictures.count(), { timeout: 60_000 }).toBe(8);
+  }
+  expect(await submissions(served.profile, 'A heron')).toBe(8);
+}, 180_000);
 
 /** A browser that lets nobody read its clipboard, and counts who wants to. */
 const CLOSED_CLIPBOARD = `

@@ -61,7 +61,10 @@ test('a managed model draws once, however often the page is loaded anew', async 
   });
   await place('A slow fox', 760);
   await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
-  await page.reload();
+  const question = page.waitForEvent('dialog');
+  const reloaded = page.reload();
+  await (await question).accept();
+  await reloaded;
   await page.getByTestId('node-failure').getByText('may have been charged').waitFor();
   await picture.waitFor();
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);

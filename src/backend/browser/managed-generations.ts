@@ -84,6 +84,12 @@ const underWay = new Map<
   { recall: AbortController; report?: ManagedGeneration['report'] }
 >();
 
+/** A picture comes with the answer to its order, and would be lost with the page that waits for it. */
+window.addEventListener('beforeunload', (event) => {
+  const isLosable = (jobId: string) => !records.find(jobId)?.providerTaskId;
+  if ([...underWay.keys()].some(isLosable)) event.preventDefault();
+});
+
 /** One page at a time works on an order. The browser gives it free when that page goes. */
 const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;
 
@@ -100,7 +106,7 @@ export async function generateManaged(
   records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
   const keepTask = (providerTaskKind: string, providerTaskId: string) =>
     records.change(jobId, { providerTaskKind, providerTaskId });
-  return navigator.locks.request(lockOf(jobId), () =>
+  const order = () =>
     run(jobId, (watch) =>
       type === 'image'
         ? client.generateImage(request, {
@@ -111,8 +117,12 @@ export async function generateManaged(
             ...watch,
             onTask: (task) => keepTask(task.providerTaskKind, task.providerTaskId),
           }),
-    ),
-  );
+    );
+  // Two tabs with the same queue may come to this order in the same moment.
+  return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, (lock) => {
+    const begun = records.find(jobId);
+    return lock || !begun ? order() : (describeGenerations([begun]) as GenerationAnswer);
+  });
 }
 
 type Video = Payload<'video-generation'>;
