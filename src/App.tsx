@@ -11,6 +11,7 @@ import { EmptyHint } from './canvas/view/EmptyHint.tsx';
 import { closeViews } from './document/open-view.ts';
 import { useCanvas } from './document/store.ts';
 import { watchLinks } from './links/index.ts';
+import { Onboarding } from './onboarding/Onboarding.tsx';
 import { useTutorialView } from './onboarding/tutorial-view.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
 import { resumeGenerations } from './queue/index.ts';
@@ -89,6 +90,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <EditNodePicture />
       <ApiProvidersModal />
       <SettingsModal session={session} {...useTutorialView()} />
+      <Onboarding accountId={accountId} />
       {useDeveloperMode() && <FeedbackDialog />}
     </main>
   );

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { signUp, startApplication } from './application.ts';
@@ -46,10 +46,7 @@ const NEIGHBOURS = [
   ...['history-panel', 'account-button', 'topbar'],
 ];
 
-// Nothing follows an account's lessons before that.
-const isWired = existsSync(join(import.meta.dirname, '../src/onboarding/Onboarding.tsx'));
-
-describe.runIf(isWired)('a new account', () => {
+describe('a new account', () => {
   const running = runApplication({ isNewcomer: true });
   const { find, reload, arriveWithProject, startNewCanvas } = createHelpers(running);
 

@@ -41,13 +41,20 @@ export function mergeServerProgress(
   const hasBegun = Boolean(
     startedAt || skippedAt || completedAt || (status && status !== 'not_started'),
   );
+  const known = tutorial.steps.flatMap(({ id }) => (completedSteps[id] ? [id] : []));
+  // Asked for before the latest steps were taken, and answered after they were told.
+  const isOutdated =
+    restartCount < state.restartCount ||
+    (restartCount === state.restartCount &&
+      (known.length < state.completedStepIds.length ||
+        (state.status === 'completed' && !completedAt)));
   const isOwnNewer =
     record.pendingServerUpdates.length > 0 ||
+    (state.status !== 'not_started' && isOutdated) ||
     (state.status === 'in_progress' && completedAt && !state.completedAt) ||
     (state.status !== 'not_started' && !hasBegun);
   if (isOwnNewer) return { ...record, state: { ...state, ...rewarded } };
 
-  const known = tutorial.steps.flatMap(({ id }) => (completedSteps[id] ? [id] : []));
   // Begun anew elsewhere, it has no steps yet.
   const isTheirs = known.length > 0 || restartCount > state.restartCount;
   const completed = isTheirs ? known : state.completedStepIds;

@@ -1,3 +1,4 @@
+import { Failure } from '../../shared/failure.ts';
 import { dataUrlOf } from '../backend/data-url.ts';
 import { saveMedia } from '../backend/media.ts';
 import { ownMediaUrl } from '../backend/media-url.ts';
@@ -8,6 +9,7 @@ import { ownMediaUrl } from '../backend/media-url.ts';
  */
 export async function keepSample(path: string, type: 'images' | 'videos', prompt: string) {
   const sample = await fetch(ownMediaUrl(`.${path}`));
+  if (!sample.ok) throw new Failure(`The sample ${path} is missing`);
   const data = await dataUrlOf(await sample.blob());
   const { url } = await saveMedia({ type, data, prompt, isListed: false });
   return url;

@@ -1,4 +1,4 @@
-import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import {
   QUICKSTART_TUTORIAL,
   TUTORIAL_EXAMPLE_PROMPTS,
@@ -31,13 +31,15 @@ export interface Situation {
   isApiProvidersOpen: boolean;
   isAssistantOpen: boolean;
   isMorlyBuilding: boolean;
+  /** The person is asked first what Morly may do with their data. */
+  isAgreementAwaited: boolean;
   managedModels: 'ready' | 'coming' | 'away';
 }
 
 export interface LessonHands {
   completeStep(id: TutorialStepId): void;
   finishMorlyLater(): void;
-  writePrompt(nodeId: string, prompt: string): void;
+  writePrompt(nodeId: string, words: NodePatch): void;
   /** Puts a sample in place of what a service has not made. */
   useSample(node: WorkflowNode): void;
   closeApiProviders(): void;
@@ -73,18 +75,23 @@ export function getTutorialStepContent(
         ? 'video_node_connected'
         : step;
 
-  /** The panel under a node, or the node while something else is selected. */
-  const inPanelOf = (node: WorkflowNode | undefined, testId: string) =>
-    partOf(node, now.selectedNodeId === node?.id ? testId : 'canvas-node-card');
+  /** A node shows its panel and its connectors only while it is selected. */
+  const atNode = (node: WorkflowNode | undefined, testId: string, body: string) =>
+    now.selectedNodeId === node?.id
+      ? { targetSelector: partOf(node, testId), body }
+      : {
+          targetSelector: partOf(node, 'canvas-node-card'),
+          body: `Select the ${node?.type} node first: its settings and connectors appear.`,
+        };
 
   /** Waiting for what is generated, with a way on when nothing comes. */
-  const generating = (node: WorkflowNode | undefined) => {
+  const generating = (node: WorkflowNode | undefined, meanwhile: string, before: string) => {
     const isUnderWay = !isReviewed && node !== undefined && isNodeAtWork(node);
     return {
       isUnderWay,
-      targetSelector: isUnderWay
-        ? partOf(node, 'canvas-node-card')
-        : inPanelOf(node, 'node-generate-button'),
+      ...(isUnderWay
+        ? { targetSelector: partOf(node, 'canvas-node-card'), body: meanwhile }
+        : atNode(node, 'node-generate-button', before)),
       ...(node &&
         hasFailed(node) && {
           helperText: 'That didn’t work. Generate again, or go on with a sample.',
@@ -109,22 +116,30 @@ export function getTutorialStepContent(
     case 'image_prompt_filled':
       return {
         title: 'Describe the first frame',
-        body: 'Look around the settings and type whatever you like. To go on, use the example prompt.',
-        targetSelector: inPanelOf(image, 'node-controls'),
+        ...atNode(
+          image,
+          'node-controls',
+          'Look around the settings and type whatever you like. To go on, use the example prompt.',
+        ),
         primaryLabel: 'Use example prompt',
         onPrimary() {
-          if (image) hands.writePrompt(image.id, TUTORIAL_EXAMPLE_PROMPTS.image);
+          if (image)
+            hands.writePrompt(image.id, {
+              prompt: TUTORIAL_EXAMPLE_PROMPTS.image,
+              aspectRatio: '16:9',
+            });
           hands.completeStep(step);
         },
       };
 
     case 'image_result_applied': {
-      const { isUnderWay, ...rest } = generating(image);
+      const { isUnderWay, ...rest } = generating(
+        image,
+        'Your first frame is being made. That usually takes a few seconds.',
+        'Press Generate on the Image node. It uses Morlavex Image Lite, which comes with your account.',
+      );
       return {
         title: isUnderWay ? 'Generating the first frame' : 'Generate the first frame',
-        body: isUnderWay
-          ? 'Your first frame is being made. That usually takes a few seconds.'
-          : 'Press Generate on the Image node. It uses Morlavex Image Lite, which comes with your account.',
         ...rest,
       };
     }
@@ -132,17 +147,26 @@ export function getTutorialStepContent(
     case 'video_connector_opened':
       return {
         title: 'Connect the image to another node',
-        body: 'Select the connector on the right side of the Image node to choose what comes next.',
-        targetSelector: partOf(image, 'node-connector-right'),
+        ...atNode(
+          image,
+          'node-connector-right',
+          'Select the connector on the right side of the Image node to choose what comes next.',
+        ),
       };
 
     case 'video_node_connected':
       return {
         title: 'Choose a Video node',
-        body: 'Select Video. The image is connected by itself, and the new node stays selected.',
-        targetSelector: now.isConnectorMenuOpen
-          ? byTestId('context-menu-item-video-node')
-          : partOf(image, 'node-connector-right'),
+        ...(now.isConnectorMenuOpen
+          ? {
+              body: 'Select Video. The image is connected by itself, and the new node stays selected.',
+              targetSelector: byTestId('context-menu-item-video-node'),
+            }
+          : atNode(
+              image,
+              'node-connector-right',
+              'Press the connector once more, then select Video.',
+            )),
       };
 
     case 'video_inputs_reviewed':
@@ -156,31 +180,32 @@ export function getTutorialStepContent(
     case 'video_prompt_filled':
       return {
         title: 'Direct the motion',
-        body: 'Look around the inputs, the models that fit them and the settings. To go on, use the example prompt.',
-        targetSelector: inPanelOf(video, 'node-controls'),
+        ...atNode(
+          video,
+          'node-controls',
+          'Look around the inputs, the models that fit them and the settings. To go on, use the example prompt.',
+        ),
         primaryLabel: 'Use example prompt',
         onPrimary() {
-          if (video) hands.writePrompt(video.id, TUTORIAL_EXAMPLE_PROMPTS.motion);
+          if (video) hands.writePrompt(video.id, { prompt: TUTORIAL_EXAMPLE_PROMPTS.motion });
           hands.completeStep(step);
         },
       };
 
     case 'video_result_applied': {
-      const { isUnderWay, ...rest } = generating(video);
-      return isUnderWay
-        ? {
-            title: 'Generating the video',
-            body: 'The video may take 30-60 seconds to generate.',
-            helperText: 'Meanwhile, proceed to the next or wait.',
-            targetSelector: rest.targetSelector,
-            primaryLabel: 'Proceed',
-            onPrimary: next.onPrimary,
-          }
-        : {
-            title: 'Animate the shot',
-            body: 'Press Generate on the Video node. It uses Morlavex Omni, which comes with your account.',
-            ...rest,
-          };
+      const { isUnderWay, ...rest } = generating(
+        video,
+        'The video may take 30-60 seconds to generate.',
+        'Press Generate on the Video node. It uses Morlavex Omni, which comes with your account.',
+      );
+      return {
+        title: isUnderWay ? 'Generating the video' : 'Animate the shot',
+        ...rest,
+        ...(isUnderWay && {
+          helperText: 'Meanwhile, proceed to the next or wait.',
+          ...{ ...next, primaryLabel: 'Proceed' },
+        }),
+      };
     }
 
     case 'api_providers_opened':
@@ -253,6 +278,14 @@ export function getTutorialStepContent(
       };
 
     case 'morly_nodes_created_and_connected':
+      if (now.isAgreementAwaited && now.isAssistantOpen) {
+        return {
+          title: 'One question first',
+          body: 'Morly asks once what it may do with your data. Agree, and the prompt is sent.',
+          targetSelector: byTestId('new-agent-panel'),
+          ...later,
+        };
+      }
       return now.isMorlyBuilding
         ? {
             title: 'Morly is building the shot',

@@ -16,6 +16,18 @@ import type { TutorialGuide } from './tutorial.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
 
 const ORBIT_SECONDS = 5;
+type Step = TutorialStepId | null;
+const STEPS_ABOUT_PICTURE: readonly Step[] = [
+  'image_prompt_filled',
+  'image_result_applied',
+  'video_connector_opened',
+  'video_node_connected',
+];
+const STEPS_ABOUT_CLIP: readonly Step[] = [
+  'video_inputs_reviewed',
+  'video_prompt_filled',
+  'video_result_applied',
+];
 
 /** Completes the steps that somebody takes on the canvas rather than on the card beside it. */
 export function watchTutorialSteps(guide: TutorialGuide) {
@@ -42,6 +54,14 @@ export function watchTutorialSteps(guide: TutorialGuide) {
     blockGeneration(
       { image_prompt_filled: image?.id, video_prompt_filled: video?.id }[step as string],
     );
+    const { selectedNodeIds } = canvas.getState();
+    const taught = STEPS_ABOUT_PICTURE.includes(step)
+      ? image
+      : STEPS_ABOUT_CLIP.includes(step)
+        ? video
+        : undefined;
+    // Whoever comes back finds the settings that the lesson speaks of.
+    if (isNew && taught && selectedNodeIds.length === 0) canvas.select([taught.id]);
     const done = () => step && guide.completeTutorialStep(step);
     switch (step) {
       case 'image_node_created':

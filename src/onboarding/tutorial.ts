@@ -187,6 +187,7 @@ export function createTutorialGuide({
     const isOwnWork = open.nodes.length > 0 && !(known && open.workflowId === known);
     if (isOwnWork && canvas.hasUnsavedChanges() && !(await project.save())) return fail(SAVE_FIRST);
     const left = canvas.getState().workflowId;
+    if (left && left !== known) changeRecord((own) => ({ ...own, previousWorkflowId: left }));
 
     if (!isRestart && isUnderWay && known) {
       if (await reopen(known)) {
@@ -202,7 +203,6 @@ export function createTutorialGuide({
     changeRecord((before) => ({
       ...before,
       tutorialWorkflowId: practiceId,
-      previousWorkflowId: before.previousWorkflowId ?? (left === known ? null : (left ?? null)),
       tutorialImageNodeId: null,
       tutorialVideoNodeId: null,
     }));
@@ -249,10 +249,10 @@ export function createTutorialGuide({
 
     /** Whose lessons they are, with what the account service knows of them. */
     follow(accountId: string | undefined, onboarding: unknown) {
-      const isSame = accountId === getState().accountId;
-      const record = accountId
-        ? mergeServerProgress(loadTutorialRecord(storage, accountId), onboarding)
-        : createTutorialRecord();
+      const known = getState();
+      const isSame = accountId === known.accountId;
+      const own = isSame ? known.record : loadTutorialRecord(storage, accountId ?? '');
+      const record = accountId ? mergeServerProgress(own, onboarding) : createTutorialRecord();
       const { status } = record.state;
       const isPracticeKnown = status === 'in_progress' || status === 'completed';
       setState({

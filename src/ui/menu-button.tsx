@@ -19,6 +19,7 @@ interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'c
   align?: 'left' | 'right' | 'beside';
   width: number;
   popup?: 'menu' | 'listbox' | 'dialog';
+  onOpenChange?(isOpen: boolean): void;
   /** Rendered while the menu is open; `close` puts it away. */
   children: (close: () => void) => ReactNode;
 }
@@ -32,6 +33,7 @@ export function MenuButton({
   width,
   popup = 'dialog',
   className = '',
+  onOpenChange,
   children,
   ...rest
 }: MenuButtonProps) {
@@ -76,7 +78,9 @@ export function MenuButton({
         aria-label={label}
         onToggle={({ target, currentTarget, newState }) => {
           // React passes on what menus inside this one tell of themselves.
-          if (target === currentTarget) setOpen(newState === 'open');
+          if (target !== currentTarget) return;
+          setOpen(newState === 'open');
+          onOpenChange?.(newState === 'open');
         }}
         onKeyDown={moveFocus}
       >

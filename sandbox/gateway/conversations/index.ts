@@ -2,6 +2,7 @@ import type { Fields } from '../../http/loopback-server.ts';
 import { latestTurn, type Message } from '../messages.ts';
 import { everyday } from './everyday.ts';
 import { hostile, overgrown } from './hostile.ts';
+import { orbitShot } from './orbit-shot.ts';
 import { paperBoat } from './paper-boat.ts';
 import { readScene } from './scene.ts';
 import type { Conversation, Reply } from './script.ts';
@@ -13,6 +14,7 @@ import { troubles } from './troubles.ts';
  */
 export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   'paper-boat': paperBoat,
+  'orbit-shot': orbitShot,
   hostile,
   overgrown,
   ...everyday,

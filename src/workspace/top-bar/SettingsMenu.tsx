@@ -6,6 +6,7 @@ import { timeOfDay } from '../../ui/time-of-day.ts';
 import { project, useProject } from '../../workflow/index.ts';
 import { offerRestart } from '../../workflow/restart.ts';
 import { AudioModeChoice } from './AudioModeChoice.tsx';
+import { useSettingsMenuOpen } from './settings-menu-open.ts';
 import { ThemeEntry } from './ThemeEntry.tsx';
 import { TouchModeEntry } from './TouchMode.tsx';
 import styles from './top-bar.module.css';
@@ -24,6 +25,7 @@ export const SettingsMenu = ({ onNew, onConnect }: SettingsMenuProps) => (
     face={<Settings size={16} />}
     align="right"
     width={224}
+    onOpenChange={(isOpen) => useSettingsMenuOpen.setState(isOpen)}
   >
     {(close) => (
       <>

@@ -1,0 +1,38 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { session } from '../session/index.ts';
+import { BlankCanvasCard } from './BlankCanvasCard.tsx';
+import { trackTutorialStep, tutorial, useTutorial } from './index.ts';
+import { seedStarterPackBlueprint } from './starter-pack.ts';
+import { watchTutorialSteps } from './step-watchers.ts';
+import { TutorialCoach } from './TutorialCoach.tsx';
+import { TutorialsNotice } from './TutorialsNotice.tsx';
+
+/** Leads newcomers to a first film, and everybody who wants it once more. */
+export function Onboarding({ accountId }: { accountId: string | undefined }) {
+  const onboarding = useStore(session.store, (state) => state.session?.onboarding);
+  useEffect(() => tutorial.follow(accountId, onboarding), [accountId, onboarding]);
+  useEffect(() => watchTutorialSteps(tutorial), []);
+  useEffect(trackViews, []);
+  const isRewarded = useTutorial(({ record }) => record.state.rewardStatus === 'granted');
+  useEffect(() => {
+    if (isRewarded) seedStarterPackBlueprint(accountId);
+  }, [isRewarded, accountId]);
+  return (
+    <>
+      <TutorialCoach />
+      <BlankCanvasCard />
+      <TutorialsNotice />
+    </>
+  );
+}
+
+/** Tells of each step that somebody comes to. */
+function trackViews() {
+  const stepOf = ({ record: { state } }: ReturnType<typeof tutorial.store.getState>) =>
+    state.status === 'in_progress' ? state.currentStepId : null;
+  return tutorial.store.subscribe((life, before) => {
+    const step = stepOf(life);
+    if (step && step !== stepOf(before)) trackTutorialStep('step_viewed', step);
+  });
+}

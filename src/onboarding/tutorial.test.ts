@@ -1,0 +1,188 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../shared/failure.ts';
+import { makeNode } from '../../tests/make-node.ts';
+import { createCanvas } from '../document/store.ts';
+import { createProject } from '../workflow/project.ts';
+import { createLibrary } from '../workflow/testing.ts';
+import { QUICKSTART_TUTORIAL } from './quickstart.ts';
+import { createTutorialGuide } from './tutorial.ts';
+
+const KEY = 'morlavex.onboarding.ada.quickstart-image-to-video.v5';
+const steps = QUICKSTART_TUTORIAL.steps.map(({ id }) => id);
+
+vi.stubGlobal('window', new EventTarget());
+const memory = new Map<string, string>();
+const storage = {
+  getItem: (key: string) => memory.get(key) ?? null,
+  setItem: (key: string, value: string) => void memory.set(key, value),
+};
+vi.stubGlobal('localStorage', storage);
+
+beforeEach(() => {
+  memory.clear();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+/** A window of somebody who is signed in, with an account service that can be made to refuse. */
+async function openWindow(library = createLibrary(), onboarding?: unknown) {
+  const canvas = createCanvas();
+  const project = createProject(canvas, library.library);
+  const sendProgress = vi.fn(async (): Promise<Record<string, unknown>> => ({}));
+  const tell = vi.fn();
+  const surroundings = { canvas, project, storage, sendProgress, tell, track: vi.fn() };
+  const guide = createTutorialGuide(surroundings);
+  await project.switchAccount('ada');
+  guide.follow('ada', onboarding);
+  const draw = (id: string) => canvas.edit({ kind: 'add', nodes: [makeNode(id)] });
+  const take = (count: number) => {
+    for (const id of steps.slice(0, count)) guide.completeTutorialStep(id);
+  };
+  const progress = () => guide.store.getState().record.state;
+  const sent = () => sendProgress.mock.calls.flat().map(({ action }: { action: string }) => action);
+  return { ...surroundings, guide, library, draw, take, progress, sent };
+}
+
+test('the lesson has a canvas of its own, and the way out leads back to the work', async () => {
+  const { guide, canvas, draw, progress, library } = await openWindow();
+  draw('work');
+  await guide.startTutorial();
+  expect(canvas.getState()).toMatchObject({ title: 'Quickstart · Hummingbird', nodes: [] });
+  expect(library.nth(1).nodes).toHaveLength(1);
+  expect(guide.isPracticing()).toBe(true);
+  expect(progress()).toMatchObject({ status: 'in_progress', currentStepId: steps[0] });
+
+  guide.completeTutorialStep('image_node_created');
+  draw('practice');
+  await guide.exitTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'work' }]);
+  expect(guide.isPracticing()).toBe(false);
+
+  await guide.startTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'practice' }]);
+  expect(progress().currentStepId).toBe(steps[1]);
+});
+
+test('nothing is replaced that can’t be saved', async () => {
+  const { guide, canvas, draw, tell, library } = await openWindow();
+  draw('work');
+  library.library.save = async () => {
+    throw new Failure('No space left.');
+  };
+  await guide.startTutorial();
+  expect(canvas.getState().nodes).toHaveLength(1);
+  expect(guide.store.getState().error).toBe(
+    'Save this canvas before starting the tutorial. Your work was not replaced.',
+  );
+  expect(tell).toHaveBeenCalledOnce();
+});
+
+test('a lesson goes on after a restart of the application, and anew when its canvas is gone', async () => {
+  const first = await openWindow();
+  await first.guide.startTutorial();
+  first.draw('practice');
+  first.take(3);
+  await first.project.save();
+
+  const second = await openWindow(first.library);
+  expect(second.guide.isPracticing()).toBe(true);
+  expect(second.progress().currentStepId).toBe(steps[3]);
+
+  await second.project.remove(second.canvas.getState().workflowId ?? '');
+  await second.guide.startTutorial();
+  expect(second.canvas.getState().title).toBe('Quickstart · Hummingbird 2');
+  expect(second.progress()).toMatchObject({ currentStepId: steps[0], restartCount: 1 });
+});
+
+test('each step is told once, and what did not arrive comes again', async () => {
+  vi.useFakeTimers();
+  try {
+    const { guide, sendProgress, take, sent, progress } = await openWindow();
+    sendProgress.mockRejectedValueOnce(new Failure('Away'));
+    sendProgress.mockRejectedValueOnce(new Failure('Refused', { statusCode: 422 }));
+    const rewards = [
+      { rewardId: QUICKSTART_TUTORIAL.rewardId, granted: true, grantedAt: '2026-12-31T10:00:00Z' },
+    ];
+    await guide.startTutorial();
+    take(10);
+    sendProgress.mockResolvedValue({ onboarding: { tutorials: [], rewards } });
+    guide.finishMorlyLater();
+    expect(progress().rewardStatus).toBe('syncing');
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(sent()).toEqual(['started']);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(sent()).toEqual([
+      ...['started', 'started'],
+      ...Array(10).fill('step_completed'),
+      'completed',
+    ]);
+    expect(guide.store.getState().record.pendingServerUpdates).toEqual([]);
+    expect(progress()).toMatchObject({ status: 'completed', rewardStatus: 'granted' });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('an account service that knows no lessons is asked once, and told after the next start', async () => {
+  const { guide, sendProgress, take, library } = await openWindow();
+  sendProgress.mockRejectedValue(new Failure('Not found', { statusCode: 404 }));
+  await guide.startTutorial();
+  take(2);
+  await new Promise((done) => setTimeout(done));
+  expect(sendProgress).toHaveBeenCalledOnce();
+  expect(JSON.parse(memory.get(KEY) ?? '').pendingServerUpdates).toHaveLength(3);
+
+  const again = await openWindow(library);
+  await new Promise((done) => setTimeout(done));
+  expect(again.sent()).toEqual(['started', 'step_completed', 'step_completed']);
+});
+
+const entry = {
+  tutorialId: QUICKSTART_TUTORIAL.id,
+  version: 5,
+  completedSteps: {},
+  restartCount: 0,
+};
+const at = (count: number) =>
+  Object.fromEntries(steps.slice(0, count).map((id) => [id, '2026-12-31T10:00:00Z']));
+
+test.each([
+  {
+    what: 'goes on where another device has left it',
+    tutorials: [{ ...entry, startedAt: '2026-12-31T10:00:00Z', completedSteps: at(2) }],
+    state: { status: 'in_progress', currentStepId: steps[2] },
+  },
+  {
+    what: 'counts for nothing in another version',
+    tutorials: [{ ...entry, version: 4, status: 'completed' }],
+    state: { status: 'not_started', currentStepId: steps[0] },
+  },
+  {
+    what: 'keeps a status that it knows',
+    tutorials: [{ ...entry, status: 'paused', skippedAt: '2026-12-31T10:00:00Z' }],
+    state: { status: 'skipped' },
+  },
+])('the account’s progress $what', async ({ tutorials, state }) => {
+  const { progress } = await openWindow(createLibrary(), { tutorials, rewards: [] });
+  expect(progress()).toMatchObject(state);
+});
+
+test('older news of the account takes no step back', async () => {
+  const { guide, take, progress } = await openWindow();
+  await guide.startTutorial();
+  take(4);
+  await new Promise((done) => setTimeout(done));
+  const tutorials = [{ ...entry, status: 'in_progress', completedSteps: at(3) }];
+  guide.follow('ada', { tutorials, rewards: [] });
+  expect(progress().currentStepId).toBe(steps[4]);
+});
+
+test.each([
+  '{"schemaVersion":1}',
+  'no JSON',
+  JSON.stringify({ schemaVersion: 1, state: { tutorialId: QUICKSTART_TUTORIAL.id, version: 4 } }),
+])('a record that can’t be read begins anew: %s', async (stored) => {
+  memory.set(KEY, stored);
+  const { progress } = await openWindow();
+  expect(progress().status).toBe('not_started');
+});

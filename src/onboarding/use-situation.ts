@@ -1,0 +1,43 @@
+import { useStore } from 'zustand';
+import { assistant } from '../assistant/assistant.ts';
+import { useOpenMenu } from '../canvas/menus/menu-store.ts';
+import { useOpenView } from '../document/open-view.ts';
+import { useNodes, useScene } from '../document/store.ts';
+import { type ManagedState, useManagedState } from '../screens/api-providers/managed-state.ts';
+import { useApiProvidersOpen } from '../screens/api-providers/open-state.ts';
+import { useNodeLibraryOpen } from '../workspace/node-library/open-state.ts';
+import { useSettingsMenuOpen } from '../workspace/top-bar/settings-menu-open.ts';
+import { useTutorial } from './index.ts';
+import type { Situation } from './step-content.ts';
+import { findTutorialNodes } from './tutorial-nodes.ts';
+
+const MANAGED_MODELS: Record<ManagedState, Situation['managedModels']> = {
+  ready: 'ready',
+  provisioning: 'coming',
+  repairing: 'coming',
+  unavailable: 'away',
+};
+
+/** What the person has before them while the lesson goes on. */
+export function useSituation(): Situation {
+  const record = useTutorial((life) => life.record);
+  const { image, video } = findTutorialNodes(
+    useNodes((nodes) => nodes),
+    record,
+  );
+  return {
+    image,
+    video,
+    selectedNodeId: useScene(({ selectedNodeIds: [id, ...more] }) =>
+      more.length ? undefined : id,
+    ),
+    isNodeLibraryOpen: useNodeLibraryOpen(),
+    isConnectorMenuOpen: useOpenMenu(({ menu }) => menu?.kind === 'node-connector'),
+    isSettingsMenuOpen: useSettingsMenuOpen(),
+    isApiProvidersOpen: useApiProvidersOpen(),
+    isAssistantOpen: useOpenView((view) => view.isAssistantOpen === true),
+    isAgreementAwaited: useStore(assistant.store, (state) => state.unsentTurn !== undefined),
+    isMorlyBuilding: useStore(assistant.store, (state) => state.isRunning),
+    managedModels: MANAGED_MODELS[useManagedState()],
+  };
+}

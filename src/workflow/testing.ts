@@ -1,0 +1,61 @@
+import type { KeptDraft } from '../../shared/draft.ts';
+import { Failure } from '../../shared/failure.ts';
+import type { Opening } from '../../shared/opening.ts';
+import type { ProjectLibrary } from './project-library.ts';
+
+interface Stored {
+  id: string;
+  revision: number;
+  opening?: Opening;
+  title: string;
+  nodes: unknown[];
+}
+
+/** A library in memory with the rules that matter here: revisions, and drafts settled by saves. */
+export function createLibrary() {
+  const projects = new Map<string, Stored>();
+  const drafts = new Map<string, KeptDraft>();
+  const library: ProjectLibrary = {
+    async save({ expectedRevision, expectedOpening, ...sent }) {
+      // A project that was never on a canvas has no opening.
+      const { id, opening = { id: '', version: 0 }, ...fields } = sent as unknown as Stored;
+      const stored = projects.get(id);
+      if (stored && stored.revision !== expectedRevision && stored.opening?.id !== opening.id) {
+        throw new Failure('Workflow changed in another window. Reload before saving.', {
+          code: 'WORKFLOW_CONFLICT',
+        });
+      }
+      const revision = (stored?.revision ?? 0) + 1;
+      const saved = { ...fields, id, revision, opening: { ...opening, revision } };
+      projects.set(id, structuredClone(saved));
+      const changes = drafts.get(id)?.changes.filter(({ version }) => version > opening.version);
+      const base = { revision, openingId: opening.id };
+      drafts.set(id, { ...draftAt(id, opening.id), base, changes: changes ?? [] });
+      return { success: true, id, revision, updatedAt: '' };
+    },
+    async load(id) {
+      const stored = projects.get(id);
+      if (!stored) throw new Failure('Workflow not found');
+      return structuredClone(stored) as never;
+    },
+    loadPublic: async () => ({ title: 'Shared', nodes: [], revision: 9 }),
+    recent: async () => [...projects.keys()].map((id) => ({ id, nodeCount: 0, imageUrls: [] })),
+    remove: async (id) => projects.delete(id),
+    async appendDraft({ workflowId, opening, draft, start }) {
+      const kept = start && { ...draftAt(workflowId, opening.id), ...start };
+      const known = kept ?? (drafts.get(workflowId) as KeptDraft);
+      const change = structuredClone({ version: opening.version, draft });
+      drafts.set(workflowId, { ...known, changes: [...known.changes, change] });
+    },
+    readDraft: async (id) => drafts.get(id),
+    readUnsaved: async () => [...drafts.values()].filter(({ base }) => !base),
+    discardDraft: async (id) => drafts.delete(id),
+  };
+  /** The project that was made as the first, second … one. */
+  const nth = (place: number) => [...projects.values()][place - 1] as Stored;
+  return { library, projects, drafts, nth };
+}
+
+const draftAt = (workflowId: string, openingId: string): KeptDraft => ({
+  ...{ workflowId, openingId, isWhole: false, changes: [] },
+});

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest';
+import { startApplication } from './application.ts';
+import { runApplication } from './run-application.ts';
+
+const running = runApplication({ isSignedIn: true, isNewcomer: true });
+/** A clip takes a while on a machine that has other things to do. */
+const PATIENCE = { timeout: 60_000 };
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const card = () => find('onboarding-coachmark');
+
+/** The two ways to do what a step asks for. */
+interface Hand {
+  /** Whatever the light is on. */
+  pressLit(): Promise<void>;
+  choose(button: string): Promise<void>;
+  /** To what the assistant does with data. */
+  agree(): Promise<void>;
+}
+
+const middleOfLight = async () => {
+  const { window } = running.application;
+  const lit = async () => JSON.stringify(await find('onboarding-spotlight').boundingBox(PATIENCE));
+  let before = '';
+  // It may still be on its way, with a card or a menu that opens.
+  for (let now = await lit(); now !== before; now = await lit()) {
+    before = now;
+    await window.waitForTimeout(100);
+  }
+  const { x, y, width, height } = JSON.parse(before);
+  return { x: x + width / 2, y: y + height / 2 };
+};
+
+const mouse: Hand = {
+  async pressLit() {
+    const { x, y } = await middleOfLight();
+    await running.application.window.mouse.click(x, y);
+  },
+  choose: (name) => card().getByRole('button', { name, exact: true }).click({ timeout: 10_000 }),
+  agree: () => find('new-agent-agree').click(),
+};
+
+const WELCOME = 'Make your first AI shot in five minutes';
+const END = "Congrats, you're an AI creator now.";
+
+/** The key that leads on to what is wanted; none once it has the focus. */
+const NEXT_KEY = `(wanted) => {
+  const { activeElement } = document;
+  const onwards = activeElement.closest('[role="menu"]') ? 'ArrowDown' : 'Tab';
+  if (typeof wanted === 'string') return activeElement.textContent.trim() === wanted ? '' : onwards;
+  const { x, y } = wanted;
+  const { left, right, top, bottom } = activeElement.getBoundingClientRect();
+  const isUnderLight = left <= x && x <= right && top <= y && y <= bottom;
+  if (isUnderLight && right - left < innerWidth / 2) return '';
+  // What belongs to a card is behind it.
+  const isCard = activeElement.matches('[data-testid="canvas-node"], [data-testid="canvas-node-card"]');
+  const frame = activeElement.closest('[data-testid="canvas-node"]');
+  const isAround = isCard && document.elementsFromPoint(x, y).some((lit) => frame.contains(lit));
+  return isAround ? 'Enter' : onwards;
+}`;
+
+async function reach(wanted: string | { x: number; y: number }) {
+  const { window } = running.application;
+  const nextKey = () => window.evaluate<string>(`(${NEXT_KEY})(${JSON.stringify(wanted)})`);
+  let pressed = 0;
+  for (let key = await nextKey(); key; key = await nextKey()) {
+    pressed += 1;
+    expect(pressed, `No key leads to ${JSON.stringify(wanted)}`).toBeLessThan(60);
+    await window.keyboard.press(key);
+  }
+  await window.keyboard.press('Enter');
+}
+
+const keys: Hand = {
+  pressLit: async () => reach(await middleOfLight()),
+  choose: (name) => reach(name),
+  agree: () => reach('Agree and continue'),
+};
+
+/** What one does about what the card says, in the order of the lesson. */
+const LESSON: Record<string, (hand: Hand) => Promise<void>> = {
+  [WELCOME]: (hand) => hand.choose('Start'),
+  'Add an Image node': (hand) => hand.pressLit(),
+  'Describe the first frame': (hand) => hand.choose('Use example prompt'),
+  'Generate the first frame': (hand) => hand.pressLit(),
+  'Connect the image to another node': (hand) => hand.pressLit(),
+  'Choose a Video node': (hand) => hand.pressLit(),
+  'Check the connected inputs': (hand) => hand.choose('Next'),
+  'Direct the motion': (hand) => hand.choose('Use example prompt'),
+  'Animate the shot': (hand) => hand.pressLit(),
+  'Generating the video': (hand) => hand.choose('Proceed'),
+  'Connect your own keys': (hand) => hand.pressLit(),
+  'Open API Providers': (hand) => hand.pressLit(),
+  'Add your API keys': (hand) => hand.choose('Next'),
+  'Model Configuration': (hand) => hand.choose('Next'),
+  'Try Morly Agent': (hand) => hand.pressLit(),
+  'Add the Morly prompt': (hand) => hand.choose('Add Example Prompt'),
+  'Send the prompt': (hand) => hand.pressLit(),
+  'One question first': (hand) => hand.agree(),
+};
+
+/** What only those hear who closed the window in which the lesson went on. */
+const ASIDE: typeof LESSON = { 'Review your models': (hand) => hand.pressLit() };
+
+/** Does what the card says until it has nothing more to teach. Answers with what it said. */
+async function follow(hand: Hand, atEach = async (_title: string) => {}) {
+  const titles: string[] = [];
+  for (;;) {
+    // In one go: the lesson may go on at any moment.
+    const words = await card().innerText(PATIENCE);
+    const [, title = ''] = words.split('\n').filter(Boolean);
+    if (title === END) return titles;
+    if (LESSON[title] && !titles.includes(title)) {
+      titles.push(title);
+      await atEach(title);
+      continue;
+    }
+    const act = LESSON[title] ?? ASIDE[title];
+    await act?.(hand).catch(async (error) => {
+      // The clip may be ready before one could proceed.
+      if ((await card().innerText()) === words) throw error;
+    });
+    await expect.poll(() => card().innerText(), PATIENCE).not.toBe(words);
+  }
+}
+
+test('a newcomer is led from an empty canvas to a film and its reward', async () => {
+  expect(await follow(mouse)).toEqual(Object.keys(LESSON));
+  await mouse.choose('Continue');
+  await card().waitFor({ state: 'detached' });
+
+  expect(await find('canvas-node').count()).toBe(3);
+  await find('toolbar-blueprint').click();
+  await find('blueprint-panel').getByText('Chrome Hummingbird Motion').waitFor(PATIENCE);
+}, 300_000);
+
+test('without a mouse the whole lesson is open as well', async () => {
+  expect(await follow(keys)).toEqual(Object.keys(LESSON));
+}, 300_000);
+
+test('a lesson that is left at every step goes on where it stood', async () => {
+  await follow(mouse, async (title) => {
+    if (title === WELCOME) return;
+    await mouse.choose('Exit tutorial');
+    const invitation = find('onboarding-blank-canvas-card');
+    await invitation.waitFor(PATIENCE);
+    expect(await find('canvas-node').count()).toBe(0);
+    if (title === 'Generating the video' || title === 'Check the connected inputs') {
+      await running.application.stop('SIGKILL');
+      running.application = await startApplication(running.profile);
+      // The lesson is what was open last.
+      await card().waitFor(PATIENCE);
+      return;
+    }
+    await invitation.getByRole('button', { name: 'Continue Quickstart' }).click(PATIENCE);
+    await card().waitFor(PATIENCE);
+  });
+}, 400_000);
