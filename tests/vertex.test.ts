@@ -144,17 +144,22 @@ test('clips are told by their task before the first wait, and found again later'
   expect(record.videoBuffer?.equals(omni.videoBuffer)).toBe(true);
 });
 
-test('a clip is ordered from the lasting model once its preview has ended', async () => {
-  const message = 'Publisher Model gemini-omni-1.1-flash-preview was not found.';
-  await sandbox.misbehave(INTERACTIONS, { status: 404, message });
-  const order = { apiKey, prompt: 'A boat', resolution: '360p', duration: 3 };
-  expect(await generateVertexOmniVideo(order)).toMatchObject({
-    apiModelId: 'gemini-omni-1.1-flash',
-  });
-  await sandbox.misbehave(INTERACTIONS, { status: 404, message: 'No such project' });
-  await expect(generateVertexOmniVideo(order)).rejects.toMatchObject({ httpStatus: 404 });
-  expect(await sandbox.requests(INTERACTIONS)).toHaveLength(3);
-});
+test.each([
+  ['Publisher Model gemini-omni-1.1-flash-preview was not found.', 404, '1.1-flash', true],
+  ['Request contains an invalid argument.', 400, '1.1-flash-preview', undefined],
+  ['No such project', 404],
+  ['The prompt was blocked.', 400],
+])(
+  'after "%s", Omni is ordered in another way or not at all',
+  async (message, status, model?, background?) => {
+    await sandbox.misbehave(INTERACTIONS, { status, message });
+    const clip = generateVertexOmniVideo({ apiKey, prompt: 'A boat', resolution: '360p' });
+    if (!model) return expect(clip).rejects.toMatchObject({ httpStatus: status });
+    expect(await clip).toMatchObject({ apiModelId: `gemini-omni-${model}` });
+    const [, order, ...others] = await sandbox.requests(INTERACTIONS);
+    expect([order?.notes.background, others]).toEqual([background, []]);
+  },
+);
 
 test.each([
   [{ done: true, response: { raiMediaFilteredReasons: ['Held back'] } }, 'error', 'Held back'],

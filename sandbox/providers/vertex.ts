@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import { GOOGLE_STATES, type Model, readInteractionOrder } from './google-requests.ts';
@@ -147,7 +148,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
 
   async function interact(call: Call) {
     admit(call, 'global');
-    const { response_format: formats, input, ...body } = await call.json();
+    const { response_format: formats, input, background, ...body } = await call.json();
     const parts = input as Fields[];
     // Clips come within the order here, and by their addresses in the other interface.
     const told = parts.map(({ data, ...part }) => ({
@@ -159,6 +160,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     const sent = { ...body, input: told, response_format: format };
     readInteractionOrder(sent, OMNI_MODELS);
     if (format?.delivery !== 'inline') throw refuse('gcs_uri is required.');
+    call.notes.background = background;
     call.notes.body = { ...body, ...format, input: parts.map(({ data: _, ...part }) => part) };
     const sources = parts.flatMap((part) => (part.data ? bytesOf(part, 'data') : []));
     const prompt = parts.map(({ text = '' }) => text).join('');
@@ -167,7 +169,8 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     const order = studio.film({ model: `${body.model}`, prompt }, size, seconds, sources);
     const id = `v1_${randomUUID()}`;
     works.set(id, { order, input: parts });
-    return { id, object: 'interaction', status: 'in_progress' };
+    while (!background && order().status === 'in_progress') await pause(50);
+    return { id, object: 'interaction', status: order().status };
   }
 
   /** What the person sent stands among the steps as well. */

@@ -8,6 +8,7 @@ import { isAboutModel } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
+import { extractProviderErrorMessage } from '../providers/failures.ts';
 import { followTask, taskEnded } from '../providers/follow-task.ts';
 import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
@@ -27,17 +28,7 @@ const LOCATION = 'global';
 
 export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest>) {
   const { apiKey, onStatus, signal } = request;
-  const vertex = createClient(apiKey, LOCATION);
-  const body = await toOmniOrder(request);
-  const orderFrom = async (model: string) => ({
-    model,
-    order: await vertex.order('interactions', { model, ...body }, request),
-  });
-  // An order that is refused for its model costs nothing.
-  const { order, model } = await orderFrom(API_MODEL).catch((error) => {
-    if (isAboutModel(error)) return orderFrom(LASTING_MODEL);
-    throw error;
-  });
+  const { order, model } = await placeOrder(request);
   const interactionId = textOf(order.id);
   if (!interactionId)
     throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
@@ -55,6 +46,30 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   );
   return { videoBuffer: videoBuffer!, interactionId, apiModelId: model };
 }
+
+/** In the background, the clip has a name before it is made, and a lost connection loses nothing. */
+async function placeOrder(request: Order<VideoAdapterRequest>) {
+  const vertex = createClient(request.apiKey, LOCATION);
+  const body = await toOmniOrder(request);
+  let way: { model: string; background?: true } = { model: API_MODEL, background: true };
+  for (;;) {
+    try {
+      const order = await vertex.order('interactions', { ...way, ...body }, request);
+      return { order, model: way.model };
+    } catch (error) {
+      // What is refused costs nothing, and may be ordered in another way.
+      if (isAboutModel(error as Failure) && way.model === API_MODEL) {
+        way = { ...way, model: LASTING_MODEL };
+      } else if (isAboutWay(error as Failure) && way.background) way = { model: way.model };
+      else throw error;
+    }
+  }
+}
+
+/** Google often names no field that it doesn't take. */
+const isAboutWay = ({ httpStatus, providerError }: Failure) =>
+  httpStatus === 400 &&
+  /background|invalid argument/i.test(extractProviderErrorMessage(providerError) ?? '');
 
 async function toOmniOrder(request: Order<VideoAdapterRequest>) {
   const { prompt = '', imageBase64, lastFrameBase64, motionReferenceUrl } = request;
