@@ -1,5 +1,5 @@
 import { Check, Copy, ListFilter, Trash2 } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { type ComponentProps, useEffect, useMemo, useState } from 'react';
 import {
   type ApiLogEntry,
   clearApiLog,
@@ -155,27 +155,36 @@ function Filters({ entries, filters }: FiltersProps) {
   const operations = listOperations(entries);
   return (
     <div className={styles.filters}>
-      <Select
+      <Captioned
         label="Time"
         testId="log-time"
         value={filters.time}
         options={Object.entries(TIME_FILTERS).map(([id, { label }]) => [id, label])}
         onChange={(time) => set({ time: time as LogFilters['time'] })}
       />
-      <Select
+      <Captioned
         label="Outcome"
         testId="log-outcome"
         value={filters.outcome}
-        options={OUTCOMES.map((outcome) => [outcome, outcome === 'all' ? 'All outcomes' : outcome])}
+        options={OUTCOMES.map((outcome) => [outcome, outcome === 'all' ? 'All' : outcome])}
         onChange={(outcome) => set({ outcome: outcome as LogFilters['outcome'] })}
       />
-      <Select
+      <Captioned
         label="Operation"
         testId="log-operation"
         value={filters.operation}
-        options={[['all', 'All operations'], ...operations.map((name) => [name, name] as const)]}
+        options={[['all', 'All'], ...operations.map((name) => [name, name] as const)]}
         onChange={(operation) => set({ operation })}
       />
     </div>
   );
 }
+
+const Captioned = (choice: ComponentProps<typeof Select>) => (
+  <div>
+    <span className={settings.dim} aria-hidden>
+      {choice.label}
+    </span>
+    <Select {...choice} />
+  </div>
+);
