@@ -37,8 +37,8 @@ export const orbitShot: Conversation = {
             ],
           }
         : undefined,
-    {
-      text: 'Your **Orbit shot** is on the canvas, connected to the hummingbird. Generate it when you like.',
-    },
+    { text: 'Your **Orbit shot** is on the canvas, connected to the hummingbird.' },
+    // Asked whether it is to be generated as well.
+    { text: 'Press Generate on it when you like.' },
   ],
 };
