@@ -70,9 +70,24 @@ const fresh = (document: CanvasDocument): CanvasState => ({
   highlightedNodeId: undefined,
 });
 
+type Listener = (state: CanvasState, before: CanvasState) => void;
+
 export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
-  const store = createStore<CanvasState>(() => fresh(document));
-  const { getState, setState, subscribe } = store;
+  const inner = createStore<CanvasState>(() => fresh(document));
+  const { getState, setState } = inner;
+  const listeners = new Set<Listener>();
+  /** What the listeners know, while they are not told. */
+  let lastTold: CanvasState | undefined;
+  inner.subscribe((state, before) => {
+    if (!lastTold) for (const listener of listeners) listener(state, before);
+  });
+  const subscribe = (listener: Listener) => {
+    listeners.add(listener);
+    return () => {
+      listeners.delete(listener);
+    };
+  };
+  const store = { ...inner, subscribe };
 
   const documentOf = (state: CanvasState) =>
     Object.fromEntries(
@@ -105,6 +120,20 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     getState,
     subscribe,
     store,
+
+    /** Tells of all that the work changes once, at its end. */
+    inOneGo(work: () => void) {
+      if (lastTold) return work();
+      const before = getState();
+      lastTold = before;
+      try {
+        work();
+      } finally {
+        lastTold = undefined;
+        const state = getState();
+        if (state !== before) for (const listener of listeners) listener(state, before);
+      }
+    },
 
     /** A change by the person: undo takes it back. Edits with the same `mark` are one step. */
     edit(changes: CanvasChange | readonly CanvasChange[], mark?: string) {

@@ -102,9 +102,17 @@ export function advanceQueue(
     return record ?? (node && describeRun(node, index));
   };
 
+  /** Why jobs have ended, by their ids: only those that the queue remembers are described. */
+  const endings = new Map<string, string | undefined>();
+
   const end = (job: QueueJob, status: QueueJobStatus, reason?: string) => {
-    const record = recordOf(job);
-    change(job, { status, record: record && { ...record, reason } });
+    change(job, { status });
+    endings.set(job.jobId, reason);
+  };
+
+  const describeEnding = (job: QueueJob): QueueJob => {
+    const record = endings.has(job.jobId) && recordOf(job);
+    return record ? { ...job, record: { ...record, reason: endings.get(job.jobId) } } : job;
   };
 
   /**
@@ -280,7 +288,7 @@ export function advanceQueue(
   // Nodes that were just added are not known as queued yet, nor what they hand on.
   if (event.kind !== 'add') forEachLive(dispatch);
 
-  const after = forgetOldest([...jobs.values()]);
+  const after = forgetOldest([...jobs.values()]).map(describeEnding);
   const isSame =
     after.length === before.jobs.length && after.every((job, at) => job === before.jobs[at]);
   const state = isSame ? before : { ...before, jobs: after, runs: followJobs(runs, after, now) };

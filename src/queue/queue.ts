@@ -230,8 +230,10 @@ export function createQueue(
   /** The queue forgets the jobs first, so that a result that comes back is not taken for theirs. */
   function cancel(jobs: readonly QueueJob[], variationIndex?: number) {
     const running = jobs.filter(({ status }) => status === 'running');
-    handle({ kind: 'cancel', jobIds: jobs.map(({ jobId }) => jobId) });
-    for (const { nodeId, jobId } of running) generator.cancel(nodeId, variationIndex, jobId);
+    canvas.inOneGo(() => {
+      handle({ kind: 'cancel', jobIds: jobs.map(({ jobId }) => jobId) });
+      for (const { nodeId, jobId } of running) generator.cancel(nodeId, variationIndex, jobId);
+    });
   }
 
   function triggerQueue(request: QueueRequest) {

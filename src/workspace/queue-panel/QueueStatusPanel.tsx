@@ -1,5 +1,5 @@
 import { ListVideo, X } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { count } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
@@ -70,8 +70,14 @@ export function QueueStatusPanel() {
   );
 }
 
+/** A press may come before the panel shows what an earlier one has done. */
+const cancelWaiting = () => {
+  if (generationQueue.store.getState().jobs.some(isLive)) generationQueue.cancelQueue();
+};
+
 function QueueHistory({ onClose }: { onClose(): void }) {
-  const queue = useStore(generationQueue.store);
+  // A thousand that are cancelled at once take a while to leave the list: nothing else waits for that.
+  const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
   const { current, read } = sortHistory(jobs);
   const waiting = jobs.filter(isLive).length;
@@ -113,7 +119,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
           {jobs.some(({ status }) => status === 'running') && (
             <p>What is already being made may still be charged. Its results then wait here.</p>
           )}
-          <Button testId="queue-cancel-button" onClick={generationQueue.cancelQueue}>
+          <Button testId="queue-cancel-button" onClick={cancelWaiting}>
             Cancel queue
           </Button>
         </footer>
