@@ -38,18 +38,12 @@ export const requireFalKey = (apiKey: string | undefined) =>
 /** A connection serves one operation, with its key. */
 export function configureFal(apiKey: string | undefined): FalConnection {
   const credentials = requireFalKey(apiKey);
-  const headers = {
-    ...{ Authorization: `Key ${credentials}`, Accept: 'application/json' },
-    'Content-Type': 'application/json',
-  };
+  const headers = { Authorization: `Key ${credentials}`, Accept: 'application/json' };
   return {
     async ask(path, { failure, ...request }) {
-      const { ok, statusCode, retryAfterMs, text, json } = await askService(
-        falAddress('queue', path),
-        {
-          ...{ apiKey: credentials, headers, ...request },
-        },
-      );
+      const question = { apiKey: credentials, headers, ...request };
+      const answer = await askService(falAddress('queue', path), question);
+      const { ok, statusCode, retryAfterMs, text, json } = answer;
       // The page of a proxy says nothing about a task, and must not pass for its end.
       if (ok && (json || !text)) return json ?? {};
       const fallback = `${failure}: HTTP ${ok ? 502 : statusCode}`;

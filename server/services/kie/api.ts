@@ -34,7 +34,6 @@ interface Question {
 }
 
 export async function askKie(address: string, question: Question): Promise<KieAnswer> {
-  const isForm = question.body?.constructor.name === 'FormData';
   const {
     ok,
     statusCode: status,
@@ -42,10 +41,7 @@ export async function askKie(address: string, question: Question): Promise<KieAn
     text,
     json,
   } = await askService(address, {
-    headers: {
-      Authorization: `Bearer ${question.apiKey}`,
-      ...(!isForm && { 'Content-Type': 'application/json' }),
-    },
+    headers: { Authorization: `Bearer ${question.apiKey}` },
     ...question,
   });
   const raw = asObject(json);

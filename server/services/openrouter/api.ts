@@ -25,7 +25,7 @@ export const askOpenRouter = (address: string, question: Question) =>
 async function ask(address: string, { apiKey, label, body }: Question): Promise<Fields> {
   const { ok, statusCode, retryAfterMs, json } = await askService(address, {
     ...{ apiKey, body },
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
+    headers: { Authorization: `Bearer ${apiKey}` },
   });
   const answer = asObject(json);
   if (ok && !answer && body) {

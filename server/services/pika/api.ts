@@ -32,10 +32,7 @@ interface Request {
 export const sendToPika = (path: string, { apiKey, body, headers }: Request) =>
   askService(pikaAddress() + path, {
     ...{ apiKey, body, send },
-    headers: {
-      ...{ ...headers, ...keyHeaders(apiKey) },
-      ...(body && { 'Content-Type': 'application/json' }),
-    },
+    headers: { ...headers, ...keyHeaders(apiKey) },
   });
 
 interface Question extends Request {

@@ -18,7 +18,7 @@ export interface ServiceAnswer {
 
 interface Question {
   apiKey: string;
-  /** With the key, as the service wants to see it. */
+  /** Among them the key, as the service wants to see it. */
   headers: Record<string, string>;
   /** GET without a body, else POST. */
   method?: string;
@@ -35,7 +35,8 @@ export async function askService(
 ): Promise<ServiceAnswer> {
   const isForm = body?.constructor.name === 'FormData';
   const response = await (send ?? fetchPatiently)(address, {
-    ...{ method, headers, signal: signal ?? (body ? undefined : lookTimeout()) },
+    ...{ method, signal: signal ?? (body ? undefined : lookTimeout()) },
+    headers: { ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
     body: isForm ? (body as FormData) : body && JSON.stringify(body),
   });
   // An error may quote the request, and its text is shown and logged.

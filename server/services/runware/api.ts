@@ -29,7 +29,7 @@ export async function askRunware(
   const isOrder = task.taskType.endsWith('Inference');
   const { ok, statusCode, retryAfterMs, json } = await askService(runwareAddress(), {
     ...{ apiKey, body: [task], signal: isOrder ? undefined : lookTimeout() },
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
+    headers: { Authorization: `Bearer ${apiKey}` },
   });
   const answer = Array.isArray(json) ? json : asObject(json);
   if (!answer) {

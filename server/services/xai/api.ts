@@ -29,11 +29,7 @@ export const askXai = (path: string, question: Question) =>
 async function ask(path: string, { apiKey, label, body, signal }: Question): Promise<XaiAnswer> {
   const { ok, text, json, ...answered } = await askService(xaiAddress(path), {
     ...{ apiKey, body, signal },
-    headers: {
-      Accept: 'application/json',
-      Authorization: `Bearer ${apiKey}`,
-      ...(body && { 'Content-Type': 'application/json' }),
-    },
+    headers: { Accept: 'application/json', Authorization: `Bearer ${apiKey}` },
   });
   const answer: XaiAnswer | undefined = asObject(json);
   if (ok && answer) return answer;
