@@ -181,7 +181,7 @@ test.each(withTasks)(
   8000,
 );
 
-const LOST = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }];
+const LOST = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 524 }];
 
 test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', async (service) => {
   const { model, order, nameless } = service;
@@ -196,6 +196,8 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
   expect(await meet({ status: 400, message: `No credit for ${key}` })).toMatch(
     /No credit for \[redacted\]/,
   );
+  const page = await meet({ status: 503, nonsense: true });
+  expect(page).not.toMatch(/<|may have been charged/);
   // Its orders have names before they leave, and are found by them.
   if (model.startsWith('runware-')) return expect(await meet({ cut: true })).toMatch(/^\/library/);
   for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {

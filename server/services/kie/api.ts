@@ -2,7 +2,7 @@ import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { askService } from '../providers/ask-service.ts';
+import { askService, previewOf } from '../providers/ask-service.ts';
 
 const addressFrom = (setting: string, otherwise: string) =>
   withoutTrailingSlashes(process.env[setting] || otherwise);
@@ -46,7 +46,7 @@ export async function askKie(address: string, question: Question): Promise<KieAn
   });
   const raw = asObject(json);
   if (!raw) {
-    const preview = text.slice(0, 300) || '(empty body)';
+    const preview = previewOf(text) || '(empty body)';
     throw new Failure(`Kie returned non-JSON response (HTTP ${status}): ${preview}`, {
       ...{ statusCode: ok ? 502 : status, retryAfterMs },
     });

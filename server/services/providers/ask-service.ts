@@ -45,6 +45,14 @@ export async function askService(
   return { ok, statusCode, retryAfterMs: retryAfterOf(response), text, json: parse(text) };
 }
 
+const LONGEST_PREVIEW = 300;
+
+/** What a text that is no JSON says: of the page of a proxy, only its title is for people. */
+export function previewOf(text: string) {
+  const [, title] = /<title[^>]*>([^<]*)/i.exec(text) ?? [];
+  return (title ?? (/^\s*</.test(text) ? '' : text)).trim().slice(0, LONGEST_PREVIEW);
+}
+
 function parse(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -17,8 +17,8 @@ const UNREACHABLE = [
 
 /** What `fetch` throws for broken connections, garbled answers and waits that ran out. */
 const LOST = ['TypeError', 'SyntaxError', 'TimeoutError', 'AbortError'];
-/** A server on the way has passed the request on, and heard no more of it. */
-const LOST_ON_THE_WAY = [502, 504];
+/** A server on the way has passed the request on, and heard no more of it: 520 and 524 are Cloudflare's. */
+const LOST_ON_THE_WAY = [502, 504, 520, 524];
 
 const TOO_MANY_REQUESTS = 429;
 /** A service may ask an order to come again later; nobody waits longer than this in all. */

@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject } from '../../../shared/fields.ts';
-import { askService } from '../providers/ask-service.ts';
+import { askService, previewOf } from '../providers/ask-service.ts';
 import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
@@ -37,7 +37,7 @@ async function ask(path: string, { apiKey, label, body, signal }: Question): Pro
   const statusCode = ok ? 502 : answered.statusCode;
   const fail = (reason: string) =>
     new Failure(`${label} failed: ${reason}`, { ...answered, statusCode });
-  if (!answer) throw fail(`HTTP ${statusCode}: ${text.slice(0, 300)}`);
+  if (!answer) throw fail([`HTTP ${statusCode}`, previewOf(text)].filter(Boolean).join(': '));
   throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
 }
 
