@@ -59,6 +59,20 @@ test('the light and the card follow their target, wherever it goes', async () =>
   expect(await focused()).toBe('target');
 });
 
+test('the light comes on where its target is, without a way to fly', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await begin({ targetSelector: TARGET, place: { display: 'none' } });
+  const firstPlace = page.evaluate(`new Promise((done) => {
+    new MutationObserver(() => {
+      const light = document.querySelector('[data-testid="onboarding-spotlight"]');
+      if (light) done([light.getBoundingClientRect().x, light.getBoundingClientRect().y]);
+    }).observe(document.body, { childList: true, subtree: true, attributes: true });
+  })`);
+  await teach({ targetSelector: TARGET });
+  expect(await firstPlace).toEqual([94, 94]);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+});
+
 test('Enter does the next thing, unless it is pressed on something else', async () => {
   await begin({ primaryLabel: 'Next', secondaryLabel: 'Later' });
   await page.keyboard.press('Enter');

@@ -11,6 +11,8 @@ export interface TutorialStepContent {
   body: string;
   helperText?: string;
   targetSelector?: string;
+  /** What the card leaves in sight besides. */
+  besideSelector?: string;
   primaryLabel?: string;
   primaryDisabled?: boolean;
   onPrimary?(): void;
@@ -174,6 +176,7 @@ export function getTutorialStepContent(
         title: 'Check the connected inputs',
         body: 'Connected nodes appear as inputs. Only models that can use them are offered.',
         targetSelector: partOf(video, 'canvas-node-card'),
+        besideSelector: partOf(image, 'canvas-node-card'),
         ...next,
       };
 
@@ -299,6 +302,7 @@ export function getTutorialStepContent(
             targetSelector: byTestId(
               now.isAssistantOpen ? 'new-agent-send-button' : 'ask-morly-button',
             ),
+            besideSelector: byTestId('new-agent-prompt-input'),
             ...later,
           };
   }

@@ -6,6 +6,15 @@ import { setViewport } from '../surface/surface-element.ts';
 const DURATION = 320;
 const ease = (t: number) => 1 - (1 - t) ** 4;
 
+/** Of the last flight: where it leads, and what it has shown so far. */
+let flight: { to: Viewport; now: Viewport } | undefined;
+
+/** The view as it will be when it has arrived. */
+export function viewAhead() {
+  const { viewport } = canvas.getState();
+  return flight?.now === viewport ? flight.to : viewport;
+}
+
 /** The view on its way: one point of the canvas stays where it is while the rest closes in on it. */
 function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
   const zoom = from.zoom * (to.zoom / from.zoom) ** t;
@@ -17,17 +26,18 @@ function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
   };
 }
 
-/** Moves the view so that the eye can follow. A hand on the canvas takes over at once. */
+/** Moves the view so that the eye can follow. A hand on the canvas or another flight takes over at once. */
 export function flyTo(target: Viewport) {
   if (wantsLessMotion()) return setViewport(target);
   const from = canvas.getState().viewport;
   const start = performance.now();
-  let current = from;
+  const own = { to: target, now: from };
+  flight = own;
   const step = (now: number) => {
-    if (canvas.getState().viewport !== current) return;
+    if (flight !== own || canvas.getState().viewport !== own.now) return;
     const t = Math.min(1, Math.max(0, (now - start) / DURATION));
-    current = t === 1 ? target : viewBetween(from, target, ease(t));
-    setViewport(current);
+    own.now = t === 1 ? target : viewBetween(from, target, ease(t));
+    setViewport(own.now);
     if (t < 1) requestAnimationFrame(step);
   };
   requestAnimationFrame(step);

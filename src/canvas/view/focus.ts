@@ -5,7 +5,7 @@ import { toScreen } from '../../document/points.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import { fitInView, panViewport } from '../../document/viewport.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
-import { flyTo } from './fly-to.ts';
+import { flyTo, viewAhead } from './fly-to.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
@@ -28,7 +28,7 @@ export function focusCanvasNodes(ids: readonly string[]) {
 
 /** Moves the view only when a part of the nodes would stay out of sight, and never closer. */
 export function revealNodes(nodes: readonly WorkflowNode[]) {
-  const { viewport } = canvas.getState();
+  const viewport = viewAhead();
   const target = viewThatShows(nodes, viewport);
   if (target !== viewport) flyTo(target);
 }
@@ -38,10 +38,10 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
  * they take by now. A hand on the canvas ends it.
  */
 export function keepInSight() {
-  const before = canvas.getState().viewport;
+  const before = viewAhead();
   let now = before;
   return (nodes: readonly WorkflowNode[]) => {
-    const { viewport } = canvas.getState();
+    const viewport = viewAhead();
     if (viewport !== now) return;
     now = viewThatShows(nodes, before);
     if (now !== viewport) flyTo(now);
@@ -55,7 +55,7 @@ let showing: { before: Viewport; now: Viewport } | undefined;
  * step from where the person left it.
  */
 export function followNodes(nodes: readonly WorkflowNode[]) {
-  const { viewport } = canvas.getState();
+  const viewport = viewAhead();
   const before = showing?.now === viewport ? showing.before : viewport;
   showing = { before, now: viewThatShows(nodes, before) };
   if (showing.now !== viewport) flyTo(showing.now);

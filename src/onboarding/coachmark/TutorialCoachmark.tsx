@@ -7,6 +7,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import styles from './coachmark.module.css';
 import {
+  around,
   fitSpotlightTarget,
   isSmallTarget,
   padSpotlightRect,
@@ -25,6 +26,8 @@ export interface TutorialCoachmarkProps {
   progressLabel?: string;
   /** What the light falls on. Without it the whole window is dimmed. */
   targetSelector?: string;
+  /** What the card leaves in sight besides. */
+  besideSelector?: string;
   /** A second, smaller paragraph. */
   helperText?: string;
   /** Each button is there when it has both its label and its action. */
@@ -52,11 +55,12 @@ export function TutorialCoachmark(props: TutorialCoachmarkProps) {
 }
 
 function OpenCoachmark(props: TutorialCoachmarkProps) {
-  const { open, title, body, helperText, targetSelector, onExit } = props;
+  const { open, title, body, helperText, targetSelector, besideSelector, onExit } = props;
   const [layer] = useState(() => createLayer(styles.layer));
   const card = useRef<HTMLDivElement>(null);
   const id = useId();
-  const { target, view, card: size, isGliding } = useSpotlight(open, targetSelector, layer, card);
+  const seen = useSpotlight(open, targetSelector, besideSelector, layer, card);
+  const { target, beside, view, card: size, isGliding } = seen;
   useLayoutEffect(() => () => layer.element.remove(), [layer]);
   useExitKey(open, onExit);
   useLayoutEffect(() => {
@@ -84,21 +88,23 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
   return createPortal(
     <div className={styles.stage} data-gliding={isGliding || undefined} inert={!open}>
       {fitted ? (
+        // One of its own: it shines where it belongs, and doesn't fly in from the corner of the shade.
         <div
+          key="light"
           className={styles.spotlight}
           style={padSpotlightRect(fitted, view)}
           data-small={isSmallTarget(fitted) || undefined}
           data-testid="onboarding-spotlight"
         />
       ) : (
-        <div className={styles.dimmed} />
+        <div key="shade" className={styles.dimmed} />
       )}
       <div
         ref={card}
         role="dialog"
         tabIndex={-1}
         className={styles.card}
-        style={placeCoachmarkCard(fitted, view, size)}
+        style={placeCoachmarkCard(fitted && around(fitted, beside), view, size)}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-words`}
         data-owns-keys="except-undo"

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { fitSpotlightTarget, padSpotlightRect, placeCoachmarkCard, type Rect } from './geometry.ts';
+import {
+  around,
+  fitSpotlightTarget,
+  padSpotlightRect,
+  placeCoachmarkCard,
+  type Rect,
+} from './geometry.ts';
 
 const VIEW = { width: 1280, height: 800 };
 const CARD = { width: 360, height: 270 };
@@ -74,4 +80,11 @@ test('without a target the card is in the middle, and in view even when it is to
   expect(placeCoachmarkCard(undefined, VIEW, CARD)).toEqual({ left: 460, top: 265 });
   const tiny = { width: 300, height: 200 };
   expect(placeCoachmarkCard(undefined, tiny, CARD)).toEqual({ left: 16, top: 16 });
+});
+
+test('the card leaves in sight what belongs to the target', () => {
+  const send = rect(740, 1180, 80, 36);
+  const words = rect(650, 850, 410, 80);
+  expect(placeCoachmarkCard(send, VIEW, CARD).left).toBe(804);
+  expect(placeCoachmarkCard(around(send, words), VIEW, CARD).left).toBe(850 - 16 - 360);
 });

@@ -17,6 +17,16 @@ const within = (value: number, least: number, most: number) =>
 
 export const isSmallTarget = ({ width, height }: Size) => Math.min(width, height) <= SMALL_TARGET;
 
+/** The smallest box with both in it. */
+export function around(one: Rect, other: Rect | undefined): Rect {
+  if (!other) return one;
+  const top = Math.min(one.top, other.top);
+  const left = Math.min(one.left, other.left);
+  const right = Math.max(one.left + one.width, other.left + other.width);
+  const bottom = Math.max(one.top + one.height, other.top + other.height);
+  return { top, left, width: right - left, height: bottom - top };
+}
+
 /** Something that fills the window is cut, so that the card has a place beside it. */
 export function fitSpotlightTarget(
   target: Rect | undefined,

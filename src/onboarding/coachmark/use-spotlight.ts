@@ -6,6 +6,7 @@ import type { CoachmarkLayer } from './layer.ts';
 
 interface Seen {
   target?: Rect;
+  beside?: Rect;
   view: Size;
   card: Size;
   /** The light is on its way to another target. With one that moves by itself it keeps up. */
@@ -20,6 +21,7 @@ const GLIDE_MS = 250;
 export function useSpotlight(
   isOpen: boolean,
   selector: string | undefined,
+  besideSelector: string | undefined,
   layer: CoachmarkLayer,
   card: RefObject<HTMLElement | null>,
 ) {
@@ -42,11 +44,12 @@ export function useSpotlight(
     let since = 0;
     /** Nothing while all is as it was. */
     const look = (): Seen | undefined => {
-      const found = selector ? document.querySelector(selector) : null;
-      const target = found ? rectOf(found) : undefined;
+      const found = find(selector);
+      const target = rectOf(found);
       layer.keepAbove(target ? found : null);
       const places = {
         target,
+        beside: rectOf(find(besideSelector)),
         view: { width: window.innerWidth, height: window.innerHeight },
         card: sizeOf(card.current),
       };
@@ -66,12 +69,15 @@ export function useSpotlight(
       if (next) flushSync(() => setSeen(next));
     });
     return () => cancelAnimationFrame(frame);
-  }, [isOpen, selector, layer, card]);
+  }, [isOpen, selector, besideSelector, layer, card]);
 
   return seen;
 }
 
-function rectOf(element: Element): Rect | undefined {
+const find = (selector: string | undefined) => (selector ? document.querySelector(selector) : null);
+
+function rectOf(element: Element | null): Rect | undefined {
+  if (!element) return undefined;
   const { top, left, width, height } = element.getBoundingClientRect();
   return width > 0 && height > 0 ? { top, left, width, height } : undefined;
 }
