@@ -19,6 +19,8 @@ export default defineConfig(({ command }) => ({
   optimizeDeps: { include: ['zod'] },
   build: {
     target: 'chrome136',
+    // The window loads from the disk: in kB, and only to notice a package that came in by mistake.
+    chunkSizeWarningLimit: 1500,
     // The content policy lets a page from a file load no pictures from there.
     assetsInlineLimit: (file) => file.endsWith('.png'),
     rolldownOptions: {
