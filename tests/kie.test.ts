@@ -119,6 +119,15 @@ test('an upload is tried twice where it may help, and large ones go as files', a
   expect(file).toMatchObject({ type: 'video/mp4', size: 9_000_000 });
 });
 
+test('an upload that is never answered costs nothing', async () => {
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
+  await sandbox.misbehave(UPLOAD, { stall: true, times: 2 });
+  const order = { modelId: 'nano-banana-2', imageBase64Array: [PICTURE], apiKey };
+  await expect(generateKieImage(order)).rejects.toThrow('nothing was ordered');
+  expect(await sandbox.requests(CREATE)).toEqual([]);
+});
+
 test.each([
   [{ resultUrls: [], url: 'a' }, []],
   [{ url: 'a' }, ['a']],

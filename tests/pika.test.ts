@@ -102,6 +102,11 @@ test('whoever loses the connection while a picture goes up hears that nothing wa
   await sandbox.misbehave('POST /pika/v1/media/uploads', { drop: true });
   const order = { ...CLIP, imageBase64: PIXEL };
   await expect(generatePikaVideo(order)).rejects.toThrow('nothing was ordered');
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
+  await sandbox.misbehave('POST /pika/v1/media/uploads', { stall: true });
+  await expect(generatePikaVideo(order)).rejects.toThrow('nothing was ordered');
+  expect(await sandbox.requests(ORDER)).toEqual([]);
 });
 
 test('a key is good when Pika looks for the job, and the service is offered where it has an address', async () => {

@@ -167,7 +167,7 @@ test.each(withTasks)(
   async (service) => {
     const { order, look } = service;
     const { timeout } = AbortSignal;
-    vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 100));
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
     if (look === order) await sandbox.misbehave(order, { delayMs: 1 });
     await sandbox.misbehave(look!, { stall: true });
     const generated = await generate(service.model);

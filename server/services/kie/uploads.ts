@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
 import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { pause } from '../../../shared/pause.ts';
+import { uploadTimeout } from '../providers/ask-service.ts';
 import { askKie, kieUploadAddress, refusalOf } from './api.ts';
 
 const RETRY_MS = Number(process.env.KIE_UPLOAD_RETRY_MS) || 750;
@@ -76,13 +77,14 @@ async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
   // A second file of the same name would take the place of the first.
   const fileName = `input_${Date.now()}_${randomUUID()}.${extensionForMediaType(type) ?? 'bin'}`;
   const place = { uploadPath, fileName };
+  const question = { apiKey, signal: uploadTimeout(payload.length) };
   const answer =
     payload.length > LARGEST_IN_TEXT
       ? await askKie(kieUploadAddress('/api/file-stream-upload'), {
-          ...{ apiKey, body: await toForm(Buffer.from(payload, 'base64'), type, place) },
+          ...{ ...question, body: await toForm(Buffer.from(payload, 'base64'), type, place) },
         })
       : await askKie(kieUploadAddress('/api/file-base64-upload'), {
-          ...{ apiKey, body: { base64Data: `data:${type};base64,${payload}`, ...place } },
+          ...{ ...question, body: { base64Data: `data:${type};base64,${payload}`, ...place } },
         });
   const { downloadUrl, fileUrl } = fieldsOf(answer.data);
   const address = textOf(downloadUrl) || textOf(fileUrl);

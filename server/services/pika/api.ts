@@ -24,14 +24,15 @@ async function send(address: string, request: RequestInit) {
 
 interface Request {
   apiKey: string;
+  signal?: AbortSignal;
   /** Sent with POST. */
   body?: object;
   headers?: Record<string, string>;
 }
 
-export const sendToPika = (path: string, { apiKey, body, headers }: Request) =>
+export const sendToPika = (path: string, { apiKey, body, headers, signal }: Request) =>
   askService(pikaAddress() + path, {
-    ...{ apiKey, body, send },
+    ...{ apiKey, body, signal, send },
     headers: { ...headers, ...keyHeaders(apiKey) },
   });
 

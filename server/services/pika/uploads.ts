@@ -3,6 +3,7 @@ import { asObject, textOf } from '../../../shared/fields.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
 import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
 import { fetchPublicly, refuseWrittenAddress } from '../../utils/public-fetch.ts';
+import { lookTimeout, uploadTimeout } from '../providers/ask-service.ts';
 import { askPika } from './api.ts';
 
 /** The fields that hold media, at any depth; a prompt may look like an address, too. */
@@ -60,14 +61,16 @@ function isPublic(address: string) {
 
 async function store(bytes: Buffer, type: string, apiKey: string) {
   const place = await askPika('/uploads', {
-    ...{ apiKey, label: 'Pika upload request' },
+    ...{ apiKey, label: 'Pika upload request', signal: lookTimeout() },
     body: { content_type: type, size_bytes: bytes.length },
   });
   const [target, url] = [textOf(place.upload_url), textOf(place.url)];
   const headers = asObject(place.headers) as Record<string, string> | undefined;
   if (!target || !url) throw incomplete('upload_url and url');
   if (!headers) throw incomplete('signed headers');
-  const { ok, status } = await fetchPublicly(target, { method: 'PUT', headers, body: bytes });
+  const signal = uploadTimeout(bytes.length);
+  const file = { method: 'PUT', headers, body: bytes, signal };
+  const { ok, status } = await fetchPublicly(target, file);
   if (!ok) throw new Failure(`Pika media upload failed: HTTP ${status}`, { statusCode: status });
   return url;
 }

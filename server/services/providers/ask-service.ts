@@ -6,6 +6,11 @@ import { fetchPatiently } from '../../utils/patient-fetch.ts';
 const LONGEST_LOOK_MS = 60_000;
 export const lookTimeout = () => AbortSignal.timeout(LONGEST_LOOK_MS);
 
+/** Bytes in a second, on a line that is still of use. */
+const SLOWEST_UPLOAD = 50_000;
+export const uploadTimeout = (size: number) =>
+  AbortSignal.timeout(LONGEST_LOOK_MS + Math.ceil((size / SLOWEST_UPLOAD) * 1000));
+
 export interface ServiceAnswer {
   ok: boolean;
   statusCode: number;
