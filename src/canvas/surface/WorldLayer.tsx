@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { NodeLayer } from './NodeLayer.tsx';
-import { whenZoomRests } from './resting-zoom.ts';
+import { whenZoomRests, whenZoomRestsLong, whileZooming } from './resting-zoom.ts';
 import styles from './surface.module.css';
 import { useDrawnNodes } from './visible-nodes.ts';
 
@@ -18,16 +18,22 @@ export function WorldLayer({ children }: { children: ReactNode }) {
       const style = world.current?.style;
       if (!style) return;
       style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
-      if (zoom === before?.zoom) return;
-      setReadableZoom(style, zoom, before ? ZOOM_STEP : 0);
+      if (before && zoom !== before.zoom) world.current?.toggleAttribute('data-zooming', true);
+    };
+    const follow = (step = 0) => {
+      const style = world.current?.style;
+      if (style) setReadableZoom(style, canvas.getState().viewport.zoom, step);
     };
     place(canvas.getState().viewport);
+    follow();
     const stops = [
+      whileZooming(() => follow(ZOOM_STEP)),
       whenZoomRests(() => {
         if (!world.current) return;
-        setReadableZoom(world.current.style, canvas.getState().viewport.zoom);
+        follow();
         sharpen(world.current.style);
       }),
+      whenZoomRestsLong(() => world.current?.toggleAttribute('data-zooming', false)),
       canvas.subscribe(({ viewport }, before) => {
         if (viewport !== before.viewport) place(viewport, before.viewport);
       }),

@@ -4,9 +4,11 @@ import { canvas } from '../../document/store.ts';
 
 /** A pause this long tells that somebody has arrived where they were zooming to. */
 const REST_MS = 120;
+/** And this long, that they stay there: until then nothing is done that nobody waits for. */
+const LONG_REST_MS = 600;
 
 /** Calls the listener whenever the view has moved in this way and then stayed the same for a moment. */
-function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean) {
+function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean, pause = REST_MS) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   canvas.subscribe(({ viewport }, before) => {
@@ -14,7 +16,7 @@ function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean) {
     clearTimeout(timer);
     timer = setTimeout(() => {
       for (const listener of listeners) listener();
-    }, REST_MS);
+    }, pause);
   });
   return (listener: () => void) => {
     listeners.add(listener);
@@ -25,13 +27,15 @@ function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean) {
 }
 
 export const whenViewRests = listenForRest((now, before) => now !== before);
-export const whenZoomRests = listenForRest((now, before) => now.zoom !== before.zoom);
+const hasZoomed = (now: Viewport, before: Viewport) => now.zoom !== before.zoom;
+export const whenZoomRests = listenForRest(hasZoomed);
+export const whenZoomRestsLong = listenForRest(hasZoomed, LONG_REST_MS);
 
 /** Nobody reads numbers that change faster than this. */
 const READABLE_MS = 100;
 
 /** Calls the listener now and then while the zoom changes, and where it rests. */
-function whileZooming(listener: () => void) {
+export function whileZooming(listener: () => void) {
   let last = 0;
   const stops = [
     whenZoomRests(listener),

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { isNodeAtWork, type Viewport } from '../../../shared/workflow-node.ts';
+import { isNodeAtWork, type Viewport, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { keepLast } from '../../document/keep-last.ts';
 import { getNodeBoxes } from '../../document/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../../document/points.ts';
 import { type CanvasState, canvas, isNodeSelected, isOnlySelected } from '../../document/store.ts';
@@ -98,16 +99,23 @@ export function useDrawnNodes() {
   return drawn;
 }
 
+const nodesAtWork = keepLast(
+  (nodes: CanvasState['nodes']) => new Set(nodes.filter(isNodeAtWork).map(({ id }) => id)),
+);
+
 function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
   const boxes = getNodeBoxes(state.nodes);
   const bounds = viewBounds(state);
   const connecting = useGestures.getState().connection?.nodeId;
   const wanted: DrawnNode[] = [];
-  for (const [i, node] of state.nodes.entries()) {
-    const { id } = node;
-    const isAtWork = isNodeAtWork(node);
-    const isNear = !bounds || boxesMeet(boxes[i] as Box, bounds);
-    if (!isNear && !isAtWork && !isNodeSelected(state, id) && id !== connecting) continue;
+  const working = nodesAtWork(state.nodes);
+  const isKept = (id: string) => working.has(id) || isNodeSelected(state, id) || id === connecting;
+  // In every frame of a movement, and on a large canvas most of them are far away.
+  for (const [i, box] of boxes.entries()) {
+    const isNear = !bounds || boxesMeet(box, bounds);
+    const { id } = state.nodes[i] as WorkflowNode;
+    if (!isNear && !isKept(id)) continue;
+    const isAtWork = working.has(id);
     const isWhole = !isLight || isAtWork || isOnlySelected(state, id);
     wanted.push({ id, form: !isNear ? 'place' : isWhole ? 'full' : 'light' });
   }
