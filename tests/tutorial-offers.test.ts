@@ -140,7 +140,7 @@ describe('a new account', () => {
     await arriveWithProject();
     const reachTab = async (change: Record<string, unknown>) => {
       await reload(`
-        const key = Object.keys(localStorage).find((key) => key.includes('quickstart-image-to-video'));
+        const key = Object.keys(localStorage).find((key) => key.startsWith('morlavex.onboarding.'));
         const record = JSON.parse(localStorage.getItem(key));
         Object.assign(record.state, ${JSON.stringify(change)});
         localStorage.setItem(key, JSON.stringify(record));

@@ -1,4 +1,4 @@
-import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { appendToDraft } from '../assistant/composer/draft.ts';
 import { openAssistant } from '../document/open-view.ts';
 import { canvas } from '../document/store.ts';
@@ -17,7 +17,9 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
   const isClip = type === 'Video';
   try {
     const url = await keepSample(isClip ? video : image, isClip ? 'videos' : 'images', prompt);
-    if (openings !== canvas.getState().openings) return;
+    const node = canvas.getNode(id);
+    // The person tries again after all, or has gone on elsewhere.
+    if (openings !== canvas.getState().openings || !node || isNodeAtWork(node)) return;
     const made: NodePatch = {
       ...{ status: 'success', resultUrl: url, resultAspectRatio: '16/9' },
       ...(!isClip && { resultUrls: [url], carouselIndex: 0 }),

@@ -32,6 +32,8 @@ export interface Situation {
   isSettingsMenuOpen: boolean;
   isApiProvidersOpen: boolean;
   isAssistantOpen: boolean;
+  /** Something is written for Morly, and waits to be sent. */
+  hasDraftForMorly: boolean;
   isMorlyBuilding: boolean;
   /** The person is asked first what Morly may do with their data. */
   isAgreementAwaited: boolean;
@@ -66,16 +68,27 @@ export function getTutorialStepContent(
 ): TutorialStepContent {
   const { image, video } = now;
   const next = { primaryLabel: 'Next', onPrimary: () => hands.completeStep(step) };
+  /** Not one that is only taken again. */
+  const done = () => shown === step && hands.completeStep(step);
   const later = { secondaryLabel: 'Later', onSecondary: hands.finishMorlyLater };
   const isAboutImage = STEPS_WITH_IMAGE.includes(step);
   const isAboutVideo = STEPS_WITH_VIDEO.includes(step);
-  // Deleted on the way: the lesson goes on with another one.
-  const shown =
-    (isAboutImage || isAboutVideo) && !image
-      ? 'image_node_created'
-      : isAboutVideo && !video
-        ? 'video_node_connected'
-        : step;
+  const shown = findStepToTake();
+
+  /** What was there already can be gone again: the lesson goes on with another one. */
+  function findStepToTake(): TutorialStepId {
+    if (isAboutImage || isAboutVideo) {
+      if (!image) return 'image_node_created';
+      const isPictureDue = step !== 'image_prompt_filled' && !image.resultUrl;
+      const isWordless = !image.prompt.trim() && !isNodeAtWork(image);
+      if (isPictureDue) return isWordless ? 'image_prompt_filled' : 'image_result_applied';
+      if (isAboutVideo && !video) return 'video_node_connected';
+    }
+    const isMorlyAsked = now.isMorlyBuilding || now.isAgreementAwaited || now.hasDraftForMorly;
+    return step === 'morly_nodes_created_and_connected' && !isMorlyAsked
+      ? 'morly_prompt_added'
+      : step;
+  }
 
   /** A node shows its panel and its connectors only while it is selected. */
   const atNode = (node: WorkflowNode | undefined, testId: string, body: string) =>
@@ -130,7 +143,7 @@ export function getTutorialStepContent(
               prompt: TUTORIAL_EXAMPLE_PROMPTS.image,
               aspectRatio: '16:9',
             });
-          hands.completeStep(step);
+          done();
         },
       };
 
@@ -275,7 +288,7 @@ export function getTutorialStepContent(
         primaryLabel: 'Add Example Prompt',
         onPrimary() {
           hands.draftForMorly(TUTORIAL_EXAMPLE_PROMPTS.morly);
-          hands.completeStep(step);
+          done();
         },
         ...later,
       };

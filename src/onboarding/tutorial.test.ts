@@ -43,6 +43,8 @@ async function openWindow(library = createLibrary(), onboarding?: unknown) {
   return { ...surroundings, guide, library, draw, take, progress, sent };
 }
 
+type World = Awaited<ReturnType<typeof leaveLesson>>;
+
 test('the lesson has a canvas of its own, and the way out leads back to the work', async () => {
   const { guide, canvas, draw, progress, library } = await openWindow();
   draw('work');
@@ -75,6 +77,84 @@ test('nothing is replaced that can’t be saved', async () => {
     'Save this canvas before starting the tutorial. Your work was not replaced.',
   );
   expect(tell).toHaveBeenCalledOnce();
+});
+
+/** Somebody with two projects of their own, and a lesson that they have left after three steps. */
+async function leaveLesson() {
+  const world = await openWindow();
+  const { guide, canvas, project, draw, take } = world;
+  draw('third');
+  await project.save();
+  const third = canvas.getState().workflowId ?? '';
+  await project.startNew();
+  draw('work');
+  await guide.startTutorial();
+  draw('practice');
+  take(3);
+  await guide.exitTutorial();
+  const openThird = async () => {
+    // The earlier wish is under way.
+    await undefined;
+    return project.open(third);
+  };
+  return { ...world, openThird };
+}
+
+test.each([
+  {
+    what: 'out, pressed twice',
+    shown: 'work',
+    act: async ({ guide }: World) => {
+      await guide.startTutorial();
+      await Promise.all([guide.exitTutorial(), guide.exitTutorial()]);
+    },
+  },
+  {
+    what: 'out, then another project',
+    shown: 'third',
+    act: async ({ guide, draw, openThird }: World) => {
+      await guide.startTutorial();
+      draw('more');
+      await Promise.all([guide.exitTutorial(), openThird()]);
+    },
+  },
+  {
+    what: 'in, then another project',
+    shown: 'third',
+    act: ({ guide, openThird }: World) => Promise.all([guide.startTutorial(), openThird()]),
+  },
+  {
+    what: 'out and in again',
+    shown: 'practice',
+    act: async ({ guide }: World) => {
+      await guide.startTutorial();
+      await Promise.all([guide.exitTutorial(), guide.startTutorial()]);
+    },
+  },
+])('of two quick wishes the last one holds: $what', async ({ act, shown }) => {
+  const world = await leaveLesson();
+  await act(world);
+  expect(world.canvas.getState().nodes[0]?.id).toBe(shown);
+  expect(world.progress()).toMatchObject({ restartCount: 0, currentStepId: steps[3] });
+});
+
+test('a practice canvas that can’t be read just now costs no progress', async () => {
+  const { guide, library, progress, canvas } = await leaveLesson();
+  vi.spyOn(library.library, 'load').mockRejectedValueOnce(new Failure('The backend starts again'));
+  await guide.startTutorial();
+  expect(progress()).toMatchObject({ restartCount: 0, currentStepId: steps[3] });
+  await guide.startTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'practice' }]);
+});
+
+test('a lesson is not begun for somebody else who signs in meanwhile', async () => {
+  const { guide, canvas, project, progress } = await openWindow();
+  const starting = guide.startTutorial();
+  await project.switchAccount('ben');
+  guide.follow('ben', undefined);
+  await starting;
+  expect(progress().status).toBe('not_started');
+  expect(canvas.getState().workflowId).toBeUndefined();
 });
 
 test('a lesson goes on after a restart of the application, and anew when its canvas is gone', async () => {

@@ -49,7 +49,7 @@ export interface TutorialLife {
 
 interface Surroundings {
   canvas: Canvas;
-  project: Pick<Project, 'store' | 'save' | 'open' | 'startNew' | 'createEmpty'>;
+  project: Pick<Project, 'store' | 'save' | 'tryToOpen' | 'startNew' | 'createEmpty'>;
   storage: RecordStorage;
   sendProgress(update: OnboardingProgressUpdate): Promise<Record<string, unknown>>;
   track(event: TutorialEvent, place: TutorialPlace | ''): void;
@@ -79,6 +79,7 @@ export function createTutorialGuide({
   }));
   const { getState, setState } = store;
   const progress = () => getState().record.state;
+  let moving: Promise<unknown> = Promise.resolve();
 
   const sync = createProgressSync({
     send: sendProgress,
@@ -154,20 +155,22 @@ export function createTutorialGuide({
     if (apply({ type: 'finish_morly_later' })) complete(currentStepId);
   }
 
-  /** Opens the practice canvas that there is; false when there is nothing on it to go on with. */
-  async function reopen(practiceId: string) {
-    const isOpen = canvas.getState().workflowId === practiceId;
-    if (!isOpen && !(await project.open(practiceId))) return false;
+  /** Opens the practice canvas that there is. Answers whether the lesson goes on there. */
+  async function reopen(practiceId: string): Promise<'yes' | 'no' | 'not now'> {
+    if (canvas.getState().workflowId !== practiceId) {
+      const opened = await project.tryToOpen(practiceId);
+      if (opened === 'gone' || opened === 'damaged') return 'no';
+      if (opened !== 'open') return 'not now';
+    }
     const isBegun = progress().completedStepIds.includes('image_node_created');
-    return !(isBegun && canvas.getState().nodes.length === 0);
+    return isBegun && canvas.getState().nodes.length === 0 ? 'no' : 'yes';
   }
 
   async function createPracticeCanvas(isRestart: boolean) {
     const { restartCount } = progress();
     const number = isRestart ? ` ${restartCount + 2}` : '';
     try {
-      const id = await project.createEmpty(`Quickstart · Hummingbird${number}`);
-      return id && (await project.open(id)) ? id : undefined;
+      return await project.createEmpty(`Quickstart · Hummingbird${number}`);
     } catch (error) {
       console.error('Failed to create the practice canvas:', error);
       return undefined;
@@ -178,6 +181,9 @@ export function createTutorialGuide({
     setState({ error: undefined });
     const { accountId, record } = getState();
     if (!accountId || project.store.getState().isOpening) return;
+    /** Nothing of this lesson is for whoever signs in meanwhile. */
+    const isTheirs = () =>
+      getState().accountId === accountId && project.store.getState().accountId === accountId;
     const { status } = record.state;
     const known = record.tutorialWorkflowId ?? getState().practiceId;
     const isUnderWay = status === 'in_progress' || status === 'skipped';
@@ -185,21 +191,30 @@ export function createTutorialGuide({
 
     const open = canvas.getState();
     const isOwnWork = open.nodes.length > 0 && !(known && open.workflowId === known);
-    if (isOwnWork && canvas.hasUnsavedChanges() && !(await project.save())) return fail(SAVE_FIRST);
+    const isSafe = !isOwnWork || !canvas.hasUnsavedChanges() || (await project.save());
+    if (!isTheirs()) return;
+    if (!isSafe) return fail(SAVE_FIRST);
     const left = canvas.getState().workflowId;
     if (left && left !== known) changeRecord((own) => ({ ...own, previousWorkflowId: left }));
 
-    if (!isRestart && isUnderWay && known) {
-      if (await reopen(known)) {
+    if (!isRestart && known && status !== 'completed') {
+      const goesOn = await reopen(known);
+      if (!isTheirs() || goesOn === 'not now') return;
+      if (goesOn === 'yes') {
         setState({ practiceId: known });
-        if (status === 'skipped') resume();
-        return;
+        return begin(status);
       }
-      isRestart = true;
+      isRestart = isUnderWay;
     }
 
     const practiceId = await createPracticeCanvas(isRestart);
+    if (!isTheirs()) return;
     if (!practiceId) return fail(NOT_CREATED);
+    // Should it not come to the screen, the next start finds it.
+    if (!isRestart) changeRecord((own) => ({ ...own, tutorialWorkflowId: practiceId }));
+    const opened = await project.tryToOpen(practiceId);
+    if (!isTheirs() || opened === 'overtaken') return;
+    if (opened !== 'open') return fail(NOT_CREATED);
     changeRecord((before) => ({
       ...before,
       tutorialWorkflowId: practiceId,
@@ -207,29 +222,48 @@ export function createTutorialGuide({
       tutorialVideoNodeId: null,
     }));
     setState({ practiceId, reviewedStepId: undefined });
-    if (isRestart) {
-      track('restarted', '');
-      apply({ type: 'restart', at: now() }, { action: 'restarted' });
-    } else if (status === 'skipped') resume();
-    else if (status === 'not_started') {
-      track('started', '');
-      apply({ type: 'start', at: now() }, { action: 'started' });
-    }
+    if (!isRestart) return begin(status);
+    track('restarted', '');
+    apply({ type: 'restart', at: now() }, { action: 'restarted' });
   }
 
-  function resume() {
+  function begin(status: TutorialRecord['state']['status']) {
+    if (status !== 'skipped' && status !== 'not_started') return;
     track('started', '');
-    apply({ type: 'resume' }, { action: 'started' });
+    const action: TutorialAction =
+      status === 'skipped' ? { type: 'resume' } : { type: 'start', at: now() };
+    apply(action, { action: 'started' });
+  }
+
+  /** Into a lesson and out of it, one after the other: what was asked for last holds. */
+  function inTurn(move: () => Promise<void>) {
+    const moved = moving.then(move);
+    moving = moved.catch(() => {});
+    return moved;
   }
 
   async function startTutorial(isRestart = false) {
     if (getState().isStarting) return;
     setState({ isStarting: true });
     try {
-      await start(isRestart);
+      await inTurn(() => start(isRestart));
     } finally {
       setState({ isStarting: false });
     }
+  }
+
+  async function exit() {
+    setState({ error: undefined });
+    if (!isPracticing()) return;
+    const { accountId, record } = getState();
+    const { previousWorkflowId } = record;
+    const opened = previousWorkflowId ? await project.tryToOpen(previousWorkflowId) : 'gone';
+    const isLost = opened === 'gone' || opened === 'damaged' || opened === 'unreadable';
+    if (isLost) await project.startNew();
+    if (getState().accountId !== accountId) return;
+    const isStuck = opened !== 'overtaken' && isPracticing() && canvas.hasUnsavedChanges();
+    if (isStuck) return fail(NOT_SAVED);
+    setState({ practiceId: undefined, reviewedStepId: undefined });
   }
 
   /** From now on it is a canvas like any other. */
@@ -277,17 +311,7 @@ export function createTutorialGuide({
     dismissWelcome: () => setState({ isWelcomeDismissed: true }),
 
     /** Back to where the person was before; the lesson waits as it is. */
-    async exitTutorial() {
-      setState({ error: undefined });
-      const isUnsaved =
-        progress().status === 'in_progress' && isPracticing() && canvas.hasUnsavedChanges();
-      if (isUnsaved && !(await project.save())) return fail(NOT_SAVED);
-      setState({ practiceId: undefined, reviewedStepId: undefined });
-      const { previousWorkflowId } = getState().record;
-      if (!previousWorkflowId || !(await project.open(previousWorkflowId))) {
-        await project.startNew();
-      }
-    },
+    exitTutorial: () => inTurn(exit),
   };
 }
 

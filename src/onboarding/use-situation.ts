@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { assistant } from '../assistant/assistant.ts';
+import { useDraft } from '../assistant/composer/draft.ts';
 import { useOpenMenu } from '../canvas/menus/menu-store.ts';
 import { useOpenView } from '../document/open-view.ts';
 import { useNodes, useScene } from '../document/store.ts';
@@ -36,6 +37,7 @@ export function useSituation(): Situation {
     isSettingsMenuOpen: useSettingsMenuOpen(),
     isApiProvidersOpen: useApiProvidersOpen(),
     isAssistantOpen: useOpenView((view) => view.isAssistantOpen === true),
+    hasDraftForMorly: useDraft(({ text }) => text.trim() !== ''),
     isAgreementAwaited: useStore(assistant.store, (state) => state.unsentTurn !== undefined),
     isMorlyBuilding: useStore(assistant.store, (state) => state.isRunning),
     managedModels: MANAGED_MODELS[useManagedState()],

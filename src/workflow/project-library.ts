@@ -15,3 +15,5 @@ export interface ProjectLibrary extends DraftFolder {
 }
 
 export const isDamaged = (error: unknown) => (error as { code?: string }).code === 'DAMAGED_FILE';
+
+export const isMissing = (error: unknown) => (error as { code?: string }).code === 'NOT_FOUND';

@@ -6,14 +6,22 @@ import { createLastCanvas } from './last-canvas.ts';
 import { clearLastWorkflowId, getLastWorkflowId, takeEmptyStart } from './last-project.ts';
 import { createOpenCanvas } from './open-canvas.ts';
 import { writeProject } from './project-file.ts';
-import { isDamaged, type ProjectLibrary } from './project-library.ts';
+import { isDamaged, isMissing, type ProjectLibrary } from './project-library.ts';
 import { createProjectStore } from './project-state.ts';
 import { type ChangesFor, createStoredProjects, type StoredProject } from './stored-projects.ts';
 
 const DAMAGED =
   'The file of this project is damaged. It was left as it is: put a backup in its place, or delete it.';
 
+const NOT_OPENED = 'The project could not be opened.';
+
 export type Project = ReturnType<typeof createProject>;
+
+/**
+ * How it went. `unsaved`: the one before can't be saved, and stays. `overtaken`: something else was
+ * wished for meanwhile.
+ */
+type Opened = 'open' | 'unsaved' | 'overtaken' | 'gone' | 'damaged' | 'unreadable';
 
 /**
  * Brings the open canvas to the library and back. Nothing of it is lost on the way: every change is
@@ -61,7 +69,35 @@ export function createProject(
 
   function tellWhyNotOpened(error: unknown) {
     console.error('Failed to load workflow:', error);
-    tell(isDamaged(error) ? DAMAGED : 'The project could not be opened.');
+    tell(isDamaged(error) ? DAMAGED : NOT_OPENED);
+  }
+
+  /** Says itself what is wrong with a project, unless there is none. */
+  async function tryToOpen(
+    workflowId: string,
+    mayLeave: () => boolean = () => true,
+  ): Promise<Opened> {
+    const isAwaited = takeTurn();
+    try {
+      let found: StoredProject;
+      let revision: number | undefined;
+      do {
+        if (!(await leave())) return isAwaited() ? 'unsaved' : 'overtaken';
+        revision = canvas.getState().revision;
+        found = await projects.read(workflowId);
+        // What was drawn while it was on its way is saved as well, and perhaps belongs to it.
+      } while (
+        isAwaited() &&
+        (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
+      );
+      if (!isAwaited() || !mayLeave()) return 'overtaken';
+      if (!projects.isShown(found)) await projects.show(found);
+      return 'open';
+    } catch (error) {
+      if (isMissing(error)) return 'gone';
+      tellWhyNotOpened(error);
+      return isDamaged(error) ? 'damaged' : 'unreadable';
+    }
   }
 
   /** An empty canvas in place of the open one, of which nothing is kept but its last save. */
@@ -118,31 +154,16 @@ export function createProject(
 
     bringToSafety,
 
+    tryToOpen,
+
     /**
      * Opens another project; false when it can't be opened or the open one can't be saved. Whoever asks
      * for somebody else looks once more, just before, whether the open one `mayLeave`.
      */
-    async open(workflowId: string, mayLeave: () => boolean = () => true) {
-      const isAwaited = takeTurn();
-      try {
-        let found: StoredProject;
-        let revision: number | undefined;
-        do {
-          if (!(await leave())) return false;
-          revision = canvas.getState().revision;
-          found = await projects.read(workflowId);
-          // What was drawn while it was on its way is saved as well, and perhaps belongs to it.
-        } while (
-          isAwaited() &&
-          (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
-        );
-        if (!isAwaited() || !mayLeave()) return false;
-        if (!projects.isShown(found)) await projects.show(found);
-        return true;
-      } catch (error) {
-        tellWhyNotOpened(error);
-        return false;
-      }
+    async open(workflowId: string, mayLeave?: () => boolean) {
+      const opened = await tryToOpen(workflowId, mayLeave);
+      if (opened === 'gone') tell(NOT_OPENED);
+      return opened === 'open';
     },
 
     async startNew() {

@@ -35,7 +35,7 @@ export function createLibrary() {
     },
     async load(id) {
       const stored = projects.get(id);
-      if (!stored) throw new Failure('Workflow not found');
+      if (!stored) throw new Failure('Workflow not found', { code: 'NOT_FOUND' });
       return structuredClone(stored) as never;
     },
     loadPublic: async () => ({ title: 'Shared', nodes: [], revision: 9 }),

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { makeNode } from '../../tests/make-node.ts';
+import { getTutorialStepContent, type LessonHands, type Situation } from './step-content.ts';
+
+vi.stubGlobal('CSS', { escape: String });
+
+const image = makeNode('image', 'Image', { prompt: 'A hummingbird', resultUrl: '/image.webp' });
+const video = makeNode('video', 'Video', { parentIds: ['image'] });
+
+const usual: Situation = {
+  ...{ image, video, selectedNodeId: undefined },
+  ...{ isNodeLibraryOpen: false, isConnectorMenuOpen: false, isSettingsMenuOpen: false },
+  ...{ isApiProvidersOpen: false, isAssistantOpen: true, hasDraftForMorly: true },
+  ...{ isMorlyBuilding: false, isAgreementAwaited: false, managedModels: 'ready' },
+};
+
+test.each([
+  ['video_result_applied', {}, 'Animate the shot'],
+  ['video_result_applied', { image: undefined }, 'Add an Image node'],
+  ['video_result_applied', { image: makeNode('new') }, 'Describe the first frame'],
+  [
+    'video_result_applied',
+    { image: makeNode('new', 'Image', { prompt: 'A bird' }) },
+    'Generate the first frame',
+  ],
+  ['video_result_applied', { video: undefined }, 'Choose a Video node'],
+  ['morly_nodes_created_and_connected', {}, 'Send the prompt'],
+  ['morly_nodes_created_and_connected', { hasDraftForMorly: false }, 'Add the Morly prompt'],
+  [
+    'morly_nodes_created_and_connected',
+    { hasDraftForMorly: false, isMorlyBuilding: true },
+    'Morly is building the shot',
+  ],
+] as const)('%s with %j teaches what is missing: %s', (step, change, title) => {
+  const done: string[] = [];
+  const hands = {
+    completeStep: (id) => done.push(id),
+    writePrompt() {},
+    draftForMorly() {},
+  } as Partial<LessonHands> as LessonHands;
+  const content = getTutorialStepContent(step, { ...usual, ...change }, false, hands);
+  expect(content.title).toBe(title);
+  content.onPrimary?.();
+  expect(done).toEqual([]);
+});
