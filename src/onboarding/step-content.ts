@@ -106,7 +106,10 @@ export function getTutorialStepContent(
       isUnderWay,
       ...(isUnderWay
         ? { targetSelector: partOf(node, 'canvas-node-card'), body: meanwhile }
-        : atNode(node, 'node-generate-button', before)),
+        : {
+            ...atNode(node, 'node-generate-button', before),
+            besideSelector: partOf(node, 'node-controls'),
+          }),
       ...(node &&
         hasFailed(node) && {
           helperText: 'That didn’t work. Generate again, or go on with a sample.',
@@ -162,6 +165,7 @@ export function getTutorialStepContent(
     case 'video_connector_opened':
       return {
         title: 'Connect the image to another node',
+        besideSelector: partOf(image, 'canvas-node-card'),
         ...atNode(
           image,
           'node-connector-right',
@@ -172,6 +176,7 @@ export function getTutorialStepContent(
     case 'video_node_connected':
       return {
         title: 'Choose a Video node',
+        besideSelector: partOf(image, 'canvas-node-card'),
         ...(now.isConnectorMenuOpen
           ? {
               body: 'Select Video. The image is connected by itself, and the new node stays selected.',
