@@ -153,6 +153,26 @@ test('a right click means one node, or all that are selected with it', async () 
   expect(await nodes()).toEqual([]);
 });
 
+test('in a group a right click means those that were chosen, or else the whole group', async () => {
+  for (const x of [100, 500, 900]) await addText(x, 200);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+a');
+  await rightClick(150, 250);
+  await choose('group-nodes');
+  const selected = async () => (await nodes()).filter(({ isSelected }) => isSelected).length;
+
+  const cards = page.getByTestId('canvas-node-card');
+  await page.mouse.click(700, 700);
+  await cards.nth(0).click();
+  await cards.nth(1).click({ modifiers: ['Shift'] });
+  await cards.nth(1).click({ button: 'right' });
+  await menu('selection-options').waitFor();
+  expect(await selected()).toBe(2);
+  await page.keyboard.press('Escape');
+  await cards.nth(2).click({ button: 'right' });
+  await expect.poll(selected).toBe(3);
+});
+
 test('a connector offers what it can be connected to', async () => {
   await addText(300, 300);
   await page.getByTestId('node-connector-right').click();

@@ -131,7 +131,13 @@ test('a newcomer is led from an empty canvas to a film and its reward', async ()
 
   expect(await find('canvas-node').count()).toBe(3);
   await find('toolbar-blueprint').click();
-  await find('blueprint-panel').getByText('Chrome Hummingbird Motion').waitFor(PATIENCE);
+  await find('blueprint-panel').getByText('Chrome Hummingbird Motion').click(PATIENCE);
+  const { window } = running.application;
+  await window.getByText('Click to place blueprint').waitFor();
+  await window.mouse.click(700, 400);
+  await window.getByText('Gentle orbit', { exact: true }).click();
+  // Everybody can film with it as it is.
+  expect(await find('node-controls').innerText()).not.toContain('takes its place');
 }, 300_000);
 
 test('without a mouse the whole lesson is open as well', async () => {

@@ -1,3 +1,4 @@
+import { MORLAVEX_VIDEO_OMNI_MODEL } from '../../shared/morlavex-managed-models.ts';
 import { callShell } from '../backend/shell.ts';
 import { loadBlueprints } from '../workflow/blueprints.ts';
 import { QUICKSTART_TUTORIAL, TUTORIAL_EXAMPLE_PROMPTS } from './quickstart.ts';
@@ -40,7 +41,9 @@ async function describeStarterPack() {
   };
   const clips = SHOTS.map((shot, index) => ({
     ...{ ...shot, type: 'Video', x: 440, y: (index - 1) * 320 },
-    ...{ status: 'idle', model: 'Kling', videoDuration: 5, parentIds: [IMAGE_ID] },
+    ...{ status: 'idle', videoDuration: 5, parentIds: [IMAGE_ID] },
+    // The model that everybody has, and knows from the lesson.
+    ...{ model: 'Kling', videoModel: MORLAVEX_VIDEO_OMNI_MODEL.id },
     ...common,
   }));
   const nodes = [picture, ...clips];

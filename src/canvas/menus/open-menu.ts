@@ -10,13 +10,13 @@ import { openMenu } from './menu-store.ts';
 /** Which nodes a right click on one of them is for. */
 function nodesMeantBy(id: string) {
   const { nodes, selectedNodeIds } = canvas.getState();
-  const isSelected = selectedNodeIds.includes(id);
+  // Chosen one by one, they are what the person pays for; the rest of their group is not.
+  if (selectedNodeIds.includes(id)) return selectedNodeIds;
   const groupId = canvas.getNode(id)?.groupId;
   const members = groupId
     ? nodes.filter((node) => node.groupId === groupId).map((node) => node.id)
     : [];
-  if (members.length > 1 && !(isSelected && selectedNodeIds.length === 1)) return members;
-  return isSelected ? selectedNodeIds : [id];
+  return members.length > 1 ? members : [id];
 }
 
 function openNodeMenu(id: string, point: ScreenPoint) {
