@@ -102,6 +102,10 @@ const LESSON: Record<string, (hand: Hand) => Promise<void>> = {
 /** What only those hear who closed the window in which the lesson went on. */
 const ASIDE: typeof LESSON = { 'Review your models': (hand) => hand.pressLit() };
 
+/** For whoever can't reach the services. */
+const SAMPLE = 'Use a sample';
+const useSample = (hand: Hand) => hand.choose(SAMPLE);
+
 /** Does what the card says until it has nothing more to teach. Answers with what it said. */
 async function follow(hand: Hand, atEach = async (_title: string) => {}) {
   const titles: string[] = [];
@@ -115,7 +119,7 @@ async function follow(hand: Hand, atEach = async (_title: string) => {}) {
       await atEach(title);
       continue;
     }
-    const act = LESSON[title] ?? ASIDE[title];
+    const act = words.includes(SAMPLE) ? useSample : (LESSON[title] ?? ASIDE[title]);
     await act?.(hand).catch(async (error) => {
       // The clip may be ready before one could proceed.
       if ((await card().innerText()) === words) throw error;
@@ -162,3 +166,25 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     await card().waitFor(PATIENCE);
   });
 }, 400_000);
+
+test('without a network the lesson goes on with samples, and the account learns of it later', async () => {
+  const { gateway, cloud } = running.profile;
+  const faults = `${cloud.url}/sandbox/faults`;
+  const fault = { route: 'POST /me/onboarding/progress', times: 1000, drop: true };
+  await gateway.close();
+  await fetch(faults, { method: 'POST', body: JSON.stringify(fault) });
+
+  await follow(mouse, async (title) => {
+    if (title === 'Generating the video') await card().getByText(SAMPLE).waitFor(PATIENCE);
+    if (title === 'Try Morly Agent') await mouse.choose('Later');
+  });
+  expect(await find('canvas-node').getByText('failed').count()).toBe(0);
+  await running.application.stop('SIGKILL');
+  await fetch(faults, { method: 'DELETE' });
+
+  running.application = await startApplication(running.profile);
+  await card().getByText(END).waitFor(PATIENCE);
+  await mouse.choose('New Project');
+  await find('toolbar-blueprint').click();
+  await find('blueprint-panel').getByText('Chrome Hummingbird Motion').waitFor(PATIENCE);
+}, 300_000);
