@@ -129,14 +129,22 @@ async function follow(hand: Hand, atEach = async (_title: string) => {}) {
 }
 
 test('a newcomer is led from an empty canvas to a film and its reward', async () => {
-  expect(await follow(mouse)).toEqual(Object.keys(LESSON));
+  const { window } = running.application;
+  const getLost = async (title: string) => {
+    if (title !== 'Generate the first frame') return;
+    await window.mouse.move(300, 200);
+    await window.mouse.wheel(0, -1200);
+    const isLost = async () =>
+      (await middleOfLight()).y > (await window.evaluate<number>('innerHeight'));
+    await expect.poll(isLost, PATIENCE).toBe(false);
+  };
+  expect(await follow(mouse, getLost)).toEqual(Object.keys(LESSON));
   await mouse.choose('Continue');
   await card().waitFor({ state: 'detached' });
 
   expect(await find('canvas-node').count()).toBe(3);
   await find('toolbar-blueprint').click();
   await find('blueprint-panel').getByText('Chrome Hummingbird Motion').click(PATIENCE);
-  const { window } = running.application;
   await window.getByText('Click to place blueprint').waitFor();
   await window.mouse.click(700, 400);
   await window.getByText('Gentle orbit', { exact: true }).click();

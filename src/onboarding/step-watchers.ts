@@ -11,6 +11,7 @@ import { canvas } from '../document/store.ts';
 import { buildModelPatch } from '../models/model-patch.ts';
 import { getNodeModelId } from '../models/model-settings.ts';
 import { blockGeneration } from '../queue/generation-gate.ts';
+import { keepInSight } from './keep-in-sight.ts';
 import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from './quickstart.ts';
 import type { TutorialGuide } from './tutorial.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
@@ -33,6 +34,7 @@ const STEPS_ABOUT_CLIP: readonly Step[] = [
 export function watchTutorialSteps(guide: TutorialGuide) {
   let isDue = false;
   let seenStep: TutorialStepId | null = null;
+  let taughtId: string | undefined;
 
   /** Once for whatever changes in one go, and never in the middle of a change. */
   function lookSoon() {
@@ -60,6 +62,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
       : STEPS_ABOUT_CLIP.includes(step)
         ? video
         : undefined;
+    taughtId = taught?.id;
     // Whoever comes back finds the settings that the lesson speaks of.
     if (isNew && taught && selectedNodeIds.length === 0) canvas.select([taught.id]);
     const done = () => step && guide.completeTutorialStep(step);
@@ -103,6 +106,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
   }
 
   const ends = [
+    keepInSight(() => (taughtId ? canvas.getNode(taughtId) : undefined)),
     guide.store.subscribe(lookSoon),
     canvas.subscribe(({ nodes, workflowId }, before) => {
       if (nodes !== before.nodes || workflowId !== before.workflowId) lookSoon();
