@@ -8,7 +8,7 @@ const image = makeNode('image', 'Image', { prompt: 'A hummingbird', resultUrl: '
 const video = makeNode('video', 'Video', { parentIds: ['image'] });
 
 const usual: Situation = {
-  ...{ image, video, selectedNodeId: undefined },
+  ...{ image, video, givenUpNodeIds: [], selectedNodeId: undefined },
   ...{ isNodeLibraryOpen: false, isConnectorMenuOpen: false, isSettingsMenuOpen: false },
   ...{ isApiProvidersOpen: false, isAssistantOpen: true, hasDraftForMorly: true },
   ...{ isMorlyBuilding: false, isAgreementAwaited: false, managedModels: 'ready' },
@@ -42,4 +42,16 @@ test.each([
   expect(content.title).toBe(title);
   content.onPrimary?.();
   expect(done).toEqual([]);
+});
+
+test.each([
+  ['was never asked for', {}, [], undefined],
+  ['has failed', { status: 'error' }, [], 'Use a sample'],
+  ['was given up', {}, ['image'], 'Use a sample'],
+] as const)('a picture that %s', (_what, fields, givenUpNodeIds, label) => {
+  const asked = makeNode('image', 'Image', { prompt: 'A bird', ...fields });
+  const now = { ...usual, image: asked, givenUpNodeIds };
+  const hands = {} as LessonHands;
+  const content = getTutorialStepContent('image_result_applied', now, false, hands);
+  expect(content.primaryLabel).toBe(label);
 });

@@ -25,6 +25,8 @@ export interface TutorialStepContent {
 export interface Situation {
   image: WorkflowNode | undefined;
   video: WorkflowNode | undefined;
+  /** The person no longer waits for what they are to make. */
+  givenUpNodeIds: readonly string[];
   /** Only a node that is selected alone has its panel. */
   selectedNodeId: string | undefined;
   isNodeLibraryOpen: boolean;
@@ -102,6 +104,7 @@ export function getTutorialStepContent(
   /** Waiting for what is generated, with a way on when nothing comes. */
   const generating = (node: WorkflowNode | undefined, meanwhile: string, before: string) => {
     const isUnderWay = !isReviewed && node !== undefined && isNodeAtWork(node);
+    const isGivenUp = node?.status === 'idle' && now.givenUpNodeIds.includes(node.id);
     return {
       isUnderWay,
       ...(isUnderWay
@@ -111,8 +114,8 @@ export function getTutorialStepContent(
             besideSelector: partOf(node, 'node-controls'),
           }),
       ...(node &&
-        hasFailed(node) && {
-          helperText: 'That didn’t work. Generate again, or go on with a sample.',
+        (hasFailed(node) || isGivenUp) && {
+          helperText: `${isGivenUp ? '' : 'That didn’t work. '}Generate again, or go on with a sample.`,
           primaryLabel: 'Use a sample',
           onPrimary: () => hands.useSample(node),
         }),

@@ -1,9 +1,11 @@
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { assistant } from '../assistant/assistant.ts';
 import { useDraft } from '../assistant/composer/draft.ts';
 import { useOpenMenu } from '../canvas/menus/menu-store.ts';
 import { useOpenView } from '../document/open-view.ts';
 import { useNodes, useScene } from '../document/store.ts';
+import { generationQueue } from '../queue/index.ts';
 import { type ManagedState, useManagedState } from '../screens/api-providers/managed-state.ts';
 import { useApiProvidersOpen } from '../screens/api-providers/open-state.ts';
 import { useNodeLibraryOpen } from '../workspace/node-library/open-state.ts';
@@ -29,6 +31,12 @@ export function useSituation(): Situation {
   return {
     image,
     video,
+    givenUpNodeIds: useStore(
+      generationQueue.store,
+      useShallow(({ jobs }) =>
+        jobs.flatMap(({ status, nodeId }) => (status === 'cancelled' ? [nodeId] : [])),
+      ),
+    ),
     selectedNodeId: useScene(({ selectedNodeIds: [id, ...more] }) =>
       more.length ? undefined : id,
     ),
