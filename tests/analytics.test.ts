@@ -9,6 +9,7 @@ import {
   type Application,
   createProfile,
   type Profile,
+  type ProfileOptions,
   signUp,
   startApplication,
 } from './application.ts';
@@ -32,7 +33,9 @@ beforeEach(async () => {
     requests.push(request.url!);
     const sent = await buffer(request);
     if (sent.length > 0) {
-      const body = JSON.parse((sent[0] === 0x1f ? gunzipSync(sent) : sent).toString());
+      const text = (sent[0] === 0x1f ? gunzipSync(sent) : sent).toString();
+      // A page that goes sends its last events written in this way.
+      const body = JSON.parse(/^[[{]/.test(text) ? text : atob(text));
       events.push(...(body.batch ?? [body].flat()));
     }
     const { origin = '*', 'access-control-request-headers': headers = '*' } = request.headers;
@@ -45,10 +48,14 @@ beforeEach(async () => {
     response.end(JSON.stringify({ sessionRecording: { endpoint: '/s/' }, heatmaps: true }));
   }).listen(0, '127.0.0.1');
   await once(collector, 'listening');
-  profile = await createProfile();
+  await prepareProfile();
+});
+
+async function prepareProfile(options?: ProfileOptions) {
+  profile = await createProfile(options);
   const { port } = collector.address() as AddressInfo;
   profile.env.POSTHOG_API_URL = `http://127.0.0.1:${port}`;
-});
+}
 
 afterEach(async () => {
   await application?.stop('SIGKILL');
@@ -99,6 +106,41 @@ test('a project of the analytics service learns who works, and none of their wor
   expect(new Set(withAddress.map(({ event }) => event))).toEqual(new Set(['$identify']));
   expect(events.map(({ event }) => event)).toContain('product.signed_in');
 }, 60_000);
+
+test('the way of a newcomer is told step by step, and no step twice', async () => {
+  await profile.remove();
+  await prepareProfile({ isNewcomer: true });
+  profile.env.POSTHOG_API_KEY = 'token-of-the-project';
+  application = await startApplication(profile);
+  await signUp(application.window);
+  const card = () => application!.window.getByTestId('onboarding-coachmark');
+  await card().getByText('Make your first AI shot').waitFor();
+  await application.window.getByTestId('account-button').click();
+  await card().waitFor({ state: 'detached' });
+  await application.window.keyboard.press('Escape');
+  await card().getByRole('button', { name: 'Start', exact: true }).click();
+  await card().getByText('Add an Image node').waitFor();
+
+  await application.stop();
+  application = await startApplication(profile);
+  await card().getByText('Add an Image node').waitFor();
+  await card().getByRole('button', { name: 'Exit tutorial' }).click();
+  const told = () =>
+    events
+      .filter(({ event }) => event === 'product.onboarding')
+      .map(({ properties }) => [properties.action, properties.step, properties.step_index]);
+  const seen = ['step_viewed', 'image_node_created', 1];
+  await vi.waitFor(
+    () =>
+      expect(told()).toEqual([
+        ['step_viewed', 'welcome', 0],
+        ['started', undefined, undefined],
+        ...[seen, seen],
+        ['dropped_off', 'image_node_created', 1],
+      ]),
+    10_000,
+  );
+}, 90_000);
 
 test('without a token nothing is loaded and nothing sent', async () => {
   application = await startApplication(profile);

@@ -12,7 +12,7 @@ const root = join(import.meta.dirname, '..');
 
 const MONTH_MS = 30 * 86_400_000;
 
-interface ProfileOptions {
+export interface ProfileOptions {
   /** Accounts are new, and led by the hand; otherwise nobody greets them. */
   isNewcomer?: boolean;
 }

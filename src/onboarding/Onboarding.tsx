@@ -11,10 +11,15 @@ import { TutorialsNotice } from './TutorialsNotice.tsx';
 /** Leads newcomers to a first film, and everybody who wants it once more. */
 export function Onboarding({ accountId }: { accountId: string | undefined }) {
   const onboarding = useStore(session.store, (state) => state.session?.onboarding);
-  useEffect(() => tutorial.follow(accountId, onboarding), [accountId, onboarding]);
-  useEffect(() => watchTutorialSteps(tutorial), []);
+  // First of all: the step that a lesson goes on with is seen as well.
   useEffect(trackViews, []);
-  const isRewarded = useTutorial(({ record }) => record.state.rewardStatus === 'granted');
+  useEffect(() => watchTutorialSteps(tutorial), []);
+  useEffect(() => tutorial.follow(accountId, onboarding), [accountId, onboarding]);
+  // Whoever signs in next is neither told of these lessons nor given their progress.
+  useEffect(() => () => tutorial.follow(undefined), []);
+  const isRewarded = useTutorial(
+    (life) => life.accountId === accountId && life.record.state.rewardStatus === 'granted',
+  );
   useEffect(() => {
     if (isRewarded) seedStarterPackBlueprint(accountId);
   }, [isRewarded, accountId]);

@@ -20,6 +20,10 @@ const indexOf = (id: TutorialStepId | null) => steps.findIndex((step) => step.id
 export function TutorialCoach() {
   const isElsewhere = useSettingsTab(({ tab }) => tab !== undefined);
   const isWelcomeDue = useIsWelcomeDue();
+  // Here and not on its card, which comes back whenever the settings close.
+  useEffect(() => {
+    if (isWelcomeDue) trackTutorialStep('step_viewed', 'welcome');
+  }, [isWelcomeDue]);
   const workflowId = useCanvas((state) => state.workflowId);
   const isPracticing = useTutorial(
     ({ practiceId }) => practiceId !== undefined && practiceId === workflowId,
@@ -35,7 +39,6 @@ export function TutorialCoach() {
 }
 
 function Welcome() {
-  useEffect(() => trackTutorialStep('step_viewed', 'welcome'), []);
   const dismiss = () => tutorial.dismissWelcome();
   return (
     <TutorialCoachmark

@@ -23,7 +23,7 @@ const NOTICE = `tutorials-available.${id}.v${version}`;
 const considered = new Set<string>();
 
 /** True once for an account, if it was not told lately. */
-function takeTurn(accountId: string, accountCreatedAt: string | undefined) {
+function takeTurn(accountId: string, accountCreatedAt: string) {
   if (considered.has(accountId)) return false;
   considered.add(accountId);
   const now = Date.now();
@@ -48,7 +48,7 @@ export function TutorialsNotice() {
       // It offers the same, and has been answered before it goes.
       considered.add(accountId);
       setToldId(undefined);
-    } else if (isFitting && takeTurn(accountId, createdAt)) setToldId(accountId);
+    } else if (isFitting && createdAt && takeTurn(accountId, createdAt)) setToldId(accountId);
   }, [isCardDue, isFitting, accountId, createdAt]);
 
   const dismiss = () => setToldId(undefined);

@@ -16,8 +16,8 @@ export function findTutorialNodes(
   const video =
     nodes.find(({ id }) => id === tutorialVideoNodeId) ??
     nodes.find((node) => isClipOfIt(node) && node.title !== ORBIT_SHOT);
-  /** What the assistant makes in the last lesson. */
-  const orbit = nodes.find(
+  /** What the assistant makes in the last lesson; the latest one, if it took several. */
+  const orbit = nodes.findLast(
     (node) => isClipOfIt(node) && node.title === ORBIT_SHOT && node.id !== video?.id,
   );
   return { image, video, orbit };

@@ -282,7 +282,7 @@ export function createTutorialGuide({
     releasePracticeCanvas,
 
     /** Whose lessons they are, with what the account service knows of them. */
-    follow(accountId: string | undefined, onboarding: unknown) {
+    follow(accountId: string | undefined, onboarding?: unknown) {
       const known = getState();
       const isSame = accountId === known.accountId;
       const own = isSame ? known.record : loadTutorialRecord(storage, accountId ?? '');
