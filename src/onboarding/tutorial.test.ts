@@ -174,6 +174,23 @@ test('a lesson goes on after a restart of the application, and anew when its can
   expect(second.progress()).toMatchObject({ currentStepId: steps[0], restartCount: 1 });
 });
 
+test('a second tab that only hears of the account takes nothing from the lesson in the first', async () => {
+  const second = await openWindow();
+  const first = await openWindow(second.library);
+  await first.guide.startTutorial();
+  first.draw('practice');
+  first.take(3);
+  await first.project.save();
+  await new Promise((done) => setTimeout(done));
+  const tutorials = [{ ...entry, status: 'in_progress', completedSteps: at(3) }];
+  second.guide.follow('ada', { tutorials, rewards: [] });
+
+  const later = await openWindow(second.library);
+  await later.guide.startTutorial();
+  expect(later.canvas.getState().nodes).toMatchObject([{ id: 'practice' }]);
+  expect(later.progress()).toMatchObject({ restartCount: 0, currentStepId: steps[3] });
+});
+
 test('each step is told once, and what did not arrive comes again', async () => {
   vi.useFakeTimers();
   try {

@@ -80,6 +80,7 @@ export function createTutorialGuide({
   const { getState, setState } = store;
   const progress = () => getState().record.state;
   let moving: Promise<unknown> = Promise.resolve();
+  let isStored = false;
 
   const sync = createProgressSync({
     send: sendProgress,
@@ -100,7 +101,7 @@ export function createTutorialGuide({
     if (changed === record) return;
     const isSameStep = changed.state.currentStepId === record.state.currentStepId;
     setState({ record: changed, reviewedStepId: isSameStep ? reviewedStepId : undefined });
-    if (accountId) saveTutorialRecord(storage, accountId, changed);
+    if (accountId) isStored = saveTutorialRecord(storage, accountId, changed);
     sync.follow(accountId, changed.pendingServerUpdates[0]);
   }
 
@@ -285,7 +286,9 @@ export function createTutorialGuide({
     follow(accountId: string | undefined, onboarding?: unknown) {
       const known = getState();
       const isSame = accountId === known.accountId;
-      const own = isSame ? known.record : loadTutorialRecord(storage, accountId ?? '');
+      // Another tab of the browser may have gone on with the lesson.
+      const isOnlyHere = isSame && !isStored;
+      const own = isOnlyHere ? known.record : loadTutorialRecord(storage, accountId ?? '');
       const record = accountId ? mergeServerProgress(own, onboarding) : createTutorialRecord();
       const { status } = record.state;
       const isPracticeKnown = status === 'in_progress' || status === 'completed';
@@ -299,7 +302,7 @@ export function createTutorialGuide({
           isWelcomeDismissed: false,
         }),
       });
-      if (accountId) saveTutorialRecord(storage, accountId, record);
+      if (accountId) isStored = saveTutorialRecord(storage, accountId, record);
       sync.follow(accountId, record.pendingServerUpdates[0]);
     },
 
