@@ -44,7 +44,7 @@ test('the light and the card follow their target, wherever it goes', async () =>
   expect(await cornerOf('onboarding-coachmark')).toEqual([156, 100]);
   await teach({ targetSelector: TARGET, place: { top: 300, left: 1200 } });
   await expect.poll(() => cornerOf('onboarding-spotlight')).toEqual([1194, 294]);
-  expect(await cornerOf('onboarding-coachmark')).toEqual([824, 300]);
+  await expect.poll(() => cornerOf('onboarding-coachmark')).toEqual([824, 300]);
 
   await teach({ targetSelector: TARGET, place: { display: 'none' } });
   await spotlight.waitFor({ state: 'detached' });

@@ -60,7 +60,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
   const card = useRef<HTMLDivElement>(null);
   const id = useId();
   const seen = useSpotlight(open, targetSelector, besideSelector, layer, card);
-  const { target, beside, view, card: size, isGliding } = seen;
+  const { target, stand, view, card: size, isGliding, isCardGliding } = seen;
   useLayoutEffect(() => () => layer.element.remove(), [layer]);
   useExitKey(open, onExit);
   useLayoutEffect(() => {
@@ -85,8 +85,9 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
   };
 
   const fitted = fitSpotlightTarget(target, view, size);
+  const neighbour = fitSpotlightTarget(stand?.target, view, size);
   return createPortal(
-    <div className={styles.stage} data-gliding={isGliding || undefined} inert={!open}>
+    <div className={styles.stage} inert={!open}>
       {fitted ? (
         // One of its own: it shines where it belongs, and doesn't fly in from the corner of the shade.
         <div
@@ -94,6 +95,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
           className={styles.spotlight}
           style={padSpotlightRect(fitted, view)}
           data-small={isSmallTarget(fitted) || undefined}
+          data-gliding={isGliding || undefined}
           data-testid="onboarding-spotlight"
         />
       ) : (
@@ -104,7 +106,8 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         role="dialog"
         tabIndex={-1}
         className={styles.card}
-        style={placeCoachmarkCard(fitted && around(fitted, beside), view, size)}
+        style={placeCoachmarkCard(neighbour && around(neighbour, stand?.beside), view, size)}
+        data-gliding={isCardGliding || undefined}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-words`}
         data-owns-keys="except-undo"

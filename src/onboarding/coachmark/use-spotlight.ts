@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Size } from '../../document/viewport.ts';
 import type { Rect } from './geometry.ts';
@@ -6,16 +6,24 @@ import type { CoachmarkLayer } from './layer.ts';
 
 interface Seen {
   target?: Rect;
-  beside?: Rect;
+  /** What the card stands beside: where the target and what belongs to it have come to rest. */
+  stand?: { target?: Rect; beside?: Rect };
   view: Size;
   card: Size;
   /** The light is on its way to another target. With one that moves by itself it keeps up. */
   isGliding: boolean;
+  isCardGliding: boolean;
 }
 
 const UNMEASURED: Size = { width: 360, height: 270 };
 /** A little longer than it is on its way. */
 const GLIDE_MS = 250;
+/** So long the next target may take to appear, before the lesson does without one. */
+const GRACE_MS = 250;
+/** So long a new target may still be carried to its place... */
+const ARRIVAL_MS = 800;
+/** ...which it has reached when it rests. */
+const REST_MS = 50;
 
 /** While open, follows the target, the window and the card from frame to frame. */
 export function useSpotlight(
@@ -29,7 +37,9 @@ export function useSpotlight(
     view: { width: window.innerWidth, height: window.innerHeight },
     card: UNMEASURED,
     isGliding: false,
+    isCardGliding: false,
   }));
+  const shown = useRef(seen);
 
   useLayoutEffect(() => {
     if (!isOpen) return;
@@ -39,26 +49,40 @@ export function useSpotlight(
 
   useLayoutEffect(() => {
     if (!isOpen) return;
-    let before = '';
     let element: Element | null = null;
-    let since = 0;
+    let foundAt = 0;
+    let movedAt = 0;
+    let lostAt: number | undefined;
     /** Nothing while all is as it was. */
     const look = (): Seen | undefined => {
+      const now = performance.now();
+      const before = shown.current;
       const found = find(selector);
       const target = rectOf(found);
       layer.keepAbove(target ? found : null);
+      lostAt = target ? undefined : (lostAt ?? now);
+      const isAwaited = selector !== undefined && before.target !== undefined;
+      if (lostAt !== undefined && isAwaited && now - lostAt < GRACE_MS) return undefined;
+
+      if (found !== element) foundAt = movedAt = now;
+      else if (!isEqual(target, before.target)) movedAt = now;
+      element = found;
+      const isArriving = now - foundAt < ARRIVAL_MS;
+      const isUnderWay = target && isArriving && now - movedAt < REST_MS;
       const places = {
         target,
-        beside: rectOf(find(besideSelector)),
+        stand:
+          isUnderWay && before.stand
+            ? before.stand
+            : { target, beside: rectOf(find(besideSelector)) },
         view: { width: window.innerWidth, height: window.innerHeight },
         card: sizeOf(card.current),
       };
-      if (found !== element) since = performance.now();
-      element = found;
-      const now = JSON.stringify(places);
-      if (now === before) return undefined;
-      before = now;
-      return { ...places, isGliding: performance.now() - since < GLIDE_MS };
+      const { isGliding: _, isCardGliding: __, ...placesBefore } = before;
+      if (isEqual(places, placesBefore)) return undefined;
+      const isGliding = movedAt === foundAt && now - foundAt < GLIDE_MS;
+      shown.current = { ...places, isGliding, isCardGliding: isArriving };
+      return shown.current;
     };
     const first = look();
     if (first) setSeen(first);
@@ -73,6 +97,8 @@ export function useSpotlight(
 
   return seen;
 }
+
+const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 const find = (selector: string | undefined) => (selector ? document.querySelector(selector) : null);
 
