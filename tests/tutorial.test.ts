@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { startApplication } from './application.ts';
+import { TUTORIAL_EXAMPLE_PROMPTS } from '../src/onboarding/quickstart.ts';
+import { startApplication, submissions } from './application.ts';
 import { runApplication } from './run-application.ts';
 
 const running = runApplication({ isSignedIn: true, isNewcomer: true });
@@ -173,6 +174,8 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     await invitation.getByRole('button', { name: 'Continue Quickstart' }).click(PATIENCE);
     await card().waitFor(PATIENCE);
   });
+  const { image, motion } = TUTORIAL_EXAMPLE_PROMPTS;
+  for (const prompt of [image, motion]) expect(await submissions(running.profile, prompt)).toBe(1);
 }, 400_000);
 
 test('without a network the lesson goes on with samples, and the account learns of it later', async () => {

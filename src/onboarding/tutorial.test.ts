@@ -147,6 +147,26 @@ test('a practice canvas that can’t be read just now costs no progress', async 
   expect(canvas.getState().nodes).toMatchObject([{ id: 'practice' }]);
 });
 
+test('a start that is cut off leaves no second practice canvas behind', async () => {
+  const { guide, library } = await openWindow();
+  const { save } = library.library;
+  const begun = new Promise<void>((isSaved) => {
+    library.library.save = async (project) => {
+      await save(project);
+      isSaved();
+      return new Promise(() => {});
+    };
+  });
+  void guide.startTutorial();
+  await begun;
+
+  library.library.save = save;
+  const next = await openWindow(library);
+  await next.guide.startTutorial();
+  expect(next.progress().status).toBe('in_progress');
+  expect(library.projects.size).toBe(1);
+});
+
 test('a lesson is not begun for somebody else who signs in meanwhile', async () => {
   const { guide, canvas, project, progress } = await openWindow();
   const starting = guide.startTutorial();

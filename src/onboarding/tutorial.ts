@@ -170,8 +170,11 @@ export function createTutorialGuide({
   async function createPracticeCanvas(isRestart: boolean) {
     const { restartCount } = progress();
     const number = isRestart ? ` ${restartCount + 2}` : '';
+    const id = crypto.randomUUID();
+    // Should it not come to the screen, the next start finds it.
+    if (!isRestart) changeRecord((record) => ({ ...record, tutorialWorkflowId: id }));
     try {
-      return await project.createEmpty(`Quickstart · Hummingbird${number}`);
+      return await project.createEmpty(`Quickstart · Hummingbird${number}`, id);
     } catch (error) {
       console.error('Failed to create the practice canvas:', error);
       return undefined;
@@ -211,8 +214,6 @@ export function createTutorialGuide({
     const practiceId = await createPracticeCanvas(isRestart);
     if (!isTheirs()) return;
     if (!practiceId) return fail(NOT_CREATED);
-    // Should it not come to the screen, the next start finds it.
-    if (!isRestart) changeRecord((own) => ({ ...own, tutorialWorkflowId: practiceId }));
     const opened = await project.tryToOpen(practiceId);
     if (!isTheirs() || opened === 'overtaken') return;
     if (opened !== 'open') return fail(NOT_CREATED);

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../shared/failure.ts';
 import type { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
 
@@ -26,6 +27,17 @@ test('a refusal that the shell answers as data is thrown', async () => {
     code: 'AUTH',
     statusCode: 401,
   });
+});
+
+test('who agrees without a connection reads no address of a server', async () => {
+  const { call, client } = answering(() => ({}));
+  call.mockImplementation(async (name) => {
+    if (name === 'set-cloud-base-url') return {};
+    throw new Failure('Failed to reach auth backend at http://x: away', { code: 'NETWORK_ERROR' });
+  });
+  await expect(client.setAgentDataConsent('t', true, '1')).rejects.toThrow(
+    "Couldn't reach the account service. Check your connection and try again.",
+  );
 });
 
 test('without an address nothing is sent', async () => {

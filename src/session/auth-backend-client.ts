@@ -76,16 +76,17 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
       await ensureAuthBackendBaseUrl();
       const audioDataUrl = await dataUrlOf(recording);
       const payload = { idToken, audioDataUrl, durationSeconds, ...timeZone() };
-      return call('voice-transcription', payload);
+      return sayPlainly(call('voice-transcription', payload));
     },
     openExternal: (url) => call('open-in-browser', { url }),
     async setAgentDataConsent(idToken, accepted, policyVersion) {
       await ensureAuthBackendBaseUrl();
-      return call('agent-data-agreement', { idToken, accepted, policyVersion, ...timeZone() });
+      const payload = { idToken, accepted, policyVersion, ...timeZone() };
+      return sayPlainly(call('agent-data-agreement', payload));
     },
     async sendFeedback(idToken, feedback) {
       await ensureAuthBackendBaseUrl();
-      return call('feedback', { idToken, ...feedback, ...timeZone() });
+      return sayPlainly(call('feedback', { idToken, ...feedback, ...timeZone() }));
     },
     async recordOnboardingProgress(idToken, progress) {
       await ensureAuthBackendBaseUrl();
@@ -100,6 +101,14 @@ const TRANSCRIPTION_TIMEOUT_MS = 300_000;
 /** Four screenshots may be thirty million letters. */
 const FEEDBACK_TIMEOUT_MS = 300_000;
 const UNREACHABLE = "Couldn't reach the account service. Check your connection and try again.";
+const unreachable = (cause: unknown) => new Failure(UNREACHABLE, { code: 'ENETUNREACH', cause });
+
+/** For answers that people read as they are. */
+const sayPlainly = <Answer>(asked: Promise<Answer>) =>
+  asked.catch((error) => {
+    throw error.code === 'NETWORK_ERROR' ? unreachable(error) : error;
+  });
+
 const FEEDBACK_FAILED = 'Failed to send feedback';
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
@@ -118,7 +127,7 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
       headers: { ...init.headers, Authorization: `Bearer ${idToken}` },
       signal: AbortSignal.timeout(timeoutMs),
     }).catch((cause) => {
-      throw new Failure(UNREACHABLE, { code: 'ENETUNREACH', cause });
+      throw unreachable(cause);
     });
     const body = await response.json().catch(() => ({}));
     if (response.ok) return body;

@@ -176,10 +176,9 @@ export function createProject(
     discardAndStartNew: discardOpen,
 
     /** The id of a new project that waits in the library; the open one stays. */
-    async createEmpty(title: string) {
+    async createEmpty(title: string, id: string = crypto.randomUUID()) {
       const project = writeProject({ ...EMPTY_DOCUMENT, title });
-      const { id } = await library.save({ ...project, id: crypto.randomUUID() });
-      return id;
+      return (await library.save({ ...project, id })).id;
     },
 
     /** The id under which the open canvas is saved, for whatever refers to it. */
