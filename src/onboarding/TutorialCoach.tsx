@@ -39,12 +39,14 @@ export function TutorialCoach() {
 }
 
 function Welcome() {
+  const error = useTutorial((life) => life.error);
   const dismiss = () => tutorial.dismissWelcome();
   return (
     <TutorialCoachmark
       open
       title="Make your first AI shot in five minutes"
       body="A practice canvas leads you from an idea to a moving picture, one step at a time. At the end a starter pack of camera moves is yours."
+      helperText={error}
       progressLabel="Welcome to Morlavex"
       showStepStatus={false}
       primaryLabel="Start"
@@ -68,6 +70,7 @@ function Welcome() {
 
 function Step({ id, isReviewed }: { id: TutorialStepId; isReviewed: boolean }) {
   const state = useTutorial(({ record }) => record.state);
+  const error = useTutorial((life) => life.error);
   const situation = useSituation();
   const content = getTutorialStepContent(id, situation, isReviewed, lessonHands);
   const index = indexOf(id);
@@ -82,6 +85,7 @@ function Step({ id, isReviewed }: { id: TutorialStepId; isReviewed: boolean }) {
     <TutorialCoachmark
       open
       {...content}
+      helperText={error ?? content.helperText}
       {...(isReviewed && {
         ...{ primaryLabel: 'Next', primaryDisabled: false, onPrimary: goOn },
         ...{ secondaryLabel: undefined, onSecondary: undefined },

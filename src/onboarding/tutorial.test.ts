@@ -138,6 +138,26 @@ test.each([
   expect(world.progress()).toMatchObject({ restartCount: 0, currentStepId: steps[3] });
 });
 
+test('a lesson that can’t be saved stays open, and says why', async () => {
+  const { guide, canvas, draw, library, tell } = await leaveLesson();
+  await guide.startTutorial();
+  draw('more');
+  const { save } = library.library;
+  library.library.save = async () => {
+    throw new Failure('No space left.');
+  };
+  await guide.exitTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'practice' }, { id: 'more' }]);
+  expect(guide.isPracticing()).toBe(true);
+  expect(tell).toHaveBeenCalledExactlyOnceWith(
+    'The tutorial could not be saved. It is still open so your progress is not lost.',
+  );
+
+  library.library.save = save;
+  await guide.exitTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'work' }]);
+});
+
 test('a practice canvas that can’t be read just now costs no progress', async () => {
   const { guide, library, progress, canvas } = await leaveLesson();
   vi.spyOn(library.library, 'load').mockRejectedValueOnce(new Failure('The backend starts again'));

@@ -96,11 +96,15 @@ export function createTutorialGuide({
   });
 
   function changeRecord(change: (record: TutorialRecord) => TutorialRecord) {
-    const { accountId, record, reviewedStepId } = getState();
+    const { accountId, record } = getState();
     const changed = change(record);
     if (changed === record) return;
     const isSameStep = changed.state.currentStepId === record.state.currentStepId;
-    setState({ record: changed, reviewedStepId: isSameStep ? reviewedStepId : undefined });
+    // Whoever goes on has read why they could not leave.
+    setState({
+      record: changed,
+      ...(!isSameStep && { reviewedStepId: undefined, error: undefined }),
+    });
     if (accountId) isStored = saveTutorialRecord(storage, accountId, changed);
     sync.follow(accountId, changed.pendingServerUpdates[0]);
   }
