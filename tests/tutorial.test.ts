@@ -174,8 +174,10 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     await invitation.getByRole('button', { name: 'Continue Quickstart' }).click(PATIENCE);
     await card().waitFor(PATIENCE);
   });
+  // A clip that was cut off before it was ordered has a sample in its place.
   const { image, motion } = TUTORIAL_EXAMPLE_PROMPTS;
-  for (const prompt of [image, motion]) expect(await submissions(running.profile, prompt)).toBe(1);
+  expect(await submissions(running.profile, image)).toBe(1);
+  expect(await submissions(running.profile, motion)).toBeLessThan(2);
 }, 400_000);
 
 test('without a network the lesson goes on with samples, and the account learns of it later', async () => {

@@ -59,6 +59,9 @@ const byTestId = (testId: string) => `[data-testid="${testId}"]`;
 const partOf = (node: WorkflowNode | undefined, testId: string) =>
   node && `[data-node-id="${CSS.escape(node.id)}"] ${byTestId(testId)}`;
 
+const AWAY =
+  'Your account can’t be reached just now. Wait for it, or press Cancel and go on with a sample.';
+
 const hasFailed = (node: WorkflowNode | undefined) => node?.status === 'error';
 
 /** What is taught at a step, for how things stand. */
@@ -108,7 +111,11 @@ export function getTutorialStepContent(
     return {
       isUnderWay,
       ...(isUnderWay
-        ? { targetSelector: partOf(node, 'canvas-node-card'), body: meanwhile }
+        ? {
+            targetSelector: partOf(node, 'canvas-node-card'),
+            body: meanwhile,
+            ...(now.managedModels === 'away' && { helperText: AWAY }),
+          }
         : {
             ...atNode(node, 'node-generate-button', before),
             besideSelector: partOf(node, 'node-controls'),
