@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { session } from '../session/index.ts';
-import { BlankCanvasCard } from './BlankCanvasCard.tsx';
 import { trackTutorialStep, tutorial, useTutorial } from './index.ts';
+import { watchTutorialSteps } from './lesson/step-watchers.ts';
+import { TutorialCoach } from './lesson/TutorialCoach.tsx';
+import { BlankCanvasCard } from './offers/BlankCanvasCard.tsx';
+import { TutorialsNotice } from './offers/TutorialsNotice.tsx';
 import { seedStarterPackBlueprint } from './starter-pack.ts';
-import { watchTutorialSteps } from './step-watchers.ts';
-import { TutorialCoach } from './TutorialCoach.tsx';
-import { TutorialsNotice } from './TutorialsNotice.tsx';
 
 /** Leads newcomers to a first film, and everybody who wants it once more. */
 export function Onboarding({ accountId }: { accountId: string | undefined }) {

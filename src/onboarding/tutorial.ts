@@ -1,9 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { Canvas } from '../document/store.ts';
 import type { Project } from '../workflow/project.ts';
-import { findReward, mergeServerProgress } from './merge-progress.ts';
-import { createProgressSync } from './progress-sync.ts';
-import { MORLY_STEPS, type TutorialStepId } from './quickstart.ts';
+import { findReward, mergeServerProgress } from './progress/merge-progress.ts';
+import { createProgressSync } from './progress/progress-sync.ts';
 import {
   createTutorialRecord,
   enqueueTutorialServerUpdate,
@@ -13,12 +12,13 @@ import {
   removeTutorialServerUpdate,
   saveTutorialRecord,
   type TutorialRecord,
-} from './tutorial-record.ts';
+} from './progress/tutorial-record.ts';
 import {
   InvalidOnboardingTransitionError,
   reduceTutorialState,
   type TutorialAction,
-} from './tutorial-state.ts';
+} from './progress/tutorial-state.ts';
+import { MORLY_STEPS, type TutorialStepId } from './quickstart.ts';
 
 const SAVE_FIRST = 'Save this canvas before starting the tutorial. Your work was not replaced.';
 const NOT_CREATED = 'The tutorial canvas could not be created. Your current canvas is unchanged.';

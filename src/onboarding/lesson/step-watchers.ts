@@ -1,19 +1,19 @@
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
   MORLAVEX_VIDEO_OMNI_MODEL,
-} from '../../shared/morlavex-managed-models.ts';
-import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
-import { assistant } from '../assistant/assistant.ts';
-import { useOpenMenu } from '../canvas/menus/menu-store.ts';
-import { focusCanvasConnection } from '../canvas/view/focus.ts';
-import { closeAssistant, useOpenView } from '../document/open-view.ts';
-import { canvas } from '../document/store.ts';
-import { buildModelPatch } from '../models/model-patch.ts';
-import { getNodeModelId } from '../models/model-settings.ts';
-import { blockGeneration } from '../queue/generation-gate.ts';
+} from '../../../shared/morlavex-managed-models.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { assistant } from '../../assistant/assistant.ts';
+import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
+import { focusCanvasConnection } from '../../canvas/view/focus.ts';
+import { closeAssistant, useOpenView } from '../../document/open-view.ts';
+import { canvas } from '../../document/store.ts';
+import { buildModelPatch } from '../../models/model-patch.ts';
+import { getNodeModelId } from '../../models/model-settings.ts';
+import { blockGeneration } from '../../queue/generation-gate.ts';
+import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from '../quickstart.ts';
+import type { TutorialGuide } from '../tutorial.ts';
 import { keepInSight } from './keep-in-sight.ts';
-import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from './quickstart.ts';
-import type { TutorialGuide } from './tutorial.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
 
 const ORBIT_SECONDS = 5;

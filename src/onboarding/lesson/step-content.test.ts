@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../../tests/make-node.ts';
 import { getTutorialStepContent, type LessonHands, type Situation } from './step-content.ts';
 
 vi.stubGlobal('CSS', { escape: String });

@@ -4,8 +4,8 @@ import {
   listOf,
   writtenTextOf,
   writtenTimeOf,
-} from '../../shared/fields.ts';
-import { QUICKSTART_TUTORIAL, type Tutorial } from './quickstart.ts';
+} from '../../../shared/fields.ts';
+import { QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import type { TutorialRecord } from './tutorial-record.ts';
 import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial-state.ts';
 

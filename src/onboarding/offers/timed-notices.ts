@@ -1,4 +1,4 @@
-import type { RecordStorage } from './tutorial-record.ts';
+import type { RecordStorage } from '../progress/tutorial-record.ts';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;

@@ -1,14 +1,14 @@
 import { X } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { openSettings } from '../screens/settings/open-state.ts';
-import { Button } from '../ui/button.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
-import { useRestart } from '../workflow/restart.ts';
+import { openSettings } from '../../screens/settings/open-state.ts';
+import { Button } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
+import { useRestart } from '../../workflow/restart.ts';
+import { useTutorial } from '../index.ts';
+import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { useIsBlankCanvasCardDue } from './BlankCanvasCard.tsx';
-import { useTutorial } from './index.ts';
 import { LowerCard } from './LowerCard.tsx';
 import { useIsPracticing, useNewcomer } from './newcomer.ts';
-import { QUICKSTART_TUTORIAL } from './quickstart.ts';
 import {
   readToastImpression,
   shouldShowTimedNotice,

@@ -1,9 +1,9 @@
-import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import {
   QUICKSTART_TUTORIAL,
   TUTORIAL_EXAMPLE_PROMPTS,
   type TutorialStepId,
-} from './quickstart.ts';
+} from '../quickstart.ts';
 
 /** What the card says and offers. */
 export interface TutorialStepContent {

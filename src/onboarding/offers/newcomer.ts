@@ -1,8 +1,8 @@
 import { useStore } from 'zustand';
-import { useCanvas } from '../document/store.ts';
-import { session } from '../session/index.ts';
-import { useProject } from '../workflow/index.ts';
-import { useTutorial } from './index.ts';
+import { useCanvas } from '../../document/store.ts';
+import { session } from '../../session/index.ts';
+import { useProject } from '../../workflow/index.ts';
+import { useTutorial } from '../index.ts';
 import { isAccountWithinAge, NEW_ACCOUNT_MS } from './timed-notices.ts';
 
 /** Who is on the canvas, as far as that decides whether they are shown around. */

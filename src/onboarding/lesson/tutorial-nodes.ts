@@ -1,5 +1,5 @@
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import type { TutorialRecord } from './tutorial-record.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { TutorialRecord } from '../progress/tutorial-record.ts';
 
 const ORBIT_SHOT = 'Orbit shot';
 

@@ -1,15 +1,15 @@
 import { useEffect } from 'react';
-import { closeMenu } from '../canvas/menus/menu-store.ts';
-import { useCanvas } from '../document/store.ts';
-import { closeApiProviders } from '../screens/api-providers/open-state.ts';
-import { useSettingsTab } from '../screens/settings/open-state.ts';
-import { project } from '../workflow/index.ts';
-import { closeNodeLibrary } from '../workspace/node-library/open-state.ts';
-import { TutorialCoachmark } from './coachmark/TutorialCoachmark.tsx';
-import { trackTutorialStep, tutorial, useTutorial } from './index.ts';
+import { closeMenu } from '../../canvas/menus/menu-store.ts';
+import { useCanvas } from '../../document/store.ts';
+import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
+import { useSettingsTab } from '../../screens/settings/open-state.ts';
+import { project } from '../../workflow/index.ts';
+import { closeNodeLibrary } from '../../workspace/node-library/open-state.ts';
+import { TutorialCoachmark } from '../coachmark/TutorialCoachmark.tsx';
+import { trackTutorialStep, tutorial, useTutorial } from '../index.ts';
+import { useIsWelcomeDue } from '../offers/newcomer.ts';
+import { QUICKSTART_TUTORIAL, type TutorialStepId } from '../quickstart.ts';
 import { lessonHands } from './lesson-hands.ts';
-import { useIsWelcomeDue } from './newcomer.ts';
-import { QUICKSTART_TUTORIAL, type TutorialStepId } from './quickstart.ts';
 import { getTutorialStepContent } from './step-content.ts';
 import { useSituation } from './use-situation.ts';
 

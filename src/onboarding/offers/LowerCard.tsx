@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
-import { useIsCanvasAtRest } from '../canvas/view/at-rest.ts';
-import { FloatingNotice } from '../ui/floating-notice.tsx';
-import { useOpenPanel } from '../workspace/side-panels/open-panel.ts';
+import { useIsCanvasAtRest } from '../../canvas/view/at-rest.ts';
+import { FloatingNotice } from '../../ui/floating-notice.tsx';
+import { useOpenPanel } from '../../workspace/side-panels/open-panel.ts';
 import styles from './lower-card.module.css';
 
 /** Between the card and what is told above it. */

@@ -1,13 +1,13 @@
-import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { appendToDraft } from '../assistant/composer/draft.ts';
-import { openAssistant } from '../document/open-view.ts';
-import { canvas } from '../document/store.ts';
-import { closeApiProviders } from '../screens/api-providers/open-state.ts';
-import { session } from '../session/index.ts';
-import { showAlert } from '../ui/alerts.tsx';
-import { tutorial } from './index.ts';
-import { QUICKSTART_TUTORIAL } from './quickstart.ts';
-import { keepSample } from './samples.ts';
+import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { appendToDraft } from '../../assistant/composer/draft.ts';
+import { openAssistant } from '../../document/open-view.ts';
+import { canvas } from '../../document/store.ts';
+import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
+import { session } from '../../session/index.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { tutorial } from '../index.ts';
+import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
+import { keepSample } from '../samples.ts';
 import type { LessonHands } from './step-content.ts';
 
 const { image, video } = QUICKSTART_TUTORIAL.assets;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { QUICKSTART_TUTORIAL, type TutorialStepId } from './quickstart.ts';
+import { QUICKSTART_TUTORIAL, type TutorialStepId } from '../quickstart.ts';
 import {
   createInitialTutorialState,
   reduceTutorialState,

@@ -4,7 +4,7 @@ import {
   QUICKSTART_TUTORIAL,
   type Tutorial,
   type TutorialStepId,
-} from './quickstart.ts';
+} from '../quickstart.ts';
 
 export const TUTORIAL_STATUSES = ['not_started', 'in_progress', 'skipped', 'completed'] as const;
 export const MORLY_LESSON_STATUSES = ['pending', 'completed', 'finish_later'] as const;

@@ -1,5 +1,5 @@
-import { asObject, writtenTextOf } from '../../shared/fields.ts';
-import { isTutorialStep, QUICKSTART_TUTORIAL, type Tutorial } from './quickstart.ts';
+import { asObject, writtenTextOf } from '../../../shared/fields.ts';
+import { isTutorialStep, QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import {
   createInitialTutorialState,
   MORLY_LESSON_STATUSES,

@@ -1,16 +1,16 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import { assistant } from '../assistant/assistant.ts';
-import { useDraft } from '../assistant/composer/draft.ts';
-import { useOpenMenu } from '../canvas/menus/menu-store.ts';
-import { useOpenView } from '../document/open-view.ts';
-import { useNodes, useScene } from '../document/store.ts';
-import { generationQueue } from '../queue/index.ts';
-import { type ManagedState, useManagedState } from '../screens/api-providers/managed-state.ts';
-import { useApiProvidersOpen } from '../screens/api-providers/open-state.ts';
-import { useNodeLibraryOpen } from '../workspace/node-library/open-state.ts';
-import { useSettingsMenuOpen } from '../workspace/top-bar/settings-menu-open.ts';
-import { useTutorial } from './index.ts';
+import { assistant } from '../../assistant/assistant.ts';
+import { useDraft } from '../../assistant/composer/draft.ts';
+import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
+import { useOpenView } from '../../document/open-view.ts';
+import { useNodes, useScene } from '../../document/store.ts';
+import { generationQueue } from '../../queue/index.ts';
+import { type ManagedState, useManagedState } from '../../screens/api-providers/managed-state.ts';
+import { useApiProvidersOpen } from '../../screens/api-providers/open-state.ts';
+import { useNodeLibraryOpen } from '../../workspace/node-library/open-state.ts';
+import { useSettingsMenuOpen } from '../../workspace/top-bar/settings-menu-open.ts';
+import { useTutorial } from '../index.ts';
 import type { Situation } from './step-content.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
 

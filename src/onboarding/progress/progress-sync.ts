@@ -1,4 +1,4 @@
-import type { Failure } from '../../shared/failure.ts';
+import type { Failure } from '../../../shared/failure.ts';
 import type { OnboardingProgressUpdate } from './tutorial-record.ts';
 
 const FIRST_PAUSE_MS = 5000;
