@@ -14,5 +14,9 @@ export const generateSelection: CanvasAction = {
   id: 'generate',
   label: 'Generate',
   isAvailable: ({ nodeIds }) => generatable(nodeIds).length > 0,
-  run: ({ nodeIds }) => generateNodes(generatable(nodeIds)),
+  run({ nodeIds }) {
+    const ids = generatable(nodeIds);
+    // The menu goes first: for a thousand nodes the window needs its time.
+    setTimeout(() => generateNodes(ids));
+  },
 };

@@ -24,7 +24,7 @@ const MARGIN = 240;
  * stalls it. One that only changes its form can wait for the hand to rest, above all for less of it: who
  * zooms out often comes back at once.
  */
-const NEW_CARDS = { full: 3, light: 20, place: 60 };
+const NEW_CARDS = { full: 2, light: 20, place: 60 };
 const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
 const AT_REST = { full: 6, light: 40, place: 120 };
 
