@@ -19,6 +19,8 @@ export interface DrawnNode {
 
 /** Pixels around the window in which nodes are drawn as well. */
 const MARGIN = 240;
+/** Zooming brings in new ones from all sides, and most of them are left behind again: they come later. */
+const ZOOMING_MARGIN = 100;
 /**
  * How many cards may appear in one frame, so that neither a jump across the canvas nor a large selection
  * stalls it. One that only changes its form can wait for the hand to rest, above all for less of it: who
@@ -66,7 +68,8 @@ export function useDrawnNodes() {
       isLight = isLightweightNodeZoom(state.viewport.zoom, isLight);
       const wanted = wantedNodes(state, isLight);
       const isMoving = state.viewport !== viewport || isDragging(useGestures.getState());
-      const next = appearGradually(wanted, current, isMoving);
+      const isZooming = viewport !== undefined && state.viewport.zoom !== viewport.zoom;
+      const next = appearGradually(wanted, current, { isMoving, isZooming });
       viewport = state.viewport;
       if (!isSame(current, next.drawn)) {
         current = next.drawn;
@@ -103,11 +106,17 @@ const nodesAtWork = keepLast(
   (nodes: CanvasState['nodes']) => new Set(nodes.filter(isNodeAtWork).map(({ id }) => id)),
 );
 
-function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
+interface WantedNode extends DrawnNode {
+  /** In sight, or about to be. */
+  isClose: boolean;
+}
+
+function wantedNodes(state: CanvasState, isLight: boolean): WantedNode[] {
   const boxes = getNodeBoxes(state.nodes);
   const bounds = viewBounds(state);
+  const closeBounds = viewBounds(state, ZOOMING_MARGIN);
   const connecting = useGestures.getState().connection?.nodeId;
-  const wanted: DrawnNode[] = [];
+  const wanted: WantedNode[] = [];
   const working = nodesAtWork(state.nodes);
   const isKept = (id: string) => working.has(id) || isNodeSelected(state, id) || id === connecting;
   // In every frame of a movement, and on a large canvas most of them are far away.
@@ -117,27 +126,29 @@ function wantedNodes(state: CanvasState, isLight: boolean): DrawnNode[] {
     if (!isNear && !isKept(id)) continue;
     const isAtWork = working.has(id);
     const isWhole = !isLight || isAtWork || isOnlySelected(state, id);
-    wanted.push({ id, form: !isNear ? 'place' : isWhole ? 'full' : 'light' });
+    const form = !isNear ? 'place' : isWhole ? 'full' : 'light';
+    wanted.push({ id, form, isClose: !closeBounds || boxesMeet(box, closeBounds) });
   }
   return wanted;
 }
 
 function appearGradually(
-  wanted: readonly DrawnNode[],
+  wanted: readonly WantedNode[],
   current: readonly DrawnNode[],
-  isMoving: boolean,
+  { isMoving, isZooming }: { isMoving: boolean; isZooming: boolean },
 ) {
   const known = new Map(current.map((node) => [node.id, node]));
   const appeared = { full: 0, light: 0, place: 0 };
   const drawn: DrawnNode[] = [];
   let isComplete = true;
-  for (const node of wanted) {
+  for (const { isClose, ...node } of wanted) {
     const before = known.get(node.id);
+    const isDue = before !== undefined || isClose || !isZooming;
     const most = !isMoving ? AT_REST : before ? CHANGED_CARDS : NEW_CARDS;
     // What was seen stays whole: somebody may be writing in it.
     const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
     if (isThere) drawn.push(before);
-    else if (appeared[node.form] < most[node.form]) {
+    else if (isDue && appeared[node.form] < most[node.form]) {
       appeared[node.form] += 1;
       drawn.push(node);
     } else {
