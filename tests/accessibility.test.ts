@@ -395,6 +395,9 @@ test('nothing stops anybody beside the assistant', async () => {
       await words().fill('With /');
       await find('agent-model-tag-option').waitFor();
       await key('Enter');
+      await find('agent-model-tag-option').waitFor({ state: 'detached' });
+      // The cursor stands behind the name only once that is drawn.
+      await window.waitForTimeout(200);
       await words().press('/');
       await find('agent-model-tag-option').waitFor();
     },
