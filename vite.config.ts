@@ -8,12 +8,17 @@ export default defineConfig(({ command }) => ({
   publicDir: 'src/public',
   // Read only when there is no shell to ask: these values serve the page in a browser.
   envPrefix: [
-    ...['APP_SIGN_IN_', 'APP_BACKEND_BASE_URL', 'APP_WEBSITE_BASE_URL'],
+    'APP_SIGN_IN_',
+    'APP_BACKEND_BASE_URL',
+    'APP_WEBSITE_BASE_URL',
     // A built page holds all of these, and must not hold a password.
     ...(command === 'serve' ? ['APP_DEVELOPMENT_'] : []),
     // Named one by one: the service's secret keys begin with "POSTHOG_" too.
-    ...['POSTHOG_API_URL', 'POSTHOG_HOST', 'POSTHOG_UI_HOST'],
-    ...['POSTHOG_API_KEY', 'POSTHOG_PROJECT_TOKEN'],
+    'POSTHOG_API_URL',
+    'POSTHOG_HOST',
+    'POSTHOG_UI_HOST',
+    'POSTHOG_API_KEY',
+    'POSTHOG_PROJECT_TOKEN',
   ],
   // Found only later, it would load a page in development anew while somebody signs in.
   optimizeDeps: { include: ['zod'] },

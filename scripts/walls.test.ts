@@ -13,15 +13,27 @@ const KNOWN: Record<string, readonly string[]> = {
   sandbox: ['shared'],
 };
 
-/** Made to run in the page as well, for people who use it in a browser. */
-const ALSO_IN_THE_PAGE = /^server\/services\/(morlavex-managed-media\.ts|managed-media\/)/;
-
 /** The window's folders from the ground up: each knows only those before it. */
 const FLOORS = [
-  ...['backend', 'analytics', 'ui', 'session', 'voice'],
-  ...['providers', 'models', 'document'],
-  ...['generation', 'workflow', 'queue', 'links', 'agents', 'canvas', 'editor'],
-  ...['assistant', 'screens', 'workspace', 'onboarding'],
+  'backend',
+  'analytics',
+  'ui',
+  'session',
+  'voice',
+  'providers',
+  'models',
+  'document',
+  'generation',
+  'workflow',
+  'queue',
+  'links',
+  'agents',
+  'canvas',
+  'editor',
+  'assistant',
+  'screens',
+  'workspace',
+  'onboarding',
 ];
 
 const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.{1,2}\/[^']+)'/g;
@@ -43,7 +55,6 @@ test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
   const wrong = files.flatMap((file) =>
     importsOf(file)
       .filter((path) => strangers.includes(path.split('/')[0]!))
-      .filter((path) => folder !== 'src' || !ALSO_IN_THE_PAGE.test(path))
       .map((path) => `${file} imports ${path}`),
   );
   expect(wrong).toEqual([]);

@@ -6,8 +6,8 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openAgentStores } from './new-agent/agent-stores.ts';
-import { newRun } from './new-agent/testing.ts';
+import { openAgentStores } from './new-agent/store/agent-stores.ts';
+import { newRun } from './new-agent/store/testing.ts';
 import { temporaryFolder } from './testing/temporary-folder.ts';
 
 const token = 't'.repeat(64);

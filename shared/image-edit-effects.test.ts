@@ -39,10 +39,13 @@ test('a look is mixed in as strongly as was chosen for it', () => {
   const noir = { filterMix: 0.4, filterContrast: 0.58, filterBlackPoint: 0.3, filterGrayscale: 1 };
   expect(getImageEffectsUniforms(state)).toMatchObject({ ...noir, contrast: 0.4 });
   expect(getImageEffectsUniforms(state, { omitAdjustment: 'contrast' })).toMatchObject({
-    ...{ ...noir, contrast: 0 },
+    ...noir,
+    contrast: 0,
   });
   expect(getImageEffectsUniforms(state, { omitFilter: true })).toMatchObject({
-    ...{ filterMix: 0, filterContrast: 0, contrast: 0.4 },
+    filterMix: 0,
+    filterContrast: 0,
+    contrast: 0.4,
   });
   expect(getImageEffectsUniforms({ activeFilter: 'noir' }).filterMix).toBe(1);
   expect(getImageEffectsUniforms({ activeFilter: 'constructor' as never }).filterMix).toBe(0);

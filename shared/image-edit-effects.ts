@@ -81,7 +81,11 @@ export const UNIFORM_KEYS = Object.keys(UNIFORMS) as UniformKey[];
 
 const VIVID = { brilliance: 0.18, contrast: 0.14, definition: 0.1 };
 const DRAMATIC = {
-  ...{ highlights: -0.24, shadows: -0.18, contrast: 0.32, blackPoint: 0.1, definition: 0.28 },
+  highlights: -0.24,
+  shadows: -0.18,
+  contrast: 0.32,
+  blackPoint: 0.1,
+  definition: 0.28,
 };
 const FILTER_UNIFORM_RECIPES: Record<string, Partial<Record<UniformKey, number>>> = {
   vivid: { ...VIVID, saturation: 0.08, vibrance: 0.36 },
@@ -93,8 +97,12 @@ const FILTER_UNIFORM_RECIPES: Record<string, Partial<Record<UniformKey, number>>
   mono: { contrast: 0.08, grayscale: 1 },
   silvertone: { highlights: 0.08, contrast: 0.2, brightness: 0.12, definition: 0.1, grayscale: 1 },
   noir: {
-    ...{ highlights: -0.12, contrast: 0.58, brightness: -0.08, blackPoint: 0.3 },
-    ...{ definition: 0.12, grayscale: 1 },
+    highlights: -0.12,
+    contrast: 0.58,
+    brightness: -0.08,
+    blackPoint: 0.3,
+    definition: 0.12,
+    grayscale: 1,
   },
 };
 

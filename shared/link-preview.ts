@@ -15,8 +15,22 @@ export interface LinkPreview {
 
 /** First parts of a path that are pages of the service and nobody's name. */
 const INSTAGRAM_RESERVED = [
-  ...['p', 'reel', 'reels', 'tv', 'stories', 'accounts', 'explore', 'direct', 'about', 'legal'],
-  ...['developer', 'privacy', 'lite', 'tagged', 'saved', 'highlights'],
+  'p',
+  'reel',
+  'reels',
+  'tv',
+  'stories',
+  'accounts',
+  'explore',
+  'direct',
+  'about',
+  'legal',
+  'developer',
+  'privacy',
+  'lite',
+  'tagged',
+  'saved',
+  'highlights',
 ];
 
 export function getXStatusId(value: unknown) {

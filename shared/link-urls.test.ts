@@ -41,18 +41,27 @@ test.each([
 });
 
 test.each([
-  ...['', undefined, 'boat', '8.8.8.8', 'ftp://a.org', 'https://ada:pw@a.org', 'https://'],
-  ...[
-    'http://10.0.0.1',
-    'http://192.168.1.10',
-    'http://127.1',
-    'http://0x7f000001',
-    'http://[::1]',
-  ],
-  ...['http://[::ffff:7f00:1]', 'http://[fd00::1]', 'http://localhost.', 'http://nas.local/a'],
+  '',
+  undefined,
+  'boat',
+  '8.8.8.8',
+  'ftp://a.org',
+  'https://ada:pw@a.org',
+  'https://',
+  'http://10.0.0.1',
+  'http://192.168.1.10',
+  'http://127.1',
+  'http://0x7f000001',
+  'http://[::1]',
+  'http://[::ffff:7f00:1]',
+  'http://[fd00::1]',
+  'http://localhost.',
+  'http://nas.local/a',
 ])('%j is no public link', (text) => {
   expect(getLinkSupport(text)).toEqual({
-    ...{ url: null, level: 'invalid', reason: 'Paste a public http(s) link.' },
+    url: null,
+    level: 'invalid',
+    reason: 'Paste a public http(s) link.',
   });
 });
 

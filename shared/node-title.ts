@@ -7,8 +7,21 @@ const ENOUGH_CONTENT_WORDS = 3;
 
 const FILLER_WORDS = ['a', 'an', 'the', 'of', 'and', 'or'];
 const PREPOSITIONS = [
-  ...['in', 'on', 'at', 'with', 'from', 'for', 'during', 'against', 'under', 'over', 'beside'],
-  ...['near', 'into', 'onto', 'across'],
+  'in',
+  'on',
+  'at',
+  'with',
+  'from',
+  'for',
+  'during',
+  'against',
+  'under',
+  'over',
+  'beside',
+  'near',
+  'into',
+  'onto',
+  'across',
 ];
 const SMALL_WORDS = new Set([...FILLER_WORDS, ...PREPOSITIONS]);
 

@@ -68,9 +68,15 @@ test('an event arrives alone, with its context and nothing private', async () =>
             distinct_id: 'u1',
             timestamp: expect.stringMatching(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ$/),
             properties: {
-              ...{ app: 'morlavex', $lib: 'morlavex', $lib_version: '2.0.0' },
-              ...{ surface: 'desktop', userId: 'u1', distinct_id: 'u1' },
-              ...{ status: 'pending', kind: 'image', note: '[redacted] [redacted]' },
+              app: 'morlavex',
+              $lib: 'morlavex',
+              $lib_version: '2.0.0',
+              surface: 'desktop',
+              userId: 'u1',
+              distinct_id: 'u1',
+              status: 'pending',
+              kind: 'image',
+              note: '[redacted] [redacted]',
             },
           },
         ],
@@ -173,7 +179,11 @@ test('the work of the assistant is told step by step', async () => {
   const run = { userId: 'u1', chatId: 'c1', runId: 'r1' };
   await analytics.observeAgentTrace(run);
   await analytics.observeAgentGeneration({
-    ...{ ...run, model: 'm', latencyMs: 1500, isError: true, error: new Error('Bearer 123456789') },
+    ...run,
+    model: 'm',
+    latencyMs: 1500,
+    isError: true,
+    error: new Error('Bearer 123456789'),
     messages: [{ role: 'user', content: [{ type: 'image_url', image_url: 'data:…' }] }],
   });
   await analytics.observeAgentSpan({
@@ -188,13 +198,22 @@ test('the work of the assistant is told step by step', async () => {
   expect(properties(0).$ai_span_id).toMatch(/^.{14}7/);
   expect(properties(1)).toMatchObject({
     ...ids,
-    ...{ model: 'm', $ai_model: 'm', $ai_provider: 'litellm', $ai_span_name: 'managed-chat' },
+    model: 'm',
+    $ai_model: 'm',
+    $ai_provider: 'litellm',
+    $ai_span_name: 'managed-chat',
     $ai_input: [{ role: 'user', content: [{ type: 'image', placeholder: '[image]' }] }],
-    ...{ $ai_is_error: true, $ai_error: 'Bearer [redacted]', $ai_latency: 1.5 },
+    $ai_is_error: true,
+    $ai_error: 'Bearer [redacted]',
+    $ai_latency: 1.5,
   });
   expect(properties(2)).toMatchObject({
-    ...{ ...ids, $ai_parent_id: 'r1', $ai_span_id: 's1', $ai_span_name: 'n'.repeat(80) },
-    ...{ $ai_input_state: { b64_json: '[redacted]' }, $ai_is_error: false },
+    ...ids,
+    $ai_parent_id: 'r1',
+    $ai_span_id: 's1',
+    $ai_span_name: 'n'.repeat(80),
+    $ai_input_state: { b64_json: '[redacted]' },
+    $ai_is_error: false,
   });
   expect(properties(2)).not.toHaveProperty('$ai_latency');
 });
@@ -206,10 +225,17 @@ test('a rating goes to both kinds of events', async () => {
   );
   expect(events().map(({ event }) => event)).toEqual(['$ai_feedback', 'product.agent_feedback']);
   expect(properties()).toMatchObject({
-    ...{ $ai_trace_id: 'r1', $ai_session_id: 'c1', $ai_feedback_rating: 0, feature: 'new-agent' },
+    $ai_trace_id: 'r1',
+    $ai_session_id: 'c1',
+    $ai_feedback_rating: 0,
+    feature: 'new-agent',
   });
   expect(properties(1)).toMatchObject({
-    ...{ rating: 'down', message_id: 'm1', chat_id: 'c1', run_id: 'r1', surface: 'agent' },
+    rating: 'down',
+    message_id: 'm1',
+    chat_id: 'c1',
+    run_id: 'r1',
+    surface: 'agent',
   });
 });
 

@@ -41,7 +41,11 @@ test('a used-up allowance says how large it is and when it begins anew', () => {
 test('the error for the page keeps what came, and says none of it', () => {
   const source = new Failure('Traceback: key sk-1', { statusCode: 500, payload: { a: 1 } });
   expect(createReveError(source, { requestId: 'use-1' })).toMatchObject({
-    ...{ name: 'ReveOperationError', message: unavailable, requestId: 'use-1', statusCode: 500 },
-    ...{ technicalMessage: 'Traceback: key sk-1', details: { a: 1 } },
+    name: 'ReveOperationError',
+    message: unavailable,
+    requestId: 'use-1',
+    statusCode: 500,
+    technicalMessage: 'Traceback: key sk-1',
+    details: { a: 1 },
   });
 });

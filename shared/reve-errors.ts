@@ -47,7 +47,9 @@ export function normalizeReveError(error: unknown, { requestId }: Options = {}):
   const limit = numberOf(own.limit) ?? numberOf(payload.limit);
   return {
     ...describe({ code, statusCode, resetAt, limit, isLost: isLost(error, code) }),
-    ...{ statusCode, resetAt, limit },
+    statusCode,
+    resetAt,
+    limit,
     requestId: requestId ?? filledTextOf(own.requestId) ?? filledTextOf(payload.requestId),
     technicalMessage: technicalMessageOf(error, payload),
     details: own.details ?? own.payload,

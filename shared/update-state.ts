@@ -16,7 +16,13 @@ export interface UpdateState {
 }
 
 export const createInitialUpdateState = (currentVersion = '0.0.0'): UpdateState => ({
-  ...{ enabled: false, status: 'idle', currentVersion },
-  ...{ availableVersion: null, downloadedVersion: null, releaseNotes: null },
-  ...{ progress: 0, message: null, checkedAt: null },
+  enabled: false,
+  status: 'idle',
+  currentVersion,
+  availableVersion: null,
+  downloadedVersion: null,
+  releaseNotes: null,
+  progress: 0,
+  message: null,
+  checkedAt: null,
 });

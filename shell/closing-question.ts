@@ -44,7 +44,10 @@ export function createClosingQuestion({
       ...(isSaving ? [UNKEPT_CHANGES] : []),
     ];
     const { response } = await showMessageBox({
-      ...{ type: 'question', title: app.name, defaultId: FINISH, cancelId: STAY },
+      type: 'question',
+      title: app.name,
+      defaultId: FINISH,
+      cancelId: STAY,
       message: losses.map(({ message }) => message).join('\n'),
       detail: losses.map(({ detail }) => detail).join('\n'),
       buttons: [losses[0]!.finish, 'Close now', "Don't close"],

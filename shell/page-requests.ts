@@ -5,10 +5,7 @@ import type { MessageProcess } from './message-process.ts';
 import type { PageAddress } from './page-address.ts';
 import type { RunningOrders } from './running-orders.ts';
 
-const ORDERS = [
-  ...['image-generation', 'video-generation'],
-  ...['remove-background', 'upscale', 'outpaint'],
-];
+const ORDERS = ['image-generation', 'video-generation', 'remove-background', 'upscale', 'outpaint'];
 
 /**
  * Passes the page's requests on, and never opens them: a large project would hold up the mouse.

@@ -8,7 +8,9 @@ import { createUpdateManager } from './update-manager.ts';
 const feed = { APP_UPDATE_BASE_URL: ' https://releases.example/morlavex ' };
 const library = () =>
   Object.assign(new EventEmitter(), {
-    ...{ autoDownload: false, setFeedURL: vi.fn(), quitAndInstall: vi.fn() },
+    autoDownload: false,
+    setFeedURL: vi.fn(),
+    quitAndInstall: vi.fn(),
     checkForUpdates: vi.fn(async () => {}),
   });
 
@@ -21,7 +23,11 @@ function install(options: Parameters<typeof createUpdateManager>[0] = {}) {
   const updater = library();
   const loadUpdater = vi.fn(async () => updater);
   const manager = createUpdateManager({
-    ...{ isPackaged: true, currentVersion: '1.2.0', platform: 'linux', env: feed, loadUpdater },
+    isPackaged: true,
+    currentVersion: '1.2.0',
+    platform: 'linux',
+    env: feed,
+    loadUpdater,
     ...options,
   });
   return { updater, loadUpdater, manager };
@@ -46,11 +52,14 @@ test('a new version is found, downloaded and installed, and every step is told',
   expect(second).toEqual(first);
   expect(first).toMatchObject({ availableVersion: '1.3.0', progress: 42.6 });
   expect(updater.setFeedURL).toHaveBeenCalledWith({
-    ...{ provider: 'generic', url: 'https://releases.example/morlavex' },
+    provider: 'generic',
+    url: 'https://releases.example/morlavex',
   });
   updater.emit('update-downloaded', {});
   expect(manager.getState()).toMatchObject({
-    ...{ downloadedVersion: '1.3.0', releaseNotes: 'Faster\n\nCalmer', progress: 100 },
+    downloadedVersion: '1.3.0',
+    releaseNotes: 'Faster\n\nCalmer',
+    progress: 100,
   });
   unsubscribe();
   // Somebody is asked first whether the application may end.
@@ -64,7 +73,8 @@ test('a new version is found, downloaded and installed, and every step is told',
 test('an unpackaged run stays as it is', async () => {
   const { loadUpdater, manager } = install({ isPackaged: false });
   expect(await manager.checkForUpdates()).toMatchObject({
-    ...{ enabled: false, status: 'disabled' },
+    enabled: false,
+    status: 'disabled',
     message: 'Auto-update is disabled in development builds',
   });
   expect([await manager.installUpdate(), loadUpdater.mock.calls.length]).toEqual([false, 0]);
@@ -74,17 +84,16 @@ test('a failed check is told, and the next one asks again', async () => {
   const { updater, manager } = install({ platform: 'win32' });
   updater.checkForUpdates.mockRejectedValueOnce(new Error('HTTP 404 for\nlatest.yml'));
   expect(await manager.checkForUpdates()).toMatchObject({
-    ...{
-      enabled: true,
-      status: 'error',
-      message: expect.stringMatching(/not available on this channel yet/),
-    },
+    enabled: true,
+    status: 'error',
+    message: expect.stringMatching(/not available on this channel yet/),
   });
   updater.checkForUpdates.mockImplementation(async () => {
     updater.emit('update-not-available');
   });
   expect(await manager.checkForUpdates()).toMatchObject({
-    ...{ status: 'idle', message: 'Already on latest version (1.2.0)' },
+    status: 'idle',
+    message: 'Already on latest version (1.2.0)',
   });
 });
 

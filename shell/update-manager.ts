@@ -52,7 +52,8 @@ export function createUpdateManager({
 }: Options = {}) {
   let state: UpdateState = {
     ...createInitialUpdateState(currentVersion),
-    ...{ enabled: isPackaged, status: isPackaged ? 'idle' : 'disabled' },
+    enabled: isPackaged,
+    status: isPackaged ? 'idle' : 'disabled',
     message: isPackaged ? null : ONLY_PACKAGED,
   };
   const listeners = new Set<(state: UpdateState) => void>();
@@ -106,25 +107,37 @@ export function createUpdateManager({
     const on = <Detail>(event: string, toChanges: (detail: Detail) => Partial<UpdateState>) =>
       library.on(event, (detail: Detail) => change(toChanges(detail)));
     on('checking-for-update', () => ({
-      ...{ status: 'checking', message: 'Checking for updates…', progress: 0, checkedAt: now() },
+      status: 'checking',
+      message: 'Checking for updates…',
+      progress: 0,
+      checkedAt: now(),
     }));
     on<Found>('update-available', ({ version, releaseNotes }) => ({
-      ...{ status: 'available', message: 'Update available. Downloading…' },
-      ...{ availableVersion: version ?? null, releaseNotes: notesOf(releaseNotes) },
+      status: 'available',
+      message: 'Update available. Downloading…',
+      availableVersion: version ?? null,
+      releaseNotes: notesOf(releaseNotes),
     }));
     on<{ version?: string; percent?: unknown }>('download-progress', ({ version, percent }) => ({
-      ...{ status: 'downloading', message: 'Downloading update…' },
+      status: 'downloading',
+      message: 'Downloading update…',
       availableVersion: version ?? state.availableVersion,
       progress: typeof percent === 'number' ? percent : 0,
     }));
     on<Found>('update-downloaded', ({ version, releaseNotes }) => ({
-      ...{ status: 'downloaded', message: 'Update ready to install', progress: 100 },
+      status: 'downloaded',
+      message: 'Update ready to install',
+      progress: 100,
       downloadedVersion: version ?? state.availableVersion,
       releaseNotes: notesOf(releaseNotes) ?? state.releaseNotes,
     }));
     on<Found | undefined>('update-not-available', (found) => ({
-      ...{ status: 'idle', availableVersion: null, downloadedVersion: null, progress: 0 },
-      ...{ releaseNotes: notesOf(found?.releaseNotes), checkedAt: now() },
+      status: 'idle',
+      availableVersion: null,
+      downloadedVersion: null,
+      progress: 0,
+      releaseNotes: notesOf(found?.releaseNotes),
+      checkedAt: now(),
       message: `Already on latest version${state.currentVersion && ` (${state.currentVersion})`}`,
     }));
     on('error', (error) => ({ status: 'error', message: describe(error) }));

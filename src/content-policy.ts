@@ -31,7 +31,8 @@ function contentPolicyFor(
     'connect-src': [
       ...own,
       // The backend gets another port at each start.
-      ...['http://127.0.0.1:*', 'http://localhost:*'],
+      'http://127.0.0.1:*',
+      'http://localhost:*',
       // In a browser the page itself asks the gateway, which the account service names, and fetches
       // what that has made from wherever it lies.
       ...(window.morlavex ? [] : ['https:']),

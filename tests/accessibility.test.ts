@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { NodePatch, NodeType, WorkflowNode } from '../shared/workflow-node.ts';
-import { startShell, submitSignUp } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { findBarriers } from './axe.ts';
 import { drawClips } from './fixtures/draw-clips.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { clipPath, picturePath, soundPath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { runApplication } from './run-application.ts';
+import { startShell, submitSignUp } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { findBarriers } from './kit/axe.ts';
+import { makeNode } from './kit/make-node.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
   isShared: true,

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { AgentCanvasContext } from '../shared/agent/canvas-context.ts';
 import type { AgentToolResult } from '../shared/agent/run.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { openCanvasPage } from './canvas-browser.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
@@ -68,8 +68,10 @@ test('the assistant sees what is on the canvas, where the person looks and what 
   );
   const [node] = context.nodes;
   expect(context).toMatchObject({
-    ...{ workflowId: 'boat', selectedNodeIds: [createdNodeIds?.boat] },
-    ...{ recentlyCreatedNodeIds: [createdNodeIds?.boat], availableReferenceAssets: [] },
+    workflowId: 'boat',
+    selectedNodeIds: [createdNodeIds?.boat],
+    recentlyCreatedNodeIds: [createdNodeIds?.boat],
+    availableReferenceAssets: [],
     viewport: { width: 1200, height: 800, centerCanvasX: 300, centerCanvasY: 200 },
     queueContext: { isExecuting: false, lastExecutionErrors: [] },
   });

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { getNewAgentAISDKTools } from '../server/new-agent/tool-contract.ts';
+import { getNewAgentAISDKTools } from '../server/new-agent/tools/tool-contract.ts';
 import { toolCallToOperation } from '../src/agents/tool-operation.ts';
 import { CanvasOperation } from '../src/document/transactions/transaction-schema.ts';
-import { createRandom, type Random } from './random.ts';
+import { createRandom, type Random } from './kit/random.ts';
 
 type Schema = z.core.JSONSchema.JSONSchema;
 

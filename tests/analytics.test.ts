@@ -12,7 +12,7 @@ import {
   type ProfileOptions,
   signUp,
   startApplication,
-} from './application.ts';
+} from './kit/application.ts';
 
 interface SentEvent {
   event: string;
@@ -135,7 +135,8 @@ test('the way of a newcomer is told step by step, and no step twice', async () =
       expect(told()).toEqual([
         ['step_viewed', 'welcome', 0],
         ['started', undefined, undefined],
-        ...[seen, seen],
+        seen,
+        seen,
         ['dropped_off', 'image_node_created', 1],
       ]),
     10_000,

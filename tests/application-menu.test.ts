@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { signUp } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { signUp } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication();
 

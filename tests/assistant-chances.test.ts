@@ -3,10 +3,10 @@ import type { Reply } from '../server/testing/assistant.ts';
 import { isFinishedRunStatus } from '../shared/agent/run.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { createCanvas } from '../src/document/store.ts';
-import { type AssistantWindow, createAssistantWorld, pause } from './assistant-world.ts';
-import { makeNode } from './make-node.ts';
-import { createRandom, type Random } from './random.ts';
-import { expectSound } from './sound-canvas.ts';
+import { type AssistantWindow, createAssistantWorld, pause } from './kit/assistant-world.ts';
+import { makeNode } from './kit/make-node.ts';
+import { createRandom, type Random } from './kit/random.ts';
+import { expectSound } from './kit/sound-canvas.ts';
 
 /** More with `MORLAVEX_RANDOM_ASSISTANTS=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
 const RUNS = Number(process.env.MORLAVEX_RANDOM_ASSISTANTS ?? 10);
@@ -101,11 +101,7 @@ async function playOnce(random: Random) {
     const position = { x: 0, y: 0 };
     const inputs: Record<string, object> = {
       createNodes: {
-        nodes: [1, 2].map(() => ({
-          ...{ clientRef: next('c'), type: 'Image' },
-          prompt: 'B',
-          position,
-        })),
+        nodes: [1, 2].map(() => ({ clientRef: next('c'), type: 'Image', prompt: 'B', position })),
       },
       updateNodes: { updates: [{ nodeType: 'Image', target, patch: { prompt: next('Fog') } }] },
       connectNodes: { connections: [{ source: { nodeId: anyId() }, target }] },

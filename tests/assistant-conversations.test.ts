@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createManagedAgentModel } from '../server/new-agent/model/index.ts';
 import type { ModelMessage, ModelPart, ToolCallPart } from '../server/new-agent/model-parts.ts';
-import { getNewAgentAISDKTools } from '../server/new-agent/tool-contract.ts';
+import { getNewAgentAISDKTools } from '../server/new-agent/tools/tool-contract.ts';
 import { SERVER_EXECUTED_TOOLS } from '../shared/agent/tool-names.ts';
-import { openAgentCanvas } from './agent-canvas.ts';
-import { startSignedInSandbox } from './signed-in-sandbox.ts';
+import { openAgentCanvas } from './kit/agent-canvas.ts';
+import { startSignedInSandbox } from './kit/signed-in-sandbox.ts';
 
 const tools = getNewAgentAISDKTools();
 let sandbox: Awaited<ReturnType<typeof startSignedInSandbox>>;
@@ -67,13 +67,17 @@ function conversation(
     {
       role: 'assistant',
       content: results.map(({ call }) => ({
-        ...{ type: 'tool-call', ...idsOf(call), input: call.input },
+        type: 'tool-call',
+        ...idsOf(call),
+        input: call.input,
       })),
     },
     {
       role: 'tool',
       content: results.map(({ call, result }) => ({
-        ...{ type: 'tool-result', ...idsOf(call), output: { type: 'json', value: result } },
+        type: 'tool-result',
+        ...idsOf(call),
+        output: { type: 'json', value: result },
       })),
     },
     ...(evidence.length ? [{ role: 'user', content: settled } as const] : []),
@@ -99,9 +103,16 @@ test('a film is placed, made, looked at, mended where it failed, and reported', 
   });
   expect(film.results.filter(({ result }) => !result.ok)).toEqual([]);
   expect(film.calls.map(({ toolName }) => toolName)).toEqual([
-    ...['createNodes', 'connectNodes', 'queueNodes', 'read_image', 'read_image'],
-    ...['reviewGeneratedTake', 'reviewGeneratedTake', 'reviewGeneratedTake'],
-    ...['updateNodes', 'queueNodes'],
+    'createNodes',
+    'connectNodes',
+    'queueNodes',
+    'read_image',
+    'read_image',
+    'reviewGeneratedTake',
+    'reviewGeneratedTake',
+    'reviewGeneratedTake',
+    'updateNodes',
+    'queueNodes',
   ]);
   expect(film.text).toContain('four shots of four seconds');
   const { nodes } = canvas.getState();

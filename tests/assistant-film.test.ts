@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { submissions } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { submissions } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 /** Eight media are drawn meanwhile, on a machine that may have other things to do. */

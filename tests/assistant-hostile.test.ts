@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 

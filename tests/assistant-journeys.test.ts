@@ -1,11 +1,11 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication, submissions } from './application.ts';
 import { drawClips } from './fixtures/draw-clips.ts';
 import { clipPath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { runApplication } from './run-application.ts';
+import { startApplication, submissions } from './kit/application.ts';
+import { makeNode } from './kit/make-node.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 60_000 };
 const running = runApplication({

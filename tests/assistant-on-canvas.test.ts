@@ -1,10 +1,10 @@
 import { beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { askShell } from './ask-shell.ts';
 import { picturePath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { openProject } from './open-project.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { makeNode } from './kit/make-node.ts';
+import { openProject } from './kit/open-project.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);
@@ -16,7 +16,11 @@ const press = (key: string) => running.application.window.keyboard.press(key);
 const picture = picturePath('dusk', 900, 600);
 const nodes: WorkflowNode[] = [
   makeNode('lake', 'Image', {
-    ...{ x: 0, title: 'Lake', status: 'success', resultUrl: picture, resultAspectRatio: '3/2' },
+    x: 0,
+    title: 'Lake',
+    status: 'success',
+    resultUrl: picture,
+    resultAspectRatio: '3/2',
     resultUrls: [picture, picturePath('dawn', 900, 600)],
   }),
   makeNode('words', 'Text', { x: 900, title: 'Words', prompt: 'A lake', textMode: 'editing' }),

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { beforeAll, expect, test } from 'vitest';
 import { keepConversation } from './fixtures/keep-conversation.ts';
-import { makeNode } from './make-node.ts';
-import { openProject } from './open-project.ts';
-import { runApplication } from './run-application.ts';
+import { makeNode } from './kit/make-node.ts';
+import { openProject } from './kit/open-project.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const id = randomUUID();
 const title = 'Many boats';

@@ -1,9 +1,9 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentRunEvent } from '../shared/agent/run.ts';
-import { openAssistantWindow } from './assistant-window.ts';
-import { createRandom } from './random.ts';
-import { startSignedInSandbox } from './signed-in-sandbox.ts';
+import { openAssistantWindow } from './kit/assistant-window.ts';
+import { createRandom } from './kit/random.ts';
+import { startSignedInSandbox } from './kit/signed-in-sandbox.ts';
 
 let sandbox: Awaited<ReturnType<typeof startSignedInSandbox>>;
 let picture: Buffer;
@@ -16,8 +16,13 @@ beforeAll(async () => {
 afterAll(() => sandbox.close());
 
 const request = (message: string) => ({
-  ...{ workflowId: 'boat', workflowTitle: 'Boat', chatId: message, message },
-  ...{ canvasContext: { nodes: [] }, attachments: [], idToken: sandbox.idToken },
+  workflowId: 'boat',
+  workflowTitle: 'Boat',
+  chatId: message,
+  message,
+  canvasContext: { nodes: [] },
+  attachments: [],
+  idToken: sandbox.idToken,
   modelOptions: { toolPermissionMode: 'auto' },
 });
 
@@ -52,9 +57,17 @@ test('a film comes about over a connection that breaks, and no event is missed o
   expect(film.events).toEqual(film.agentStores.runs.getRun(film.runId)?.events);
   const calls = film.events.flatMap((event) => (event.type === 'tool_call' ? event.toolName : []));
   expect(calls).toEqual([
-    ...['loadSkill', 'createNodes', 'connectNodes', 'queueNodes', 'read_image', 'read_image'],
-    ...['reviewGeneratedTake', 'reviewGeneratedTake', 'reviewGeneratedTake'],
-    ...['updateNodes', 'queueNodes'],
+    'loadSkill',
+    'createNodes',
+    'connectNodes',
+    'queueNodes',
+    'read_image',
+    'read_image',
+    'reviewGeneratedTake',
+    'reviewGeneratedTake',
+    'reviewGeneratedTake',
+    'updateNodes',
+    'queueNodes',
   ]);
   const failed = film.events.filter((event) => event.type === 'tool_result' && !event.result.ok);
   expect(failed).toEqual([]);

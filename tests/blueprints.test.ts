@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { askShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);

@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { sendFiles } from '../src/assistant/composer/send-files.ts';
-import { openAssistantWindow } from './assistant-window.ts';
+import { openAssistantWindow } from './kit/assistant-window.ts';
 
 test('in a browser the page itself brings documents to the project and media to the library', async () => {
   const shape = { width: 64, height: 36, channels: 3, background: 'teal' } as const;

@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildShell } from '../scripts/build.ts';
-import { createProfile, type Profile, submissions } from './application.ts';
+import { createProfile, type Profile, submissions } from './kit/application.ts';
 
 let profile: Profile;
 let shell: ChildProcess;
@@ -28,8 +28,10 @@ afterAll(async () => {
 function startShell(env: NodeJS.ProcessEnv = {}) {
   shell = spawn(process.execPath, [join(import.meta.dirname, 'built-shell/run.ts')], {
     env: {
-      ...{ ...profile.env, TEST_USER_DATA: profile.folder },
-      ...{ APP_DEVELOPMENT_EMAIL: 'dev@example.com', APP_DEVELOPMENT_PASSWORD: 'lovelace' },
+      ...profile.env,
+      TEST_USER_DATA: profile.folder,
+      APP_DEVELOPMENT_EMAIL: 'dev@example.com',
+      APP_DEVELOPMENT_PASSWORD: 'lovelace',
       ...env,
     },
     stdio: ['pipe', 'pipe', 'inherit'],

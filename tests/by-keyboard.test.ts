@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 60_000 };
 

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { openCanvasPage } from './canvas-browser.ts';
 import type { CanvasName } from './fixtures/canvases.ts';
-import { makeNode } from './make-node.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
@@ -140,11 +140,20 @@ test('pictures that are combined with a still of a clip are leafed through like 
   const nodes = [
     makeNode('clip', 'Video', { x: 100, y: 500, status: 'success', resultUrl: '/clip.mp4' }),
     makeNode('still', 'Image', {
-      ...{ x: 100, y: 100, calloutCode: '1', parentIds: ['clip'], selectedVideoFrameTime: 1 },
-      ...{ selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameUrl: picture('red') },
+      x: 100,
+      y: 100,
+      calloutCode: '1',
+      parentIds: ['clip'],
+      selectedVideoFrameTime: 1,
+      selectedVideoFrameSourceNodeId: 'clip',
+      selectedVideoFrameUrl: picture('red'),
     }),
     makeNode('other', 'Image', {
-      ...{ x: 600, y: 100, calloutCode: '2', status: 'success', resultUrl: picture('blue') },
+      x: 600,
+      y: 100,
+      calloutCode: '2',
+      status: 'success',
+      resultUrl: picture('blue'),
     }),
   ];
   await page.evaluate(`canvas.open({ ...canvas.getDocument(), nodes: ${JSON.stringify(nodes)} })`);

@@ -3,8 +3,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './canvas-browser.ts';
-import { makeNode } from './make-node.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
 
 declare const canvas: Canvas;
 
@@ -329,7 +329,11 @@ test('a finger presses no button before it is seen', async () => {
   await page.evaluate(
     (node) => canvas.edit({ kind: 'add', nodes: [node] }),
     makeNode('leaf', 'Image', {
-      ...{ x: 300, y: 300, status: 'success', resultUrl: pictures[0], resultUrls: pictures },
+      x: 300,
+      y: 300,
+      status: 'success',
+      resultUrl: pictures[0],
+      resultUrls: pictures,
     }),
   );
   const { x, y } = await middleOf(page.getByTestId('node-result-next'));

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './canvas-browser.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
 
 declare const canvas: Canvas;
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './canvas-browser.ts';
-import { makeNode } from './make-node.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
 
 declare const canvas: Canvas;
 

@@ -3,7 +3,7 @@ import { unzipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './canvas-browser.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
 
 declare const canvas: Canvas;
 

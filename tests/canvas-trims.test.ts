@@ -4,8 +4,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { findBarriers } from './axe.ts';
-import { openCanvasPage } from './canvas-browser.ts';
+import { findBarriers } from './kit/axe.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;

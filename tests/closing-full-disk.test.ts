@@ -2,9 +2,9 @@ import { once } from 'node:events';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { startApplication, submissions } from './application.ts';
-import { mountSmallDisk } from './full-disk.ts';
-import { runApplication } from './run-application.ts';
+import { startApplication, submissions } from './kit/application.ts';
+import { mountSmallDisk } from './kit/full-disk.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const disk = mountSmallDisk('16m');
 afterAll(() => disk?.remove());

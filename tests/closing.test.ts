@@ -2,11 +2,11 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
-import { signUp, startApplication, submissions } from './application.ts';
 import { picturePath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { pasteNodes } from './paste-nodes.ts';
-import { runApplication } from './run-application.ts';
+import { signUp, startApplication, submissions } from './kit/application.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication();
 const GENERATING = 'A generation is still running';

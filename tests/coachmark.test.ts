@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { launchBrowser } from './canvas-browser.ts';
-import { serveCoachmarkPage } from './canvas-page.ts';
+import { launchBrowser } from './kit/canvas-browser.ts';
+import { serveCoachmarkPage } from './kit/canvas-page.ts';
 
 let server: Awaited<ReturnType<typeof serveCoachmarkPage>>;
 let browser: Browser;

@@ -2,9 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { signUp } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { signUp } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
   isShared: true,

@@ -3,8 +3,13 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
-import { type Application, createProfile, type Profile, startApplication } from './application.ts';
-import { askShell } from './ask-shell.ts';
+import {
+  type Application,
+  createProfile,
+  type Profile,
+  startApplication,
+} from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
 
 let profile: Profile;
 let application: Application;

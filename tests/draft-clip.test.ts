@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const PROVIDERS = ['runware', 'fal'];

@@ -2,8 +2,8 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { createDefaultImageEffectsState, IMAGE_FILTERS } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
-import { launchBrowser } from './canvas-browser.ts';
-import { openEditorPage, pixelAt, readPng, savedCrop } from './editor-page.ts';
+import { launchBrowser } from './kit/canvas-browser.ts';
+import { openEditorPage, pixelAt, readPng, savedCrop } from './kit/editor-page.ts';
 
 let editor: Awaited<ReturnType<typeof openEditorPage>>;
 beforeAll(async () => {
@@ -27,7 +27,13 @@ const SMALL = { width: 60, height: 40 };
 const small = await halves(60, 40);
 
 const line = (id: string, y: number, color: string) => ({
-  ...{ id, kind: 'stroke', brush: 'ink', color, size: 0.1, smoothing: 0, velocityResponse: 0 },
+  id,
+  kind: 'stroke',
+  brush: 'ink',
+  color,
+  size: 0.1,
+  smoothing: 0,
+  velocityResponse: 0,
   points: [0.1, 0.4].map((x) => ({ x, y, time: 0, pressure: 0.5, width: 0.1 })),
 });
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { DoodleText } from '../src/editor/model/doodles.ts';
-import { openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './kit/editor-page.ts';
 
 let opened: Awaited<ReturnType<typeof openEditorPage>>;
 const find = (name: string) => opened.page.getByTestId(`image-edit-${name}`);

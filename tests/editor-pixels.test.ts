@@ -8,9 +8,9 @@ import {
   type ImageEffectsState,
 } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
-import { farthest, openEditorPage, readPng, savedCrop, toPngUrl } from './editor-page.ts';
 import { adjustPixels, type Pixels } from './fixtures/adjusted-pixels.ts';
-import { createRandom } from './random.ts';
+import { farthest, openEditorPage, readPng, savedCrop, toPngUrl } from './kit/editor-page.ts';
+import { createRandom } from './kit/random.ts';
 
 let editor: Awaited<ReturnType<typeof openEditorPage>>;
 beforeAll(async () => {
@@ -68,8 +68,16 @@ const EFFECTS: [name: string, effects: ImageEffectsState][] = [
     'many at once',
     adjusted(
       {
-        ...{ exposure: 20, brilliance: 40, shadows: 30, contrast: 25, vibrance: 50, warmth: -30 },
-        ...{ sharpness: 60, definition: 40, 'noise-reduction': 50, vignette: 40 },
+        exposure: 20,
+        brilliance: 40,
+        shadows: 30,
+        contrast: 25,
+        vibrance: 50,
+        warmth: -30,
+        sharpness: 60,
+        definition: 40,
+        'noise-reduction': 50,
+        vignette: 40,
       },
       'vivid-warm',
     ),
@@ -82,7 +90,9 @@ const PLACED: Edit = {
   flipHorizontal: true,
   crops: [
     {
-      ...{ id: 'one', aspect: 'free', cornerRadius: 0 },
+      id: 'one',
+      aspect: 'free',
+      cornerRadius: 0,
       rect: { x: 0.25, y: 0.25, width: 0.5, height: 0.5 },
     },
   ],

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createDefaultImageEffectsState } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
-import { openEditorPage, readPng, savedCrop, toPngUrl } from './editor-page.ts';
 import type { Pixels } from './fixtures/adjusted-pixels.ts';
+import { openEditorPage, readPng, savedCrop, toPngUrl } from './kit/editor-page.ts';
 
 let editor: Awaited<ReturnType<typeof openEditorPage>>;
 beforeAll(async () => {
@@ -32,7 +32,13 @@ function drawPicture(width: number, height: number): Pixels {
 }
 
 const line = (id: string, from: [number, number], to: [number, number], color: string) => ({
-  ...{ id, kind: 'stroke', brush: 'ink', color, size: 0.06, smoothing: 0, velocityResponse: 0 },
+  id,
+  kind: 'stroke',
+  brush: 'ink',
+  color,
+  size: 0.06,
+  smoothing: 0,
+  velocityResponse: 0,
   points: [from, to].map(([x, y]) => ({ x, y, time: 0, pressure: 0.5, width: 0.06 })),
 });
 const defaults = createDefaultImageEffectsState();
@@ -40,9 +46,20 @@ const EVERYTHING = {
   doodleObjects: [
     line('a', [0.2, 0.2], [0.6, 0.3], '#f00'),
     {
-      ...{ id: 't', kind: 'text', text: 'Lake', x: 0.5, y: 0.5, width: 0.4, height: 0.2 },
-      ...{ rotation: 20, color: '#fff', fontSize: 0.1, size: 'large', family: 'sans' },
-      ...{ align: 'center', autoSize: true },
+      id: 't',
+      kind: 'text',
+      text: 'Lake',
+      x: 0.5,
+      y: 0.5,
+      width: 0.4,
+      height: 0.2,
+      rotation: 20,
+      color: '#fff',
+      fontSize: 0.1,
+      size: 'large',
+      family: 'sans',
+      align: 'center',
+      autoSize: true,
     },
   ],
   pixelEraseStrokes: [line('b', [0.4, 0.7], [0.7, 0.6], '#000')],
@@ -53,7 +70,9 @@ const EVERYTHING = {
   },
 } as unknown as Partial<EditSnapshot>;
 const CROP = {
-  ...{ id: 'one', aspect: 'free', cornerRadius: 0.2 },
+  id: 'one',
+  aspect: 'free',
+  cornerRadius: 0.2,
   rect: { x: 0.3, y: 0.1, width: 0.5, height: 0.5 },
 };
 

@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
-import { signUp } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { signUp } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 /**
  * Buttons are found without being listed: whatever is visible is pressed, then whatever appeared by

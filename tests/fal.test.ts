@@ -10,7 +10,7 @@ import { fal } from '../server/services/fal/provider.ts';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const SUBMIT = 'POST /fal/queue/*endpoint';
@@ -44,18 +44,25 @@ test('pictures are uploaded, edited and answered, and the task is known before t
   const small = await drawPng(40, 30);
   const onStatus = (event: ProviderStatusEvent) => events.push(event);
   const result = await generateFalImage({
-    ...{ ...image, onStatus, variations: 2 },
+    ...image,
+    onStatus,
+    variations: 2,
     imageBase64Array: [dataUrl('image/png', small), '', 'https://example.com/hill.png'],
   });
 
   const endpoint = 'fal-ai/nano-banana-2/edit';
   const task = { providerTaskId: result.taskId, providerTaskKind: endpoint };
   expect(events[0]).toEqual({
-    ...{ ...task, phase: 'running', label: 'Waiting on Fal', providerState: 'IN_QUEUE' },
+    ...task,
+    phase: 'running',
+    label: 'Waiting on Fal',
+    providerState: 'IN_QUEUE',
     detail: 'Fal task accepted by provider',
   });
   expect(events.at(-1)).toMatchObject({
-    ...{ ...task, phase: 'downloading', providerState: 'COMPLETED' },
+    ...task,
+    phase: 'downloading',
+    providerState: 'COMPLETED',
     detail: 'Fal task finished. Fetching result',
   });
   expect(result).toMatchObject({ providerTaskKind: endpoint, videoUrl: result.resultUrls[0] });
@@ -63,7 +70,9 @@ test('pictures are uploaded, edited and answered, and the task is known before t
 
   const [upload] = await sandbox.requests(UPLOAD);
   expect(upload?.notes).toMatchObject({
-    ...{ type: 'image/jpeg', size: small.length, authorization: '' },
+    type: 'image/jpeg',
+    size: small.length,
+    authorization: '',
   });
   const submissions = await sandbox.requests(SUBMIT);
   expect(submissions.map(({ notes }) => notes.input.image_urls)).toEqual([
@@ -75,11 +84,16 @@ test('a video to edit is uploaded once, though it is named twice', async () => {
   const clip = dataUrl('video/mp4', 'not a film');
   await sandbox.misbehave(SUBMIT, { status: 422, message: 'Not a film' });
   const edit = generateFalVideo({
-    ...{ modelId: 'fal-gemini-omni-video', prompt: 'Make it rain', apiKey },
-    ...{ motionReferenceBase64: clip, referenceVideos: [clip] },
+    modelId: 'fal-gemini-omni-video',
+    prompt: 'Make it rain',
+    apiKey,
+    motionReferenceBase64: clip,
+    referenceVideos: [clip],
   });
   await expect(edit).rejects.toMatchObject({
-    ...{ message: 'Not a film', statusCode: 422, providerError: { detail: 'Not a film' } },
+    message: 'Not a film',
+    statusCode: 422,
+    providerError: { detail: 'Not a film' },
   });
   expect(await sandbox.requests(UPLOAD)).toHaveLength(1);
 });
@@ -88,7 +102,9 @@ test('a large video is uploaded in parts', async () => {
   const size = 91 * 1024 * 1024;
   await sandbox.misbehave(SUBMIT, { status: 422, message: 'Too long' });
   const extension = generateFalVideo({
-    ...{ modelId: 'fal-flux-3-video', prompt: 'Go on', apiKey },
+    modelId: 'fal-flux-3-video',
+    prompt: 'Go on',
+    apiKey,
     motionReferenceBase64: dataUrl('video/mp4', Buffer.alloc(size, 7)),
   });
   await expect(extension).rejects.toThrow('Too long');
@@ -98,13 +114,19 @@ test('a large video is uploaded in parts', async () => {
 
 test('a draft is enhanced without any upload', async () => {
   const draft = await generateFalVideo({
-    ...{ modelId: 'fal-flux-3-video-draft', prompt: 'A fox', duration: 5, apiKey },
+    modelId: 'fal-flux-3-video-draft',
+    prompt: 'A fox',
+    duration: 5,
+    apiKey,
   });
   expect(draft.draftId).toContain('/files/draft-');
   await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
   await sandbox.misbehave(RESULT, { answer: { video: { url: 'film' } } });
   await generateFalVideo({
-    ...{ modelId: 'fal-flux-3-video', prompt: 'A fox', apiKey, draftId: draft.draftId },
+    modelId: 'fal-flux-3-video',
+    prompt: 'A fox',
+    apiKey,
+    draftId: draft.draftId,
     imageBase64: dataUrl('image/png', await drawPng(8, 8)),
   });
   expect(await sandbox.requests(UPLOAD)).toHaveLength(0);
@@ -202,11 +224,13 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   await expect.poll(() => sandbox.requests(SUBMIT)).toHaveLength(1);
   runOutOfTime();
   expect(await answer).toMatchObject({
-    ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
+    status: 202,
+    body: { status: 'pending', phase: 'reconnecting' },
   });
   const [submission] = await sandbox.requests(SUBMIT);
   expect(jobs.getGenerationJob('job')).toMatchObject({
-    ...{ status: 'running', providerTaskKind: submission?.notes.endpoint },
+    status: 'running',
+    providerTaskKind: submission?.notes.endpoint,
   });
   await vi.waitFor(
     async () =>
@@ -229,7 +253,11 @@ test('a request that waits for its turn is taken back, one that has begun is not
   const accepted = Promise.withResolvers<void>();
   const stop = new AbortController();
   const film = generateFalVideo({
-    ...{ modelId: 'fal-wan-3', prompt: 'A fox', duration: 5, apiKey, signal: stop.signal },
+    modelId: 'fal-wan-3',
+    prompt: 'A fox',
+    duration: 5,
+    apiKey,
+    signal: stop.signal,
     onStatus({ providerTaskId = '', providerTaskKind = '' }) {
       task = { ...task, requestId: providerTaskId, modelId: providerTaskKind };
       accepted.resolve();

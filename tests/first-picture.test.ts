@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { signUp, startApplication, submissions } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { signUp, startApplication, submissions } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication();
 

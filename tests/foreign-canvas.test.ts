@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { readDocument } from '../src/document/read-document.ts';
-import { createProfile, signUp, startApplication } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { openCanvasPage } from './canvas-browser.ts';
+import { readDocument } from '../src/document/files/read-document.ts';
 import { nonsense } from './fixtures/nonsense.ts';
-import { makeNode } from './make-node.ts';
+import { createProfile, signUp, startApplication } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 beforeAll(async () => {

@@ -13,13 +13,13 @@ import {
 import { google } from '../server/services/gemini/provider.ts';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import { fetchResult } from '../server/services/providers/fetch-result.ts';
-import { hasTaskEnded } from '../server/services/providers/follow-task.ts';
 import type {
   GeneratedMedia,
   ProviderStatusEvent,
 } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { hasTaskEnded } from '../shared/services/follow-task.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -68,7 +68,8 @@ const isClip = (bytes: Buffer) => bytes.subarray(4, 8).toString() === 'ftyp';
 test('a picture is drawn, and drawn on from its interaction', async () => {
   const image = { prompt: 'A fox', apiKey, modelId: 'gemini-flash', resolution: '512' };
   const { media, interactionId } = await generateGeminiImageWithMetadata({
-    ...{ ...image, aspectRatio: '16:9' },
+    ...image,
+    aspectRatio: '16:9',
   });
   const bytes = 'bytes' in media ? media.bytes : undefined;
   expect(await sharp(bytes).metadata()).toMatchObject({ format: 'jpeg', width: 682 });
@@ -76,7 +77,8 @@ test('a picture is drawn, and drawn on from its interaction', async () => {
   await generateGeminiImageWithMetadata({ ...parent, previousInteractionId: interactionId });
   await generateGeminiImageWithMetadata({ ...parent, previousInteractionId: 'v1_forgotten' });
   const orders = (await sandbox.requests(INTERACT)).map(({ status, notes }) => [
-    ...[status, notes.body.previous_interaction_id],
+    status,
+    notes.body.previous_interaction_id,
   ]);
   expect(orders).toEqual([
     [200, undefined],
@@ -96,8 +98,11 @@ test('a video is made, and extended and edited without sending it again', async 
   const clip = await fetched(made.media);
   expect(isClip(clip)).toBe(true);
   expect(made.providerGeneration).toMatchObject({
-    ...{ providerId: 'google', apiModelId: 'gemini-omni-1.1-flash', statefulEditable: true },
-    ...{ interactionId: made.interactionId, providerTaskKind: 'interactions' },
+    providerId: 'google',
+    apiModelId: 'gemini-omni-1.1-flash',
+    statefulEditable: true,
+    interactionId: made.interactionId,
+    providerTaskKind: 'interactions',
   });
   expect(events.map(({ phase, detail }) => [phase, detail])).toEqual([
     ['submitting', 'Creating image to video interaction'],
@@ -180,17 +185,17 @@ test('an operation of Veo is known before the first wait, and asked for until it
   const sent = readFileSync(join(settings.IMAGES_DIR, 'veo_debug____n_first.jpg'));
   expect(await sharp(sent).metadata()).toMatchObject({ width: 1280, height: 720 });
   expect(events.slice(0, 4)).toEqual([
-    {
-      ...{ phase: 'submitting', label: 'Submitting to Google Veo' },
-      detail: 'Creating provider task',
-    },
+    { phase: 'submitting', label: 'Submitting to Google Veo', detail: 'Creating provider task' },
     ...[
       'Veo operation accepted by provider',
       'Provider task is running',
       'Still running after 10s',
     ].map((detail) => ({
-      ...{ phase: 'running', label: 'Waiting on Google Veo', detail },
-      ...{ providerTaskId: operation.name, providerState: 'running' },
+      phase: 'running',
+      label: 'Waiting on Google Veo',
+      detail,
+      providerTaskId: operation.name,
+      providerState: 'running',
     })),
   ]);
 });
@@ -204,7 +209,11 @@ test.each<[{ frames?: number; references?: number; [size: string]: unknown }, ob
 ])('Veo is sent %o as %o', async ({ frames = 0, references = 0, ...sizes }, parameters, count) => {
   const [imageBase64] = Array(frames).fill(await picture());
   const order = generateVeoVideo({
-    ...{ prompt: 'A fox', apiKey, ...sizes, aspectRatio: '1:1', imageBase64 },
+    prompt: 'A fox',
+    apiKey,
+    ...sizes,
+    aspectRatio: '1:1',
+    imageBase64,
     lastFrameBase64: await picture(),
     referenceImages: Array(references).fill(await picture()),
   });
@@ -235,7 +244,8 @@ test.each([
     { status: 503, message: 'Overloaded' },
     {
       message: 'Gemini Interactions request failed: 503',
-      ...{ providerError: refused, requestSummary: { modelId: 'gemini-pro' } },
+      providerError: refused,
+      requestSummary: { modelId: 'gemini-pro' },
     },
   ],
   ['omni', INTERACT, { cut: true }, ANSWER_LOST],
@@ -252,7 +262,8 @@ test.each([
     { status: 503, message: 'Overloaded' },
     {
       message: 'Veo generation request failed: Overloaded',
-      ...{ providerError: refused.error, requestSummary: { mappedDuration: 4 } },
+      providerError: refused.error,
+      requestSummary: { mappedDuration: 4 },
     },
   ],
 ] as const)(
@@ -321,7 +332,8 @@ test.each([
   [
     { id: 'v1_a' },
     {
-      ...{ status: 'error', providerState: 'completed' },
+      status: 'error',
+      providerState: 'completed',
       errorMessage: 'Gemini Omni interaction completed without video media',
     },
   ],
@@ -359,10 +371,7 @@ test.each([
   [{ name: 'a' }, { status: 'pending', providerState: 'running' }],
   [
     { done: true, error: { status: 'INVALID_ARGUMENT' } },
-    {
-      ...{ status: 'error', providerState: 'INVALID_ARGUMENT' },
-      errorMessage: 'INVALID_ARGUMENT',
-    },
+    { status: 'error', providerState: 'INVALID_ARGUMENT', errorMessage: 'INVALID_ARGUMENT' },
   ],
   [
     { done: true, response: { raiMediaFilteredCount: 1 } },
@@ -429,7 +438,8 @@ test('a video whose request breaks off is paid once, and comes to the library', 
   const film = { prompt: 'A fox', resolution: '360p', duration: 3 };
   const body = { ...node, ...film, videoModel: 'gemini-omni' };
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({
-    ...{ status: 202, body: { status: 'pending', phase: 'reconnecting' } },
+    status: 202,
+    body: { status: 'pending', phase: 'reconnecting' },
   });
   await vi.waitFor(
     async () => {
@@ -454,7 +464,9 @@ test('"Auto" follows the input picture, and the answer tells how to go on', asyn
     expect(answer.body).toMatchObject({
       resultUrl: expect.stringMatching(/\.jpg$/),
       providerGeneration: {
-        ...{ providerId: 'google', modelId: imageModel, statefulEditable: true },
+        providerId: 'google',
+        modelId: imageModel,
+        statefulEditable: true,
         interactionId: expect.stringMatching(/^v1_/),
       },
     });

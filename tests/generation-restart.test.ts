@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
+import { type ProviderSandbox, startProviderSandbox } from './kit/provider-sandbox.ts';
 
 let home: string;
 let sandbox: ProviderSandbox;
@@ -24,8 +24,14 @@ async function startBackend() {
   backend = spawn(process.execPath, [join(import.meta.dirname, '../server/index.ts')], {
     env: {
       ...sandbox.settings,
-      ...{ PATH: process.env.PATH, HOME: home, PORT: '0', LIBRARY_DIR: join(home, 'library') },
-      ...{ MORLAVEX_CONFIG_DIR: home, FAL_API_KEY: key, GEMINI_API_KEY: key, XAI_API_KEY: key },
+      PATH: process.env.PATH,
+      HOME: home,
+      PORT: '0',
+      LIBRARY_DIR: join(home, 'library'),
+      MORLAVEX_CONFIG_DIR: home,
+      FAL_API_KEY: key,
+      GEMINI_API_KEY: key,
+      XAI_API_KEY: key,
     },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -57,8 +63,13 @@ test.each([
   async (type, model, submission) => {
     const killed = await startBackend();
     const request = {
-      ...{ workflowId: 'flow', nodeId: 'node', jobId: 'job', prompt: 'a fox' },
-      ...{ [`${type}Model`]: model, resolution: '480p', duration: 3 },
+      workflowId: 'flow',
+      nodeId: 'node',
+      jobId: 'job',
+      prompt: 'a fox',
+      [`${type}Model`]: model,
+      resolution: '480p',
+      duration: 3,
     };
     const generate = (address: string) =>
       fetch(`${address}/api/generate-${type}`, {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openEditorPage } from './editor-page.ts';
+import { openEditorPage } from './kit/editor-page.ts';
 
 let opened: Awaited<ReturnType<typeof openEditorPage>>;
 let page: Page;

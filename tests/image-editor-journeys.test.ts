@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import sharp, { type Sharp } from 'sharp';
 import { expect, test } from 'vitest';
-import { signUp } from './application.ts';
-import { askShell } from './ask-shell.ts';
 import { picturePath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { pasteNodes } from './paste-nodes.ts';
-import { runApplication } from './run-application.ts';
+import { signUp } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 

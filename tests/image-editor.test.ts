@@ -1,11 +1,11 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { askShell } from './ask-shell.ts';
-import { findBarriers } from './axe.ts';
 import { picturePath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { pasteNodes } from './paste-nodes.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { findBarriers } from './kit/axe.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 
@@ -18,8 +18,10 @@ async function placeOf(name: string) {
   const box = await find(name).boundingBox();
   if (!frame || !box) throw new Error(`${name} can't be seen`);
   return [
-    ...[(box.x - frame.x) / frame.width, (box.y - frame.y) / frame.height],
-    ...[box.width / frame.width, box.height / frame.height],
+    (box.x - frame.x) / frame.width,
+    (box.y - frame.y) / frame.height,
+    box.width / frame.width,
+    box.height / frame.height,
   ].map((part) => Math.round(100 * part));
 }
 

@@ -2,9 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
-import { signUp, submissions } from './application.ts';
-import { serveBrowserPage } from './browser-page.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { signUp, submissions } from './kit/application.ts';
+import { serveBrowserPage } from './kit/browser-page.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const { served, openPage } = serveBrowserPage();
 const providers = await shareProviderSandbox();

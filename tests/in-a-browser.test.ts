@@ -2,8 +2,8 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { signUp, submissions } from './application.ts';
-import { serveBrowserPage } from './browser-page.ts';
+import { signUp, submissions } from './kit/application.ts';
+import { serveBrowserPage } from './kit/browser-page.ts';
 
 const { served, openPage } = serveBrowserPage();
 

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { startApplication } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 

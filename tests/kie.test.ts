@@ -13,7 +13,7 @@ import { uploadBase64MediaToKie } from '../server/services/kie/uploads.ts';
 import { toKieVideoTask } from '../server/services/kie/video-request.ts';
 import { generateKieVideo } from '../server/services/kie/videos.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
@@ -35,24 +35,27 @@ const notesOf = async (route: string) => (await sandbox.requests(route)).map(({ 
 test('a picture is uploaded once, ordered once and followed by its id', async () => {
   const events: ProviderStatusEvent[] = [];
   const task = await generateKieImage({
-    ...{
-      modelId: 'nano-banana-2',
-      prompt: 'A boat',
-      resolution: '2K',
-      aspectRatio: '16:9',
-      apiKey,
-    },
+    modelId: 'nano-banana-2',
+    prompt: 'A boat',
+    resolution: '2K',
+    aspectRatio: '16:9',
+    apiKey,
     imageBase64Array: [PICTURE, PICTURE],
     onStatus: (event) => events.push(event),
   });
   expect(task).toMatchObject({
-    ...{ status: 'success', providerTaskKind: 'jobs', resultUrls: [expect.stringMatching(/png$/)] },
-    ...{ creditsConsumed: 12, costTime: 8, providerCost: 12 },
+    status: 'success',
+    providerTaskKind: 'jobs',
+    resultUrls: [expect.stringMatching(/png$/)],
+    creditsConsumed: 12,
+    costTime: 8,
+    providerCost: 12,
   });
   expect(await notesOf(UPLOAD)).toMatchObject([{ type: 'image/png' }]);
   const [{ order } = {}] = await notesOf(CREATE);
   expect(order).toMatchObject({
-    ...{ model: 'nano-banana-2', input: { aspect_ratio: '16:9', resolution: '2K' } },
+    model: 'nano-banana-2',
+    input: { aspect_ratio: '16:9', resolution: '2K' },
   });
   expect(new Set(order.input.image_input).size).toBe(1);
   expect(events.map(({ providerTaskId }) => providerTaskId).slice(0, 2)).toEqual([
@@ -86,7 +89,8 @@ test('only Kie’s word on the task ends it', async () => {
     answer: { code: 501, data: { state: 'FAILED', failMsg: 'Dark' } },
   });
   await expect(generateKieVideo(order)).rejects.toMatchObject({
-    ...{ taskEnded: true, message: 'Kie Kling Video failed: Dark' },
+    taskEnded: true,
+    message: 'Kie Kling Video failed: Dark',
   });
 });
 
@@ -96,7 +100,9 @@ test('Veo is ordered and read at addresses of its own', async () => {
   expect(videoUrl).toMatch(/mp4$/);
   const [{ order: sent } = {}] = await notesOf('POST /kie/api/v1/veo/generate');
   expect(sent).toMatchObject({
-    ...{ model: 'veo3', generationType: 'FIRST_AND_LAST_FRAMES_2_VIDEO', aspect_ratio: '9:16' },
+    model: 'veo3',
+    generationType: 'FIRST_AND_LAST_FRAMES_2_VIDEO',
+    aspect_ratio: '9:16',
     imageUrls: [expect.stringMatching(/\.jpg$/)],
   });
   const ask = () => getKieJobTaskRecord({ taskId, modelId: ' KIE-VEO3 ', apiKey });
@@ -152,10 +158,12 @@ const picture = (modelId: string, request: object = {}) =>
 test('pictures are ordered from models that take what is given', () => {
   const imageBase64Array = ['a', 'b'];
   expect(picture('kie-gpt-image-2', { aspectRatio: 'Auto' })).toMatchObject({
-    ...{ model: 'gpt-image-2-text-to-image', fields: { prompt: '', aspect_ratio: 'auto' } },
+    model: 'gpt-image-2-text-to-image',
+    fields: { prompt: '', aspect_ratio: 'auto' },
   });
   expect(picture('kie-gpt-image-2', { imageBase64Array })).toMatchObject({
-    ...{ model: 'gpt-image-2-image-to-image', fields: { input_urls: ['a'] } },
+    model: 'gpt-image-2-image-to-image',
+    fields: { input_urls: ['a'] },
   });
   expect(picture('kie-gpt-image-1-5', { aspectRatio: '16:9' }).fields.aspect_ratio).toBe('1:1');
   expect(picture('kie-nano-banana-2-lite').fields.image_urls).toEqual([]);
@@ -221,5 +229,5 @@ test('the credits tell of a good key', async () => {
   expect(await readKieCredits(apiKey)).toBe(12345);
   const answer = { code: 401, msg: 'Unauthorized' };
   await sandbox.misbehave('GET /kie/api/v1/chat/credit', { answer });
-  await expect(readKieCredits(apiKey)).rejects.toMatchObject({ ...{ statusCode: 401 } });
+  await expect(readKieCredits(apiKey)).rejects.toMatchObject({ statusCode: 401 });
 });

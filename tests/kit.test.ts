@@ -1,7 +1,7 @@
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchBrowser } from './canvas-browser.ts';
-import { serveKitPage } from './canvas-page.ts';
+import { launchBrowser } from './kit/canvas-browser.ts';
+import { serveKitPage } from './kit/canvas-page.ts';
 
 let server: Awaited<ReturnType<typeof serveKitPage>>;
 let browser: Browser;
@@ -145,10 +145,7 @@ test.each([
 });
 
 test('a number is dragged sideways, or pressed to be typed', async () => {
-  await show('ColorInput', '50%', {
-    ...{ ariaLabel: 'Number', scrubbable: true },
-    hasPercent: true,
-  });
+  await show('ColorInput', '50%', { ariaLabel: 'Number', scrubbable: true, hasPercent: true });
   const field = page.getByLabel('Number');
   await drag(field, 20);
   expect(await value()).toBe('70%');

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
-import { askShell, invokeShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { askShell, invokeShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 // One start for all: each test asks the same window.
 const running = runApplication({
@@ -58,7 +58,9 @@ test('a project is saved, opened, listed, shared and deleted', async () => {
   expect(await ask('workflow-accounts', { workflowId: id })).toEqual([]);
 
   await ask('append-draft', {
-    ...{ workflowId: id, draft: { title: 'Harb' }, opening: { id: 'o', version: 1 } },
+    workflowId: id,
+    draft: { title: 'Harb' },
+    opening: { id: 'o', version: 1 },
     start: { base: { revision: 1 }, isWhole: false },
   });
   expect(await ask('read-draft', { workflowId: id })).toMatchObject({
@@ -252,11 +254,23 @@ test.each(refusals)('$name with $payload tells: $message', async ({ name, payloa
 });
 
 test.each([
-  ...['append-draft', 'read-draft', 'unsaved-canvases', 'discard-draft'],
-  ...['recent-workflows', 'list-blueprints'],
-  ...['list-library-assets', 'list-media-history', 'delete-media', 'generation-status'],
-  ...['key-status', 'xai-sign-in-start', 'xai-sign-in-status', 'xai-disconnect'],
-  ...['read-clipboard', 'microphone-access', 'backend-address'],
+  'append-draft',
+  'read-draft',
+  'unsaved-canvases',
+  'discard-draft',
+  'recent-workflows',
+  'list-blueprints',
+  'list-library-assets',
+  'list-media-history',
+  'delete-media',
+  'generation-status',
+  'key-status',
+  'xai-sign-in-start',
+  'xai-sign-in-status',
+  'xai-disconnect',
+  'read-clipboard',
+  'microphone-access',
+  'backend-address',
 ])('%s takes no list for its payload', async (name) => {
   const message = `Invalid payload for ${name}`;
   expect(await invoke(name, ['a'])).toMatchObject({ ok: false, statusCode: 400, message });

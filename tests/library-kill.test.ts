@@ -3,11 +3,11 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { runUntilKilled } from '../server/testing/kill.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { documents } from './library-kill-worker.ts';
+import { documents } from './kit/library-kill-worker.ts';
 
 /** `MORLAVEX_KILL_ROUNDS=1000 npx vitest run tests/library-kill.test.ts` makes a long run. */
 const rounds = Number(process.env.MORLAVEX_KILL_ROUNDS) || 8;
-const worker = fileURLToPath(new URL('./library-kill-worker.ts', import.meta.url));
+const worker = fileURLToPath(new URL('./kit/library-kill-worker.ts', import.meta.url));
 
 /** One of the processes that work on the library, started again after each kill. */
 class Writer {

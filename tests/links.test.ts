@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { serveSmallWeb } from '../server/testing/small-web.ts';
-import { submissions } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { submissions } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const FESTIVAL = 'http://boats.example/festival';
@@ -36,7 +36,8 @@ beforeAll(async () => {
 afterAll(() => web?.close());
 
 const running = runApplication({
-  ...{ isShared: true, isSignedIn: true },
+  isShared: true,
+  isSignedIn: true,
   prepare({ env, folder }) {
     writeFileSync(join(folder, 'still.png'), still);
     record(...film('red'), ...['-pix_fmt', 'yuv420p', join(folder, 'clip.mp4')]);

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { askShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const FOREIGN = '{ "mcp": { "servers": { "Morlavex": { "url": "https://example.com/mcp" } } } }';
 

@@ -7,7 +7,7 @@ import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);
@@ -18,13 +18,19 @@ test('what the library holds is looked through, brought back onto the canvas and
   await drawPictures(folder, manyPictures(20));
   for (const [index, name] of readdirSync(join(folder, 'images')).entries()) {
     await saveAssetHistoryFromFile({
-      ...{ ...folders, type: 'images', mimeType: 'image/png', prompt: `Lake ${index + 1}` },
+      ...folders,
+      type: 'images',
+      mimeType: 'image/png',
+      prompt: `Lake ${index + 1}`,
       filePath: join(folder, 'images', name),
     });
   }
   record(...film('teal', 2), join(folder, 'boat.mp4'));
   await saveAssetHistoryFromFile({
-    ...{ ...folders, type: 'videos', mimeType: 'video/mp4', prompt: 'Boat' },
+    ...folders,
+    type: 'videos',
+    mimeType: 'video/mp4',
+    prompt: 'Boat',
     filePath: join(folder, 'boat.mp4'),
   });
 

@@ -2,9 +2,9 @@ import { cpSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { makeNode } from './make-node.ts';
-import { createProjectWorld, idsIn, looksOf } from './project-world.ts';
-import { createRandom } from './random.ts';
+import { makeNode } from './kit/make-node.ts';
+import { createProjectWorld, idsIn, looksOf } from './kit/project-world.ts';
+import { createRandom } from './kit/random.ts';
 
 /** More with `MORLAVEX_RANDOM_LIVES=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
 const LIVES = Number(process.env.MORLAVEX_RANDOM_LIVES ?? 20);

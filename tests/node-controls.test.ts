@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './canvas-browser.ts';
-import { makeNode } from './make-node.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
 
 declare const canvas: Canvas;
 

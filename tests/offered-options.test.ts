@@ -6,8 +6,8 @@ import {
   chooseSelectionModel,
   offerSelectionModels,
 } from '../src/canvas/actions/choose-selection-model.ts';
+import { getNodeFeed } from '../src/document/changes/mend-nodes.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
-import { getNodeFeed } from '../src/document/mend-nodes.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
 import { createNodeChanges } from '../src/generation/node-changes.ts';
@@ -15,8 +15,8 @@ import { createGenerationRunner } from '../src/generation/runner.ts';
 import { getImageChoices, VARIATION_OPTIONS } from '../src/models/image-choices.ts';
 import { getNodeModelId, pickModelSettings } from '../src/models/model-settings.ts';
 import { getVideoChoices } from '../src/models/video-choices.ts';
-import { makeNode } from './make-node.ts';
-import { isServed, MEDIA, OTHER_MEDIA, tellService } from './told-services.ts';
+import { makeNode } from './kit/make-node.ts';
+import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
 
 const active = new Set(ALL_MODEL_IDS);
 

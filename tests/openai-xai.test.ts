@@ -13,7 +13,7 @@ import {
 } from '../server/services/xai/index.ts';
 import { readXaiTask } from '../server/services/xai/tasks.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
@@ -66,7 +66,10 @@ test.each([
 
 test('OpenAI edits pictures, several at a time', async () => {
   const request = {
-    ...{ prompt: 'Snow', apiKey, variations: 2, transparentBackground: true },
+    prompt: 'Snow',
+    apiKey,
+    variations: 2,
+    transparentBackground: true,
     modelId: 'gpt-image-1.5',
   };
   const images = await generateOpenAIImage({ ...request, imageBase64Array: [picture, picture] });
@@ -88,7 +91,9 @@ test('xAI draws and edits, and the task is known before the first look at it', a
   const events: ProviderStatusEvent[] = [];
   const request = { prompt: 'A fox', apiKey, aspectRatio: 'Auto', resolution: '4K' };
   const drawn = await generateXAIImage({
-    ...{ ...request, variations: 4, imageQuality: 'High' },
+    ...request,
+    variations: 4,
+    imageQuality: 'High',
     onStatus: (event) => events.push(event),
   });
   expect(drawn.media).toHaveLength(4);
@@ -98,17 +103,26 @@ test('xAI draws and edits, and the task is known before the first look at it', a
   expect((await generateXAIImage({ ...edit, imageBase64Array: inputs })).media).toHaveLength(1);
   const common = { model: 'grok-imagine-image-2.0', prompt: 'A fox', deferred: true };
   expect((await sent(XAI))[0]?.fields).toEqual({
-    ...{ ...common, aspect_ratio: 'auto', resolution: '1k', n: 4, images: 0 },
+    ...common,
+    aspect_ratio: 'auto',
+    resolution: '1k',
+    n: 4,
+    images: 0,
   });
   expect((await sent(XAI_EDIT))[0]?.fields).toEqual({
-    ...{ ...common, resolution: '1k', quality: 'low', images: 3 },
+    ...common,
+    resolution: '1k',
+    quality: 'low',
+    images: 3,
   });
 });
 
 test('where xAI takes no task, the pictures come with the answer', async () => {
   await sandbox.misbehave(XAI_EDIT, { status: 400, message: 'Unknown field "deferred"' });
   const { media, taskId } = await generateXAIImage({
-    ...{ prompt: 'A fox', apiKey, imageBase64Array: [picture] },
+    prompt: 'A fox',
+    apiKey,
+    imageBase64Array: [picture],
   });
   expect([media.length, taskId]).toEqual([1, undefined]);
   expect(media[0]).toMatchObject({ bytes: expect.any(Buffer) });
@@ -170,18 +184,22 @@ test.each([
 test('xAI films, and the task is known before the first look at it', async () => {
   const events: ProviderStatusEvent[] = [];
   const { videoUrl, taskId } = await generateXAIVideo({
-    ...{ prompt: 'A fox', apiKey, duration: 1, resolution: '480p', imageBase64: picture },
+    prompt: 'A fox',
+    apiKey,
+    duration: 1,
+    resolution: '480p',
+    imageBase64: picture,
     onStatus: (event) => events.push(event),
   });
   expect((await fetch(videoUrl)).headers.get('content-type')).toBe('video/mp4');
   expect(events.slice(0, 2)).toEqual([
+    { phase: 'submitting', label: 'Submitting to xAI', detail: 'Creating Grok Imagine video task' },
     {
-      ...{ phase: 'submitting', label: 'Submitting to xAI' },
-      detail: 'Creating Grok Imagine video task',
-    },
-    {
-      ...{ phase: 'running', label: 'Waiting on xAI', providerState: 'pending' },
-      ...{ detail: 'Grok Imagine video task accepted by provider', providerTaskId: taskId },
+      phase: 'running',
+      label: 'Waiting on xAI',
+      providerState: 'pending',
+      detail: 'Grok Imagine video task accepted by provider',
+      providerTaskId: taskId,
     },
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'downloading', providerState: 'done' });
@@ -196,7 +214,9 @@ test.each([
   await sandbox.misbehave(XAI_STATUS, { answer, times: 2 });
   await expect(xaiVideo()).rejects.toThrow(message);
   expect(await getXAIVideoTaskRecord({ requestId: 'a/b', apiKey })).toMatchObject({
-    ...{ status: 'error', providerState: answer.status, errorMessage },
+    status: 'error',
+    providerState: answer.status,
+    errorMessage,
   });
 });
 

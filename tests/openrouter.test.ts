@@ -7,7 +7,7 @@ import {
   getOpenRouterVideoTaskRecord,
 } from '../server/services/openrouter/videos.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
@@ -55,14 +55,22 @@ test.each([
 test('a clip is ordered once, followed, and fetched without the key from other hosts', async () => {
   const events: ProviderStatusEvent[] = [];
   const clip = await generateOpenRouterVideo({
-    ...{ modelId: 'openrouter-veo-3-1', apiKey, prompt: 'A boat', duration: 7 },
-    ...{ imageBase64: picture, lastFrameBase64: picture, generateAudio: true },
+    modelId: 'openrouter-veo-3-1',
+    apiKey,
+    prompt: 'A boat',
+    duration: 7,
+    imageBase64: picture,
+    lastFrameBase64: picture,
+    generateAudio: true,
     onStatus: (event) => events.push(event),
   });
   expect(clip).toMatchObject({ providerTaskKind: 'openrouter-videos', cost: 0.4 });
   const [notes] = await sent(VIDEOS);
   expect(notes?.fields).toMatchObject({
-    ...{ duration: 4, resolution: '720p', aspect_ratio: '16:9', generate_audio: true },
+    duration: 4,
+    resolution: '720p',
+    aspect_ratio: '16:9',
+    generate_audio: true,
     frames: ['first_frame', 'last_frame'],
   });
   expect(events[0]).toMatchObject({ phase: 'submitting', providerTaskId: clip.providerTaskId });
@@ -92,15 +100,14 @@ test('a refusal and a failed task are told in the service’s words, without the
   const image = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat' };
   await sandbox.misbehave(IMAGES, { status: 402, message: `Add credits for ${apiKey}` });
   await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
-    ...{
-      statusCode: 402,
-      message: 'OpenRouter image generation failed: Add credits for [redacted]',
-    },
+    statusCode: 402,
+    message: 'OpenRouter image generation failed: Add credits for [redacted]',
   });
   await sandbox.misbehave(STATUS, { answer: { status: 'failed', error: 'Too dark' } });
   const video = generateOpenRouterVideo({ modelId: 'openrouter-wan-3', apiKey, prompt: 'A boat' });
   await expect(video).rejects.toMatchObject({
-    ...{ taskEnded: true, message: 'OpenRouter video generation failed: Too dark' },
+    taskEnded: true,
+    message: 'OpenRouter video generation failed: Too dark',
   });
 });
 
@@ -111,7 +118,7 @@ test('a picture without data leaves the others, and an answer that is none is to
   expect(media).toMatchObject([{ extension: 'png' }, { withheld: expect.any(String) }]);
   await sandbox.misbehave(IMAGES, { nonsense: true });
   await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
-    ...{ code: 'SERVICE_ANSWER_LOST' },
+    code: 'SERVICE_ANSWER_LOST',
   });
 });
 
@@ -124,7 +131,11 @@ test('a clip of which only the model is chosen comes in its usual form', async (
 
 test('an ordinary key tells its own limit, a management key what the account has left', async () => {
   expect(await readOpenRouterBalance(apiKey)).toEqual({
-    ...{ amount: null, currency: 'USD', scope: 'key', unlimited: true, usage: 3.5 },
+    amount: null,
+    currency: 'USD',
+    scope: 'key',
+    unlimited: true,
+    usage: 3.5,
   });
   const data = { total_credits: 20, total_usage: 12.5 };
   await sandbox.misbehave('GET /openrouter/v1/credits', { answer: { data } });

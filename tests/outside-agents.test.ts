@@ -6,10 +6,10 @@ import {
 } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test } from 'vitest';
 import type { AgentCanvasNode } from '../shared/agent/canvas-context.ts';
-import { submissions } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { childrenOf } from './children-of.ts';
-import { runApplication } from './run-application.ts';
+import { submissions } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { childrenOf } from './kit/children-of.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
 
@@ -104,7 +104,8 @@ test('an agent makes a film on the canvas on which a person and the assistant wo
   expect(all.filter(({ status }) => status === 'success')).toHaveLength(8);
   const [note] = all.filter(({ type }) => type === 'Text');
   const details = await call('getNodeDetails', {
-    ...{ workflowId: (await call('getCanvas')).workflowId, nodeIds: [note?.id] },
+    workflowId: (await call('getCanvas')).workflowId,
+    nodeIds: [note?.id],
   });
   expect(details.nodes).toMatchObject([{ prompt: 'Ideas for the next film: a kite' }]);
   for (const shot of SHOTS) {

@@ -8,7 +8,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
-import { Shell } from './shell.ts';
+import { Shell } from './kit/shell.ts';
 
 const PNG = await sharp({
   create: { width: 8, height: 8, channels: 3, background: 'teal' },
@@ -45,8 +45,12 @@ function signIn() {
 
 const makeClip = (name: string, videoModel = 'morlavex-veo-3.1-lite') =>
   shell.ask('video-generation', {
-    ...{ videoModel, prompt: name, duration: 1 },
-    ...{ jobId: `job ${name}`, nodeId: `node ${name}`, workflowId: 'workflow' },
+    videoModel,
+    prompt: name,
+    duration: 1,
+    jobId: `job ${name}`,
+    nodeId: `node ${name}`,
+    workflowId: 'workflow',
   });
 
 async function statusOf(name: string) {

@@ -7,15 +7,15 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { recogniseFile } from '../server/services/library/media-intake.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { isNodeAtWork } from '../shared/workflow-node.ts';
-import { resultUrlsOf } from '../src/document/image-results.ts';
-import { mediaUrlKey } from '../src/document/media-key.ts';
-import { drawAndSave } from './kept-canvas.ts';
-import { makeNode } from './make-node.ts';
-import { openPage, type Page } from './paid-once-page.ts';
-import { startWorld, TASK_ENDED } from './paid-once-world.ts';
-import { createRandom } from './random.ts';
-import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
-import { Shell } from './shell.ts';
+import { resultUrlsOf } from '../src/document/results/image-results.ts';
+import { mediaUrlKey } from '../src/document/results/media-key.ts';
+import { drawAndSave } from './kit/kept-canvas.ts';
+import { makeNode } from './kit/make-node.ts';
+import { openPage, type Page } from './kit/paid-once-page.ts';
+import { startWorld, TASK_ENDED } from './kit/paid-once-world.ts';
+import { createRandom } from './kit/random.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
+import { Shell } from './kit/shell.ts';
 
 // Drawing hundreds of pictures would keep the machine busy for minutes.
 vi.mock('../sandbox/gateway/pictures.ts', async (importOriginal) => {
@@ -120,7 +120,10 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       return new Shell({
         userDataFolder: folder,
         environment: {
-          ...{ PATH: process.env.PATH, HOME: folder, ...KEYS, ...world.settings },
+          PATH: process.env.PATH,
+          HOME: folder,
+          ...KEYS,
+          ...world.settings,
           MORLAVEX_GENERATION_RECOVERY_INTERVAL_MS: '5000',
         },
         onOutput: (text) => {

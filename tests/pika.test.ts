@@ -3,7 +3,7 @@ import { generatePikaImage, generatePikaVideo } from '../server/services/pika/ge
 import { getPikaJobRecord } from '../server/services/pika/jobs.ts';
 import { pika } from '../server/services/pika/provider.ts';
 import { buildPikaRequest } from '../server/services/pika/request.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a job. */
 vi.mock('../shared/pause.ts', () => ({
@@ -20,21 +20,28 @@ const sandbox = await shareProviderSandbox();
 test('a picture is uploaded once, ordered once, and its results are fetched with the key', async () => {
   const phases: (string | undefined)[] = [];
   const result = await generatePikaImage({
-    ...{ modelId: 'pika-gpt-image-2', prompt: PIXEL, variations: 2, apiKey },
-    ...{ imageBase64Array: [PIXEL, PIXEL], imageQuality: 'high', transparentBackground: true },
+    modelId: 'pika-gpt-image-2',
+    prompt: PIXEL,
+    variations: 2,
+    apiKey,
+    imageBase64Array: [PIXEL, PIXEL],
+    imageQuality: 'high',
+    transparentBackground: true,
     onStatus: ({ phase, providerTaskId }) => phases.push(providerTaskId && phase),
   });
   const [order, ...others] = await sandbox.requests(ORDER);
   const address = expect.stringMatching(/^http:.*\/files\//);
   expect(others).toEqual([]);
   expect(order?.notes).toEqual({
-    ...{
-      operation: 'openai/gpt-image-2/image-to-image',
-      name: expect.stringMatching(/^[\da-f-]{36}$/),
-    },
+    operation: 'openai/gpt-image-2/image-to-image',
+    name: expect.stringMatching(/^[\da-f-]{36}$/),
     input: {
-      ...{ prompt: PIXEL, num_images: 2, quality: 'high', image_urls: [address, address] },
-      ...{ background: 'transparent', output_format: 'png' },
+      prompt: PIXEL,
+      num_images: 2,
+      quality: 'high',
+      image_urls: [address, address],
+      background: 'transparent',
+      output_format: 'png',
     },
   });
   const uploads = await sandbox.requests('PUT /files/:name');

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openCanvasPage } from './canvas-browser.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;

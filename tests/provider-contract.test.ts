@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
-import { MAY_HAVE_COST } from '../server/services/providers/paid-request.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { startBackend } from './backend.ts';
-import { drawClipsOnce } from './draw-clips-once.ts';
-import { type SeenRequest, shareProviderSandbox } from './provider-sandbox.ts';
-import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
+import { MAY_HAVE_COST } from '../shared/services/paid-request.ts';
+import { startBackend } from './kit/backend.ts';
+import { drawClipsOnce } from './kit/draw-clips-once.ts';
+import { type SeenRequest, shareProviderSandbox } from './kit/provider-sandbox.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
 
 /** Pika is offered only where a setting leads to it. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
@@ -52,42 +52,58 @@ const SERVICES: Service[] = [
   { model: 'fal-nano-banana-pro', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
   { model: 'fal-wan-3', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
   {
-    ...{ model: 'grok-imagine-image-2.0', order: 'POST /xai/v1/images/generations' },
+    model: 'grok-imagine-image-2.0',
+    order: 'POST /xai/v1/images/generations',
     look: 'GET /xai/v1/images/:id',
   },
   {
-    ...{ model: 'grok-imagine-video-1.5', order: 'POST /xai/v1/videos/generations' },
-    ...{ look: 'GET /xai/v1/videos/:id', nameless: {} },
+    model: 'grok-imagine-video-1.5',
+    order: 'POST /xai/v1/videos/generations',
+    look: 'GET /xai/v1/videos/:id',
+    nameless: {},
   },
   { model: 'openrouter-muse-image', order: 'POST /openrouter/v1/images' },
   {
-    ...{ model: 'openrouter-wan-3', order: 'POST /openrouter/v1/videos' },
-    ...{ look: 'GET /openrouter/v1/videos/:id', nameless: {} },
+    model: 'openrouter-wan-3',
+    order: 'POST /openrouter/v1/videos',
+    look: 'GET /openrouter/v1/videos/:id',
+    nameless: {},
   },
   {
-    ...{ model: 'kie-seedream-5-lite', order: 'POST /kie/api/v1/jobs/createTask' },
-    ...{ look: 'GET /kie/api/v1/jobs/recordInfo', nameless: { code: 200, data: {} } },
+    model: 'kie-seedream-5-lite',
+    order: 'POST /kie/api/v1/jobs/createTask',
+    look: 'GET /kie/api/v1/jobs/recordInfo',
+    nameless: { code: 200, data: {} },
   },
   {
-    ...{ model: 'kie-veo3-fast', order: 'POST /kie/api/v1/veo/generate' },
-    ...{ look: 'GET /kie/api/v1/veo/record-info', nameless: { code: 200, data: null } },
+    model: 'kie-veo3-fast',
+    order: 'POST /kie/api/v1/veo/generate',
+    look: 'GET /kie/api/v1/veo/record-info',
+    nameless: { code: 200, data: null },
   },
   ...['pika-muse-image', 'pika-wan-3'].map((model) => ({
-    ...{ model, order: 'POST /pika/v1/media/*operation', look: 'GET /pika/v1/media/jobs/:id' },
+    model,
+    order: 'POST /pika/v1/media/*operation',
+    look: 'GET /pika/v1/media/jobs/:id',
     nameless: { status: 'queued' },
   })),
   ...['runware-ideogram-4-turbo', 'runware-wan-3'].map((model) => ({
-    ...{ model, order: 'POST /runware/v1', look: 'POST /runware/v1' },
+    model,
+    order: 'POST /runware/v1',
+    look: 'POST /runware/v1',
   })),
   { model: 'vertex-gemini-flash', order: `POST ${VERTEX}/publishers/google/models/:method` },
   {
-    ...{ model: 'vertex-veo-3.1-lite', nameless: { done: false } },
-    ...{ order: `POST ${VERTEX}/publishers/google/models/:method` },
+    model: 'vertex-veo-3.1-lite',
+    nameless: { done: false },
+    order: `POST ${VERTEX}/publishers/google/models/:method`,
     look: `POST ${VERTEX}/publishers/google/models/:method`,
   },
   {
-    ...{ model: 'vertex-gemini-omni', order: `POST ${VERTEX}/interactions` },
-    ...{ look: `GET ${VERTEX}/interactions/:id`, nameless: { status: 'in_progress' } },
+    model: 'vertex-gemini-omni',
+    order: `POST ${VERTEX}/interactions`,
+    look: `GET ${VERTEX}/interactions/:id`,
+    nameless: { status: 'in_progress' },
   },
   { model: 'gpt-image-2', order: 'POST /openai/v1/images/generations' },
   { model: 'gemini-flash', order: 'POST /gemini/v1beta/interactions' },
@@ -133,7 +149,9 @@ async function generate(model: string) {
   const identity = { workflowId: 'project', nodeId: 'node', jobId: 'job', runId: 'run' };
   const wishes = { prompt: 'A fox', aspectRatio: '16:9', duration: 5 };
   const { status, body } = await call(isClip ? 'generate-video' : 'generate-image', {
-    ...{ ...identity, ...wishes, [isClip ? 'videoModel' : 'imageModel']: model },
+    ...identity,
+    ...wishes,
+    [isClip ? 'videoModel' : 'imageModel']: model,
   });
   // Some orders are only taken, and asked about later.
   const ask = async () => (await call('generation-status/node?workflowId=project&jobId=job')).body;

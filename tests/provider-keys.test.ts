@@ -12,9 +12,9 @@ import { ALL_MODEL_IDS } from '../shared/providers.ts';
 import { resolveActiveModelIds } from '../src/models/active-models.ts';
 import { validProviderIds } from '../src/providers/provider-status.ts';
 import { mergeKeys } from '../src/providers/provider-sync.ts';
-import { startBackend } from './backend.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
-import { PRIVATE_KEY, SERVICE_ACCOUNT } from './service-account.ts';
+import { startBackend } from './kit/backend.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
+import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
 
 const KEY = 'sk-openai-secret-98765';
 const KEY_NAMES = ['OPENAI_API_KEY', 'FAL_API_KEY', 'KIE_API_KEY', 'XAI_API_KEY'];
@@ -56,7 +56,8 @@ async function setUp() {
   }
   await start();
   return {
-    ...{ start, call },
+    start,
+    call,
     settings: () => settings,
     url: () => backend.url,
     draw: () => call('generate-image', { imageModel: 'gpt-image-2', prompt: 'A fox' }),
@@ -144,10 +145,12 @@ test('a request that lacks something is refused', async () => {
   const { call } = await setUp();
   const error = 'Missing providerId or keys';
   expect(await call('keys/save', { providerId: 'fal', keys: 'text' })).toMatchObject({
-    ...{ status: 400, body: { error } },
+    status: 400,
+    body: { error },
   });
   expect(await call('keys/validate', { providerId: 'fal' })).toEqual({
-    ...{ status: 200, body: { valid: false, error } },
+    status: 200,
+    body: { valid: false, error },
   });
   expect((await call('keys/delete', {})).body.error).toBe('Missing providerId');
 });
@@ -178,7 +181,8 @@ test('fal and Kie tell what is left to spend', async () => {
   expect((await call('keys/balance/fal')).body).toEqual({ balance });
   await sandbox.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
   expect(await call('keys/balance/fal')).toEqual({
-    ...{ status: 403, body: { error: 'Fal balance requires an Admin API key' } },
+    status: 403,
+    body: { error: 'Fal balance requires an Admin API key' },
   });
   await call('keys/save', { providerId: 'kie', keys: { KIE_API_KEY: KEY } });
   const credits = { amount: 12345, currency: 'credits', scope: 'account' };
@@ -201,7 +205,8 @@ test('a service account is taken, opens its models, and is forgotten, without a 
   };
   const draw = () => call('generate-image', { imageModel: 'vertex-gemini-flash', prompt: 'A fox' });
   expect([await offered(), (await draw()).body.error]).toEqual([
-    ...[0, 'Google Vertex credentials are not configured.'],
+    0,
+    'Google Vertex credentials are not configured.',
   ]);
 
   const broken = { GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON: `${secret} oops` };
@@ -213,7 +218,8 @@ test('a service account is taken, opens its models, and is forgotten, without a 
   expect([await offered(), (await draw()).status]).toEqual([5, 200]);
   const project = '/vertex/v1beta1/projects/:project/locations/:location';
   await sandbox.misbehave(`POST ${project}/publishers/google/models/:method`, {
-    ...{ status: 403, message: `No access for ${SERVICE_ACCOUNT}` },
+    status: 403,
+    message: `No access for ${SERVICE_ACCOUNT}`,
   });
   expect((await draw()).body.error).toBe('No access for [redacted]');
 
@@ -228,7 +234,8 @@ test('the window does all of it by messages', async () => {
   await call('keys/save', { providerId: 'kie', keys: { KIE_API_KEY: KEY } });
   const address = async () => ({ baseUrl: url(), windowToken: '' });
   const { register, request } = createMessageRegistry({
-    ...{ telemetry: createMessageTelemetry(), onAuthRejected: () => {} },
+    telemetry: createMessageTelemetry(),
+    onAuthRejected: () => {},
   });
   register(createKeyHandlers(createBackendCalls(address)));
   const fal = { providerId: 'fal', keys: { FAL_API_KEY: KEY } };
@@ -251,6 +258,8 @@ test('the window does all of it by messages', async () => {
     expect([name, await request(name, payload)]).toEqual([name, { ok: true, value }]);
   }
   expect(await request('xai-mode', { mode: 'oauth' })).toMatchObject({
-    ...{ ok: false, message: 'Connect SuperGrok first.', statusCode: 400 },
+    ok: false,
+    message: 'Connect SuperGrok first.',
+    statusCode: 400,
   });
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { submissions } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { submissions } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PROMPT = 'A fox in the snow';
 const DRAW = 'POST /v1/images/generations';

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDatabase } from '../server/db/database.ts';
 import { createGenerationJobs } from '../server/db/generation-jobs.ts';
-import { startLocalService } from '../server/testing/local-service.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { startLocalService } from '../shared/testing/local-service.ts';
 
 const JOBS = 100;
 const AT_ONCE = 8;
@@ -19,9 +19,16 @@ test('a hundred films that finished without the backend keep nobody waiting', as
   const jobs = createGenerationJobs(openDatabase(library));
   for (let index = 0; index < JOBS; index += 1) {
     jobs.saveGenerationJob({
-      ...{ jobId: `job-${index}`, workflowId: 'flow', nodeId: `node-${index}`, type: 'video' },
-      ...{ status: 'running', providerId: 'fal', model: 'fal-wan-3', prompt: 'A fox' },
-      ...{ providerTaskId: `film-${index}`, providerTaskKind: 'alibaba/wan' },
+      jobId: `job-${index}`,
+      workflowId: 'flow',
+      nodeId: `node-${index}`,
+      type: 'video',
+      status: 'running',
+      providerId: 'fal',
+      model: 'fal-wan-3',
+      prompt: 'A fox',
+      providerTaskId: `film-${index}`,
+      providerTaskKind: 'alibaba/wan',
     });
   }
   const savedFilms = () =>
@@ -44,8 +51,13 @@ test('a hundred films that finished without the backend keep nobody waiting', as
   });
   const backend = spawn(process.execPath, [join(import.meta.dirname, '../server/index.ts')], {
     env: {
-      ...{ PATH: process.env.PATH, HOME: home, MORLAVEX_CONFIG_DIR: home, PORT: '0' },
-      ...{ LIBRARY_DIR: library, FAL_API_KEY: 'a-key', MORLAVEX_FAL_QUEUE_URL: fal.url },
+      PATH: process.env.PATH,
+      HOME: home,
+      MORLAVEX_CONFIG_DIR: home,
+      PORT: '0',
+      LIBRARY_DIR: library,
+      FAL_API_KEY: 'a-key',
+      MORLAVEX_FAL_QUEUE_URL: fal.url,
     },
     stdio: ['ignore', 'pipe', 'ignore'],
   });

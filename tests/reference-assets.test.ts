@@ -12,7 +12,7 @@ import { promptRoutes } from '../server/routes/prompts.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../server/services/library/library-dir.ts';
 import { PNG } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const INTERACT = 'POST /gemini/v1beta/interactions';
 const WORDS = 'POST /gemini/v1beta/models/:method';
@@ -62,8 +62,10 @@ const fileOf = (url: string) => join(library, url.slice('/library/'.length));
 
 test('a picture becomes a reference, which takes four pictures and keeps what others save', async () => {
   const order = {
-    ...{ name: 'My Fisher!', category: 'Character', imageUrls: ['', LAKE] },
-    ...{ promptCandidates: ['A fisher on a lake at dusk', ' A fisher on a lake at dusk'] },
+    name: 'My Fisher!',
+    category: 'Character',
+    imageUrls: ['', LAKE],
+    promptCandidates: ['A fisher on a lake at dusk', ' A fisher on a lake at dusk'],
   };
   const [{ body }, second] = await Promise.all([
     ask('POST', '/library', { ...order, specifics: 'the old man' }),
@@ -71,7 +73,10 @@ test('a picture becomes a reference, which takes four pictures and keeps what ot
   ]);
   const { asset } = body;
   expect(asset).toMatchObject({
-    ...{ name: 'My Fisher!', category: 'Character', faceIndex: 0, specifics: 'the old man' },
+    name: 'My Fisher!',
+    category: 'Character',
+    faceIndex: 0,
+    specifics: 'the old man',
     prompt: 'Sandbox: A fisher on a lake at dusk',
     url: expect.stringMatching(
       /^\/library\/assets\/Character\/[\w-]{36}\/my_fisher__\d+_1_\w{1,6}\.png$/,

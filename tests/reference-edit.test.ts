@@ -2,8 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { submissions } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { submissions } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 15_000 };
 const FOLDER = 'assets/Style/ink';
@@ -24,8 +24,16 @@ const running = runApplication({
     const imageUrls = pictures.map(({ name }) => `/library/${FOLDER}/${name}`);
     const createdAt = new Date().toISOString();
     const asset = {
-      ...{ id: 'ink', name: 'Ink', category: 'Style', styleId: 'INK123', prompt: 'Ink on paper' },
-      ...{ imageUrls, url: imageUrls[1], faceIndex: 1, type: 'image', createdAt },
+      id: 'ink',
+      name: 'Ink',
+      category: 'Style',
+      styleId: 'INK123',
+      prompt: 'Ink on paper',
+      imageUrls,
+      url: imageUrls[1],
+      faceIndex: 1,
+      type: 'image',
+      createdAt,
     };
     writeFileSync(join(libraryDir, 'assets/assets.json'), JSON.stringify([asset]));
   },

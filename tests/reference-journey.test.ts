@@ -7,7 +7,7 @@ import type { LibraryAsset } from '../shared/library-documents.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const running = runApplication({ isSignedIn: true, hasProviders: true });

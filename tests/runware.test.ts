@@ -5,7 +5,7 @@ import { generateRunwareImage, stableTaskUUID } from '../server/services/runware
 import { getRunwareTaskRecord, readRunwareAnswer } from '../server/services/runware/tasks.ts';
 import { toRunwareVideoTask } from '../server/services/runware/video-request.ts';
 import { generateRunwareVideo } from '../server/services/runware/videos.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
@@ -21,8 +21,14 @@ const tasks = async () => (await sandbox.requests(ROUTE)).map(({ notes }) => not
 test('an order of pictures names the same task each time, and Runware draws it once', async () => {
   const events: ProviderStatusEvent[] = [];
   const order = {
-    ...{ modelId: 'runware-grok-imagine-image-quality', jobId: 'abc', variations: 3 },
-    ...{ prompt: 'A boat', resolution: '2K', aspectRatio: '20:9', imageQuality: 'Low', apiKey },
+    modelId: 'runware-grok-imagine-image-quality',
+    jobId: 'abc',
+    variations: 3,
+    prompt: 'A boat',
+    resolution: '2K',
+    aspectRatio: '20:9',
+    imageQuality: 'Low',
+    apiKey,
     imageBase64Array: ['a', 'b', 'c', 'd'],
     onStatus: (event: ProviderStatusEvent) => events.push(event),
   };
@@ -31,8 +37,12 @@ test('an order of pictures names the same task each time, and Runware draws it o
   expect(events[0]).toMatchObject({ phase: 'submitting', providerTaskId: taskId });
   expect(await generateRunwareImage(order)).toMatchObject({ taskId, status: 'pending' });
   expect((await tasks())[0]).toMatchObject({
-    ...{ model: 'xai:grok-imagine@image-2.0', width: 3200, height: 1440, numberResults: 1 },
-    ...{ settings: { quality: 'low' }, inputs: { referenceImages: ['a', 'b', 'c'] } },
+    model: 'xai:grok-imagine@image-2.0',
+    width: 3200,
+    height: 1440,
+    numberResults: 1,
+    settings: { quality: 'low' },
+    inputs: { referenceImages: ['a', 'b', 'c'] },
   });
   await vi.waitFor(async () => {
     const record = await getRunwareTaskRecord({ taskId, apiKey, type: 'image' });
@@ -52,18 +62,18 @@ test('a picture that failed leaves the others, and a trouble with the question i
   const failed = { taskUUID: 't', status: 'error', error: { message: 'Too dark' } };
   expect(readRunwareAnswer(answer(drawn), wanted).status).toBe('pending');
   expect(readRunwareAnswer(answer(drawn, failed), wanted)).toMatchObject({
-    ...{
-      status: 'success',
-      cost: 0.01,
-      media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
-    },
+    status: 'success',
+    cost: 0.01,
+    media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
   });
   expect(readRunwareAnswer(answer(failed, failed), wanted)).toMatchObject({
-    ...{ status: 'error', errorMessage: 'Too dark' },
+    status: 'error',
+    errorMessage: 'Too dark',
   });
   const apart = { ...answer(drawn), errors: [{ taskUUID: 't', message: 'Too dark' }] };
   expect(readRunwareAnswer(apart, wanted)).toMatchObject({
-    ...{ status: 'success', media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }] },
+    status: 'success',
+    media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
   });
   const ask = (orderedAt = 0) => getRunwareTaskRecord({ taskId: 'unknown', apiKey, orderedAt });
   await sandbox.misbehave(ROUTE, { status: 429, message: 'Slow down' });
@@ -87,7 +97,8 @@ test('a refused clip ends at once, a lost answer leaves it to be asked for', asy
   const order = { modelId: 'runware-wan-3', prompt: 'A boat', duration: 2, apiKey };
   await sandbox.misbehave(ROUTE, { status: 402, message: `Add credits for ${apiKey}` });
   await expect(generateRunwareVideo(order)).rejects.toMatchObject({
-    ...{ taskEnded: true, statusCode: 402 },
+    taskEnded: true,
+    statusCode: 402,
     message: 'Runware video generation failed: Add credits for [redacted]',
   });
   await sandbox.misbehave(ROUTE, { cut: true });

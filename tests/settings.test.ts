@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { startApplication } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { runApplication } from './run-application.ts';
+import { startApplication } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true, hasProviders: true });
 
@@ -75,7 +75,8 @@ test('a trouble is told from where one stands, with a screenshot and without a p
   const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
   const requests = (await received.json()) as { route: string; notes: unknown }[];
   expect(requests.find(({ route }) => route === 'POST /feedback')?.notes).toMatchObject({
-    ...{ message: 'The canvas turned green', screenshots: 1 },
+    message: 'The canvas turned green',
+    screenshots: 1,
   });
   await find('feedback-button').waitFor();
 }, 120_000);

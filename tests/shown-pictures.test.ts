@@ -4,11 +4,11 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { parseCanvasClipboardHtml } from '../src/canvas/clipboard/read-html.ts';
-import { askShell } from './ask-shell.ts';
 import { clipPath, picturePath } from './fixtures/pictures.ts';
-import { makeNode } from './make-node.ts';
-import { pasteNodes } from './paste-nodes.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
   isSignedIn: true,
@@ -32,7 +32,10 @@ test('with one of four pictures stopped, the one in sight is copied, saved and b
   const [shown = ''] = results;
   await paste(
     makeNode('several', 'Image', {
-      ...{ status: 'success', resultUrl: shown, resultUrls: results, resultAspectRatio: '3/2' },
+      status: 'success',
+      resultUrl: shown,
+      resultUrls: results,
+      resultAspectRatio: '3/2',
       imageVariations: [
         { status: 'failed', cancelled: true },
         ...results.map((url) => ({ status: 'success', url }) as const),

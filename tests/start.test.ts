@@ -9,9 +9,9 @@ import {
   startApplication,
   startShell,
   submitSignUp,
-} from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { childrenOf } from './children-of.ts';
+} from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { childrenOf } from './kit/children-of.ts';
 
 // Each test starts one or two whole applications, which takes a busy machine half a minute.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });

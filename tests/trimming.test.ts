@@ -4,9 +4,9 @@ import { expect, test } from 'vitest';
 import { film, record, tone } from '../server/testing/media-samples.ts';
 import { readRecording } from '../server/utils/ffmpeg.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
-import { askShell } from './ask-shell.ts';
-import { makeNode } from './make-node.ts';
-import { runApplication } from './run-application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { makeNode } from './kit/make-node.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const running = runApplication({

@@ -1,11 +1,11 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { signUp, startApplication } from './application.ts';
-import { askShell } from './ask-shell.ts';
-import { findBarriers } from './axe.ts';
-import { makeNode } from './make-node.ts';
-import { runApplication } from './run-application.ts';
+import { signUp, startApplication } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { findBarriers } from './kit/axe.ts';
+import { makeNode } from './kit/make-node.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const CARD = 'onboarding-blank-canvas-card';
 const NOTICE = 'onboarding-existing-user-card';
@@ -22,7 +22,8 @@ function createHelpers(running: Running) {
     await loaded;
   }
   return {
-    ...{ find, reload },
+    find,
+    reload,
     /** Signs up, and finds a project that was made before. */
     async arriveWithProject() {
       const { window } = running.application;
@@ -42,8 +43,14 @@ function createHelpers(running: Running) {
 
 /** What lies at the edges of the window, or opens there. */
 const NEIGHBOURS = [
-  ...['empty-hint', 'queue-indicator', 'ask-morly-button', 'new-agent-panel', 'alert'],
-  ...['history-panel', 'account-button', 'topbar'],
+  'empty-hint',
+  'queue-indicator',
+  'ask-morly-button',
+  'new-agent-panel',
+  'alert',
+  'history-panel',
+  'account-button',
+  'topbar',
 ];
 
 describe('a new account', () => {

@@ -11,6 +11,9 @@ test('the page brings along every sample of the tutorial, and describes the same
   const { orbit, ...prompts } = TUTORIAL_EXAMPLE_PROMPTS;
   expect(prompts.morly).toContain(orbit);
   expect(JSON.parse(readFileSync(inPage(assets.fixture), 'utf8'))).toMatchObject({
-    ...{ tutorialId: id, tutorialVersion: version, prompts, reward: { id: rewardId } },
+    tutorialId: id,
+    tutorialVersion: version,
+    prompts,
+    reward: { id: rewardId },
   });
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { TUTORIAL_EXAMPLE_PROMPTS } from '../src/onboarding/quickstart.ts';
-import { startApplication, submissions } from './application.ts';
-import { runApplication } from './run-application.ts';
+import { startApplication, submissions } from './kit/application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true, isNewcomer: true });
 /** A clip takes a while on a machine that has other things to do. */

@@ -12,7 +12,7 @@ import { film, record, tone } from '../server/testing/media-samples.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../shared/media-types.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
-import { runApplication } from './run-application.ts';
+import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const running = runApplication({ isShared: true, isSignedIn: true });

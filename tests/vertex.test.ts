@@ -14,9 +14,9 @@ import {
   generateVertexVeoVideo,
   getVertexVeoOperationRecord,
 } from '../server/services/vertex/veo.ts';
-import { drawClipsOnce } from './draw-clips-once.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
-import { SERVICE_ACCOUNT as apiKey, PUBLIC_KEY } from './service-account.ts';
+import { drawClipsOnce } from './kit/draw-clips-once.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
+import { SERVICE_ACCOUNT as apiKey, PUBLIC_KEY } from './kit/service-account.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
@@ -92,7 +92,8 @@ test.each([
   await sandbox.misbehave(MODELS, { answer: { done: true, error: { message: 'Too dark' } } });
   const order = { ...options, modelId: 'vertex-veo-3.1-fast', apiKey, prompt: 'A boat' };
   await expect(generateVertexVeoVideo(order)).rejects.toMatchObject({
-    ...{ taskEnded: true, message: 'Too dark' },
+    taskEnded: true,
+    message: 'Too dark',
   });
   expect((await firstOrder(MODELS))?.fields).toMatchObject(fields);
 });
@@ -114,13 +115,15 @@ test.each([
   });
   const order = { ...options, apiKey, prompt: 'A boat' } as never;
   await expect(generateVertexOmniVideo(order)).rejects.toMatchObject({
-    ...{ taskEnded: true, message: 'Too dark' },
+    taskEnded: true,
+    message: 'Too dark',
   });
   const { body } = (await firstOrder(INTERACTIONS))!;
   expect(body).toMatchObject({ ...fields, generation_config: { video_config: { task } } });
   const goesOn = task === 'edit' || task === 'extend';
   expect([body.aspect_ratio, 'duration' in body]).toEqual([
-    ...[goesOn ? undefined : '16:9', task !== 'edit'],
+    goesOn ? undefined : '16:9',
+    task !== 'edit',
   ]);
 });
 
@@ -214,6 +217,7 @@ test('the account signs for itself, and nobody is told its private key', async (
   }
   await sandbox.misbehave(TOKEN, { status: 400, message: 'Invalid grant: account not found' });
   await expect(validateVertexCredentials(apiKey)).rejects.toMatchObject({
-    ...{ statusCode: 400, message: expect.stringContaining('account not found') },
+    statusCode: 400,
+    message: expect.stringContaining('account not found'),
   });
 });

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import type { ProviderGeneration } from '../shared/workflow-node.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('node:timers/promises', async (importOriginal) => {
@@ -36,7 +36,8 @@ function setUp() {
   settings.RUNWARE_API_KEY = 'sandbox-key';
   const service = createGenerationService({ jobs });
   return {
-    ...{ bench, service },
+    bench,
+    service,
     async generate(body: object) {
       const request = { workflowId: 'w', nodeId: 'n', prompt: 'A fox', ...body };
       return call(service.generateVideoHandler, { body: request });
@@ -74,7 +75,8 @@ test('a draft becomes the film that it promised', async () => {
   const { draftId } = draft.body.providerGeneration as ProviderGeneration;
   expect(draftId).toMatch(/^http/);
   expect(submissions.at(-1)?.notes).toEqual({
-    ...{ endpoint: 'blackforestlabs/flux-3/draft-enhance', input: { draft_cache_url: draftId } },
+    endpoint: 'blackforestlabs/flux-3/draft-enhance',
+    input: { draft_cache_url: draftId },
   });
 });
 

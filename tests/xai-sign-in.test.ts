@@ -9,10 +9,10 @@ import {
   startXaiOAuthLogin,
 } from '../server/services/xai-oauth/index.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { startLocalService } from '../server/testing/local-service.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { startBackend } from './backend.ts';
-import { shareProviderSandbox } from './provider-sandbox.ts';
+import { startLocalService } from '../shared/testing/local-service.ts';
+import { startBackend } from './kit/backend.ts';
+import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const TOKEN = 'POST /xai/auth/token';
 
@@ -56,7 +56,8 @@ test('an account signs in, pays for a picture and signs out', async () => {
   const nobody = { connected: false, activeMode: 'api-key', loginStatus: 'idle' };
   expect((await call('xai/oauth/status')).body).toEqual(nobody);
   expect(await call('xai/oauth/select', { mode: 'oauth' })).toEqual({
-    ...{ status: 400, body: { error: 'Connect SuperGrok first.' } },
+    status: 400,
+    body: { error: 'Connect SuperGrok first.' },
   });
 
   const [first, second] = await Promise.all([
@@ -70,8 +71,11 @@ test('an account signs in, pays for a picture and signs out', async () => {
 
   const { body: status } = await call('xai/oauth/status');
   expect(status).toEqual({
-    ...{ connected: true, activeMode: 'oauth', loginStatus: 'connected' },
-    ...{ email: 'fox@example.com', accountId: 'user-Fox@example.com' },
+    connected: true,
+    activeMode: 'oauth',
+    loginStatus: 'connected',
+    email: 'fox@example.com',
+    accountId: 'user-Fox@example.com',
     usage: expect.objectContaining({ weeklyUsedPercent: 12.5, plan: 'SuperGrok (sandbox)' }),
   });
   expect(statSync(tokenFile()).mode & 0o777).toBe(0o600);
@@ -179,11 +183,14 @@ test('a refused refresh is told without the token', async () => {
   const message = `Revoked: ${refreshToken}`;
   await sandbox.misbehave(TOKEN, { status: 400, message, times: 2 });
   expect((await call('xai/oauth/status')).body).toMatchObject({
-    ...{ connected: false, loginStatus: 'error', error: 'Revoked: [redacted]' },
+    connected: false,
+    loginStatus: 'error',
+    error: 'Revoked: [redacted]',
   });
   await expect(resolveXaiCredential('key')).rejects.toThrow('Revoked');
   expect(await resolveXaiCredential(' key ', { apiKeyOnly: true })).toEqual({
-    ...{ mode: 'api-key', token: 'key' },
+    mode: 'api-key',
+    token: 'key',
   });
 });
 

@@ -97,7 +97,8 @@ export default function morlavexMcp(pi: ExtensionAPI) {
     const name = nameOf(tool.name);
     registered.add(name);
     pi.registerTool({
-      ...{ name, label: `Morlavex · ${tool.title || tool.name}` },
+      name,
+      label: `Morlavex · ${tool.title || tool.name}`,
       description: tool.description || tool.name,
       parameters: withoutClientId(tool.inputSchema),
       execute: (_callId, input, signal) => execute(tool.name, input, signal),

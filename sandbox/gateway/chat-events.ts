@@ -44,7 +44,8 @@ function* deltasOf(reply: Reply): Generator<Fields> {
 export function wholeReply(head: Fields, reply: Reply) {
   const calls = callsOf(reply);
   const message = {
-    ...{ role: 'assistant', content: reply.text ?? null },
+    role: 'assistant',
+    content: reply.text ?? null,
     ...(reply.refusal && { refusal: reply.refusal }),
     ...(calls.length && { tool_calls: calls }),
   };
@@ -54,7 +55,8 @@ export function wholeReply(head: Fields, reply: Reply) {
 
 const callsOf = (reply: Reply) =>
   (reply.toolCalls ?? []).map(({ name, input, id = `call_${randomUUID()}` }) => ({
-    ...{ id, type: 'function' },
+    id,
+    type: 'function',
     function: { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) },
   }));
 

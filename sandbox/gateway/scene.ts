@@ -52,7 +52,10 @@ export function paintScene({ width, height }: Size, prompt: string, seed: string
   const hour = HOURS[findWord(HOUR_WORDS, prompt) ?? random.pick(['dawn', 'day', 'dusk', 'night'])];
   const place = findWord(PLACE_WORDS, prompt) ?? random.pick(['mountains', 'water', 'desert']);
   const view: View = {
-    ...{ width: width / unit, height: height / unit, hour, random },
+    width: width / unit,
+    height: height / unit,
+    hour,
+    random,
     horizon: (height / unit) * random.between(0.5, 0.6),
     sun: { x: 0, y: 0 },
   };

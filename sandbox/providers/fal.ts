@@ -69,7 +69,8 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     const { status } = task.order();
     const state = status === 'in_progress' ? 'IN_PROGRESS' : 'COMPLETED';
     const answer = {
-      ...{ request_id: call.params.id, status: task.wasSeen ? state : 'IN_QUEUE' },
+      request_id: call.params.id,
+      status: task.wasSeen ? state : 'IN_QUEUE',
       ...(task.wasSeen && status === 'failed' && FAILED),
     };
     task.wasSeen = true;

@@ -75,16 +75,16 @@ export interface Model {
 const MODELS = new Map<string, Model>([
   [
     'gemini-3-pro-image',
-    {
-      ...{ makes: 'image', images: 14, videos: 0 },
-      ...{ sizes: ['1K', '2K', '4K'], abilities: ['search'] },
-    },
+    { makes: 'image', images: 14, videos: 0, sizes: ['1K', '2K', '4K'], abilities: ['search'] },
   ],
   [
     'gemini-3.1-flash-image',
     {
-      ...{ makes: 'image', images: 14, videos: 0 },
-      ...{ sizes: ['512', '1K', '2K', '4K'], abilities: ['search', 'thinking'] },
+      makes: 'image',
+      images: 14,
+      videos: 0,
+      sizes: ['512', '1K', '2K', '4K'],
+      abilities: ['search', 'thinking'],
     },
   ],
   [

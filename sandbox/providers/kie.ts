@@ -16,8 +16,21 @@ const areParts = (value: unknown) =>
   Array.isArray(value) &&
   value.every(({ url, start, ends }) => isAddress(url) && start === 0 && isWhole(1, 10)(ends));
 const SHAPES = [
-  ...['1:1', '1:4', '1:8', '2:3', '3:2', '3:4', '4:1', '4:3', '4:5', '5:4', '8:1'],
-  ...['9:16', '16:9', '9:21', '21:9'],
+  '1:1',
+  '1:4',
+  '1:8',
+  '2:3',
+  '3:2',
+  '3:4',
+  '4:1',
+  '4:3',
+  '4:5',
+  '5:4',
+  '8:1',
+  '9:16',
+  '16:9',
+  '9:21',
+  '21:9',
 ];
 const UPRIGHT_AND_WIDE = ['1:1', '16:9', '9:16'];
 const RESOLUTIONS = ['480p', '720p', '1080p'];
@@ -30,8 +43,13 @@ const REFERENCES: Rules = {
   reference_audio_urls: areAddresses(0, 10),
 };
 const SEEDANCE: Rules = {
-  ...{ ...FRAMES, ...REFERENCES, resolution: RESOLUTIONS, duration: isWhole(4, 30) },
-  ...{ return_last_frame: isFlag, generate_audio: isFlag, web_search: isFlag },
+  ...FRAMES,
+  ...REFERENCES,
+  resolution: RESOLUTIONS,
+  duration: isWhole(4, 30),
+  return_last_frame: isFlag,
+  generate_audio: isFlag,
+  web_search: isFlag,
   aspect_ratio: ['adaptive', ...SHAPES],
 };
 
@@ -41,8 +59,10 @@ const MARKET: [name: RegExp, rules: Rules][] = [
   [
     /^nano-banana-(?:2|pro)$/,
     {
-      ...{ image_input: areAddresses(0, 14), aspect_ratio: ['auto', ...SHAPES] },
-      ...{ resolution: ['1K', '2K', '4K'], output_format: ['png', 'jpg'] },
+      image_input: areAddresses(0, 14),
+      aspect_ratio: ['auto', ...SHAPES],
+      resolution: ['1K', '2K', '4K'],
+      output_format: ['png', 'jpg'],
     },
   ],
   [/^gpt-image-2-text-to-image$/, { aspect_ratio: ['auto', ...SHAPES] }],
@@ -54,22 +74,30 @@ const MARKET: [name: RegExp, rules: Rules][] = [
   [
     /^seedream\/5-(?:lite|pro)-(?:text|image)-to-image$/,
     {
-      ...{ aspect_ratio: SHAPES, quality: ['basic', 'high'], output_format: ['png'] },
+      aspect_ratio: SHAPES,
+      quality: ['basic', 'high'],
+      output_format: ['png'],
       image_urls: areAddresses(1, 14),
     },
   ],
   [
     /^kling-3\.0\/video$/,
     {
-      ...{ sound: isFlag, duration: isSecondsInText, mode: ['std', 'pro'], multi_shots: isFlag },
-      ...{ aspect_ratio: UPRIGHT_AND_WIDE, image_urls: areAddresses(1, 2) },
+      sound: isFlag,
+      duration: isSecondsInText,
+      mode: ['std', 'pro'],
+      multi_shots: isFlag,
+      aspect_ratio: UPRIGHT_AND_WIDE,
+      image_urls: areAddresses(1, 2),
     },
   ],
   [
     /^kling-3\.0\/motion-control$/,
     {
-      ...{ input_urls: areAddresses(1, 1), video_urls: areAddresses(1, 1) },
-      ...{ mode: ['720p', '1080p'], character_orientation: ['image', 'video'] },
+      input_urls: areAddresses(1, 1),
+      video_urls: areAddresses(1, 1),
+      mode: ['720p', '1080p'],
+      character_orientation: ['image', 'video'],
       background_source: ['input_video', 'input_image'],
     },
   ],
@@ -84,44 +112,55 @@ const MARKET: [name: RegExp, rules: Rules][] = [
   [
     /^grok-imagine-video-1-5-preview$/,
     {
-      ...{ image_urls: areAddresses(1, 7), duration: isWhole(1, 15) },
-      ...{ resolution: ['480p', '720p'], aspect_ratio: ['auto', ...SHAPES] },
+      image_urls: areAddresses(1, 7),
+      duration: isWhole(1, 15),
+      resolution: ['480p', '720p'],
+      aspect_ratio: ['auto', ...SHAPES],
     },
   ],
   [
     /^gemini-omni-video$/,
     {
-      ...{ duration: ['6', '8', '10'], image_urls: areAddresses(1, 7) },
-      ...{ video_list: areParts, aspect_ratio: ['16:9', '9:16'] },
+      duration: ['6', '8', '10'],
+      image_urls: areAddresses(1, 7),
+      video_list: areParts,
+      aspect_ratio: ['16:9', '9:16'],
     },
   ],
   [
     /^minimax-h3\/(?:text|image|reference)-to-video$/,
-    {
-      ...{ ...FRAMES, ...REFERENCES, duration: isWhole(4, 15) },
-      aspect_ratio: ['adaptive', ...SHAPES],
-    },
+    { ...FRAMES, ...REFERENCES, duration: isWhole(4, 15), aspect_ratio: ['adaptive', ...SHAPES] },
   ],
   [
     /^happyhorse-1-1\/(?:text|image|reference)-to-video$/,
     {
-      ...{ duration: isWhole(3, 15), resolution: ['720p', '1080p'], aspect_ratio: SHAPES },
-      ...{ image_urls: areAddresses(1, 1), reference_image: areAddresses(1, 9) },
+      duration: isWhole(3, 15),
+      resolution: ['720p', '1080p'],
+      aspect_ratio: SHAPES,
+      image_urls: areAddresses(1, 1),
+      reference_image: areAddresses(1, 9),
     },
   ],
   [/^bytedance\/seedance-2(?:-5|-fast|-mini)?$/, SEEDANCE],
   [
     /^wan\/3-0-video(?:-prime)?$/,
     {
-      ...{ ...FRAMES, ...REFERENCES, duration: isWhole(2, 30), audio: isFlag },
-      ...{ resolution: ['480P', '720P', '1080P'], aspect_ratio: ['adaptive', ...SHAPES] },
+      ...FRAMES,
+      ...REFERENCES,
+      duration: isWhole(2, 30),
+      audio: isFlag,
+      resolution: ['480P', '720P', '1080P'],
+      aspect_ratio: ['adaptive', ...SHAPES],
     },
   ],
 ];
 
 const VEO: Rules = {
-  ...{ prompt: isText, model: ['veo3', 'veo3_fast', 'veo3_lite'], enableTranslation: isFlag },
-  ...{ aspect_ratio: ['Auto', '16:9', '9:16'], imageUrls: areAddresses(1, 3) },
+  prompt: isText,
+  model: ['veo3', 'veo3_fast', 'veo3_lite'],
+  enableTranslation: isFlag,
+  aspect_ratio: ['Auto', '16:9', '9:16'],
+  imageUrls: areAddresses(1, 3),
   generationType: ['TEXT_2_VIDEO', 'FIRST_AND_LAST_FRAMES_2_VIDEO', 'REFERENCE_2_VIDEO'],
 };
 
@@ -213,7 +252,8 @@ export function standInForKie(studio: Studio): ProviderStandIn {
     const state = { in_progress: 'generating', completed: 'success', failed: 'fail' }[status];
     const resultJson = status === 'completed' ? JSON.stringify({ resultUrls: urls }) : '';
     return {
-      ...{ code: 200, msg: 'success' },
+      code: 200,
+      msg: 'success',
       data: { taskId, state, resultJson, failMsg: error, creditsConsumed: 12, costTime: 8 },
     };
   }

@@ -60,7 +60,8 @@ export function standInForOpenRouter(studio: Studio): ProviderStandIn {
     );
     const pictures = await Promise.all(drawn);
     const data = pictures.map((bytes) => ({
-      ...{ b64_json: bytes.toString('base64'), media_type: 'image/png' },
+      b64_json: bytes.toString('base64'),
+      media_type: 'image/png',
     }));
     return { data, usage: { cost: 0.04 } };
   }

@@ -7,14 +7,23 @@ const isUuid = (value: unknown) => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.
 const isModel = (value: unknown) => /^[a-z]+:[\w.-]+@[\w.-]+$/.test(`${value}`);
 
 const COMMON = {
-  ...{ taskType: isText, taskUUID: isUuid, model: isModel, positivePrompt: isText },
-  ...{ width: isWhole(256, 8192), height: isWhole(256, 8192), inputs: isObject },
-  ...{ settings: isObject, deliveryMethod: ['async'], outputType: ['URL'], includeCost: isFlag },
+  taskType: isText,
+  taskUUID: isUuid,
+  model: isModel,
+  positivePrompt: isText,
+  width: isWhole(256, 8192),
+  height: isWhole(256, 8192),
+  inputs: isObject,
+  settings: isObject,
+  deliveryMethod: ['async'],
+  outputType: ['URL'],
+  includeCost: isFlag,
 };
 const FIELDS: Record<string, Parameters<typeof refuseUnknown>[1]> = {
   imageInference: { ...COMMON, numberResults: isWhole(1, 20), outputFormat: ['PNG'] },
   videoInference: {
-    ...{ ...COMMON, outputFormat: ['MP4'] },
+    ...COMMON,
+    outputFormat: ['MP4'],
     duration: (value) => value === 'auto' || isWhole(1, 30)(value),
     resolution: ['360p', '480p', '720p', '768p', '1080p', '2k', '4k', '4K'],
   },

@@ -116,8 +116,11 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     if (references.length * frames.length > 0) throw refuse('Frames or references, not both.');
     if (isWhole && parameters.durationSeconds !== 8) throw refuse('Only 8 seconds are supported.');
     call.notes.fields = {
-      ...{ model, prompt, ...parameters },
-      ...{ frames: frames.length, references: references.length },
+      model,
+      prompt,
+      ...parameters,
+      frames: frames.length,
+      references: references.length,
     };
     const sources = [...frames, ...references].flatMap((one) => bytesOf(one, 'bytesBase64Encoded'));
     const size = clipSize(parameters.aspectRatio, parameters.resolution);

@@ -17,14 +17,22 @@ afterEach(() => {
 test('messages keep their order in each conversation, whatever they hold', () => {
   const chat = createNewAgentChat(database);
   const first = chat.appendNewAgentChatMessage({
-    ...{ conversationId: ' boat ', runId: 'run', role: ' user ', content: 'Rain, please' },
-    ...{ attachments: [{ nodeId: 'n' }], metadata: { source: 'new-agent' } },
+    conversationId: ' boat ',
+    runId: 'run',
+    role: ' user ',
+    content: 'Rain, please',
+    attachments: [{ nodeId: 'n' }],
+    metadata: { source: 'new-agent' },
   });
   expect(first).toMatchObject({ conversationId: 'boat', role: 'user', messageOrder: 0 });
   chat.appendNewAgentChatMessage({ conversationId: 'other', role: 'user', content: 'Snow' });
   const result = { ok: true };
   chat.appendNewAgentChatMessage({
-    ...{ conversationId: 'boat', role: 'tool', content: result, attachments: {}, metadata: 'x' },
+    conversationId: 'boat',
+    role: 'tool',
+    content: result,
+    attachments: {},
+    metadata: 'x',
   });
   chat.appendNewAgentChatMessage({ conversationId: 'boat', role: 'assistant' });
   database

@@ -36,7 +36,10 @@ export function createChats(database: AppDatabase) {
       run('create-chat', ({ insert }) =>
         readChat(
           insert.get({
-            ...{ id: randomUUID(), workflowId, threadId: randomUUID(), now: nowIso() },
+            id: randomUUID(),
+            workflowId,
+            threadId: randomUUID(),
+            now: nowIso(),
             workflowTitle: workflowTitle || UNTITLED,
           }),
         ),

@@ -65,8 +65,17 @@ export function healthReport(
     const { jobId, workflowId, nodeId, providerId, providerTaskId, providerState } = job;
     const { status, startedAt, updatedAt } = job;
     return {
-      ...{ jobId, workflowId, nodeId, providerId, providerTaskId, providerState },
-      ...{ status, startedAt, updatedAt, ageMs, idleMs },
+      jobId,
+      workflowId,
+      nodeId,
+      providerId,
+      providerTaskId,
+      providerState,
+      status,
+      startedAt,
+      updatedAt,
+      ageMs,
+      idleMs,
     };
   }
 }

@@ -9,7 +9,9 @@ export function recordOrder<Result>(write: () => Result): Result {
   } catch (error) {
     if (!isDiskFull(error)) throw error;
     throw new Failure('The disk is full. Nothing was ordered.', {
-      ...{ code: 'ENOSPC', statusCode: 507, cause: error },
+      code: 'ENOSPC',
+      statusCode: 507,
+      cause: error,
     });
   }
 }

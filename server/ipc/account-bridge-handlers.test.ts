@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Payload, RequestName } from '../../shared/ipc-contracts.ts';
 import { validateIpcPayload } from '../../shared/ipc-contracts.ts';
+import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
 import {
   clearManagedProviderCredentials,
   getManagedProviderCredential,
 } from '../services/providers/managed-provider-credentials.ts';
-import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import {
   type AccountBridgeCallbacks,
   createAccountBridgeHandlers,

@@ -1,6 +1,6 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { parseJsonOrText } from '../../shared/services/http.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
-import { parseJsonOrText } from '../utils/http.ts';
 
 export type GetBaseUrl = () => string | undefined;
 

@@ -3,7 +3,7 @@ import {
   type ServiceAnswer,
   type ServiceRequest,
   startLocalService,
-} from '../testing/local-service.ts';
+} from '../../shared/testing/local-service.ts';
 import { createBackendCalls } from './backend-calls.ts';
 import { generationWaitMs } from './long-running-pool.ts';
 

@@ -3,10 +3,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fetch, type RequestInit } from 'undici';
 import { Failure } from '../../shared/failure.ts';
 import type { BackendAddress } from '../../shared/ipc-contracts.ts';
+import { generationCancelled } from '../../shared/services/follow-task.ts';
+import {
+  parseJsonOrText,
+  responseErrorCode,
+  responseErrorMessage,
+} from '../../shared/services/http.ts';
 import { orderIdOf } from '../../shared/variation-jobs.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
-import { generationCancelled } from '../services/providers/follow-task.ts';
-import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../utils/http.ts';
 import { longRunningPool } from './long-running-pool.ts';
 
 export interface BackendRequest {
@@ -142,19 +146,21 @@ const stoppedWaiting = (cause: unknown) =>
 const notTaken = (cause: unknown) =>
   new Failure(
     'The local backend stopped before it took the request, so nothing was ordered. Run it again.',
-    {
-      ...{ code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
-    },
+    { code: 'GENERATION_NOT_TAKEN', statusCode: 503, cause },
   );
 
 const interrupted = (cause: unknown) =>
   new Failure('The local backend stopped before it had answered. Try again.', {
-    ...{ code: 'BACKEND_INTERRUPTED', statusCode: 503, cause },
+    code: 'BACKEND_INTERRUPTED',
+    statusCode: 503,
+    cause,
   });
 
 const unreachable = (cause: unknown) =>
   new Failure("Couldn't reach the local backend. Restart Morlavex and try again.", {
-    ...{ code: 'BACKEND_UNREACHABLE', statusCode: 503, cause },
+    code: 'BACKEND_UNREACHABLE',
+    statusCode: 503,
+    cause,
   });
 
 const ranOutOfTime = (error: unknown) =>

@@ -48,7 +48,9 @@ test.each([1, 7, 100_000])(
     // Whoever clones the bytes clones their whole buffer.
     expect(first.bytes?.buffer.byteLength).toBeLessThan(400);
     await expect(other.fail()).rejects.toMatchObject({
-      ...{ message: 'No such thing', code: 'NOT_FOUND', statusCode: 404 },
+      message: 'No such thing',
+      code: 'NOT_FOUND',
+      statusCode: 404,
     });
   },
 );

@@ -17,9 +17,13 @@ beforeEach(() => {
 function desktop(platform: NodeJS.Platform = 'linux') {
   let copied: ClipboardContent = {};
   const shell = {
-    ...{ showOpenDialog: vi.fn(), showSaveDialog: vi.fn() },
-    ...{ microphoneAccess: vi.fn(), askForMicrophone: vi.fn() },
-    ...{ updateState: vi.fn(), checkForUpdates: vi.fn(), installUpdate: vi.fn() },
+    showOpenDialog: vi.fn(),
+    showSaveDialog: vi.fn(),
+    microphoneAccess: vi.fn(),
+    askForMicrophone: vi.fn(),
+    updateState: vi.fn(),
+    checkForUpdates: vi.fn(),
+    installUpdate: vi.fn(),
     readClipboard: async () => copied,
     writeClipboard: async (content: ClipboardContent) => {
       copied = content;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
 import { installManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
-import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';

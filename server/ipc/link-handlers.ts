@@ -12,7 +12,8 @@ export const createLinkHandlers = (
   'link-preview': async ({ url }) => (await links()).fetchShownPreview(url),
   'link-import': async (order) =>
     (await links()).importLinkMedia({
-      ...{ ...order, ...folders },
+      ...order,
+      ...folders,
       onProgress(payload) {
         pushToPage({ name: 'onLinkImportProgress', payload }).catch(() => {});
       },

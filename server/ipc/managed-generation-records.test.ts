@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { laterStatus, managedGenerationStatus } from '../../shared/managed-generations.ts';
+import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { saveAssetHistoryItem } from '../services/library/media-history.ts';
-import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
 import { PNG } from '../testing/media-samples.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { openManagedGenerationRecords } from './managed-generation-records.ts';
@@ -69,8 +69,10 @@ test('a picture that was saved right before a kill belongs to its order', async 
   const folders = mediaFoldersOf(libraryDir);
   const picture = { type: 'images', data: PNG, isPaid: true, prompt: 'a fox' } as const;
   const { url } = await saveAssetHistoryItem({
-    ...{ ...folders, ...picture },
-    ...{ taskId: pictureOfOrder('job', 0), metadata: { providerId: 'morlavex' } },
+    ...folders,
+    ...picture,
+    taskId: pictureOfOrder('job', 0),
+    metadata: { providerId: 'morlavex' },
   });
   begin('job');
   records.close();

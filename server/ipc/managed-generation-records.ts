@@ -7,8 +7,8 @@ import type {
   ManagedResult,
   NewGeneration,
 } from '../../shared/managed-generations.ts';
+import { MAY_HAVE_COST } from '../../shared/services/paid-request.ts';
 import { openWithRecovery } from '../db/database-file.ts';
-import { MAY_HAVE_COST } from '../services/providers/paid-request.ts';
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
 

@@ -11,6 +11,12 @@ import {
   managedGenerationStatus,
   type NewGeneration,
 } from '../../shared/managed-generations.ts';
+import {
+  createMorlavexManagedMediaClient,
+  type ManagedMediaOptions,
+} from '../../shared/managed-media/morlavex-managed-media.ts';
+import { hasTaskEnded, LONGEST_TASK_MS } from '../../shared/services/follow-task.ts';
+import type { OrderWatch } from '../../shared/services/paid-request.ts';
 import { isOfOrder } from '../../shared/variation-jobs.ts';
 import { recordOrder } from '../db/record-order.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
@@ -19,18 +25,12 @@ import {
   saveAssetHistoryFromFile,
   saveAssetHistoryItem,
 } from '../services/library/media-history.ts';
-import {
-  createMorlavexManagedMediaClient,
-  type ManagedMediaOptions,
-} from '../services/morlavex-managed-media.ts';
 import { notWritten } from '../services/providers/fetch-result.ts';
-import { hasTaskEnded, LONGEST_TASK_MS } from '../services/providers/follow-task.ts';
 import {
   getManagedProviderCredential,
   onManagedCredentials,
   repairManagedProviderCredentials,
 } from '../services/providers/managed-provider-credentials.ts';
-import type { OrderWatch } from '../services/providers/paid-request.ts';
 import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
 import { createSlots } from '../utils/slots.ts';
 import { normalizeIpcError } from './ipc-errors.ts';

@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from 'vitest';
+import { startLocalService } from '../../shared/testing/local-service.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
-import { startLocalService } from '../testing/local-service.ts';
 import { managedMediaRelay } from './managed-media-relay.ts';
 
 afterEach(clearManagedProviderCredentials);

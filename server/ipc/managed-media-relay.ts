@@ -1,5 +1,5 @@
 import type { Failure } from '../../shared/failure.ts';
-import { taskEnded } from '../services/providers/follow-task.ts';
+import { taskEnded } from '../../shared/services/follow-task.ts';
 import { getManagedProviderPollingContext } from '../services/providers/managed-provider-credentials.ts';
 import { fetchOfService } from '../utils/public-fetch.ts';
 import { buildAuthHeaders } from './auth-backend.ts';

@@ -1,6 +1,6 @@
 import { Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ManagedMediaOptions } from '../services/morlavex-managed-media.ts';
+import type { ManagedMediaOptions } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { keepSecretsOutOfLog } from '../utils/secret-free-log.ts';
 import { openChannel } from './channel.ts';
 import { createSessionHolder } from './held-session.ts';
@@ -59,7 +59,12 @@ export async function answerMessages(
   const imageTools = createImageTools(libraryDir, () => session.current.cloudBaseUrl);
   const outsideAgents = createOutsideAgents({ shell, session, libraryDir, userDataFolder });
   const request = registerIpcHandlers({
-    ...{ shell, session, managedGenerations, imageTools, libraryDir, userDataFolder },
+    shell,
+    session,
+    managedGenerations,
+    imageTools,
+    libraryDir,
+    userDataFolder,
     outsideAgentHandlers: outsideAgents.handlers,
   });
 

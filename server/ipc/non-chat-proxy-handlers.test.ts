@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
+import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
 import { createManagedGenerations } from './managed-generations.ts';
 import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
 
@@ -17,7 +17,8 @@ test('a picture is described by the managed models, and their refusals count as 
   const describe = async () => handlers['analyze-image']?.({ imageUrl: '/library/images/a.png' });
   expect(await describe()).toEqual({ analysis: 'A boat', model: 'm' });
   expect(backend.requests[0]).toMatchObject({
-    ...{ method: 'POST', path: '/api/agent/analyze-image' },
+    method: 'POST',
+    path: '/api/agent/analyze-image',
     body: '{"imageUrl":"/library/images/a.png"}',
   });
   answer = { status: 500, body: { error: 'Too dark' } };

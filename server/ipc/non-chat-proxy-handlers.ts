@@ -23,7 +23,10 @@ export function createNonChatProxyIpcHandlers({
   const backend = createBackendCalls(getBackendAddress);
   const runTool = async <Result>(path: string, body: object, managed = false) =>
     (await backend.callBackend(path, {
-      ...{ method: 'POST', body, longRunning: true, managed },
+      method: 'POST',
+      body,
+      longRunning: true,
+      managed,
     })) as Result;
 
   return {
@@ -36,7 +39,8 @@ export function createNonChatProxyIpcHandlers({
     'save-library-asset': (asset) => runTool<SavedAsset>('/api/library', asset),
     'update-library-asset': async ({ assetId, ...changes }) =>
       (await backend.callBackend(`/api/library/${encodeURIComponent(assetId)}`, {
-        ...{ method: 'PATCH', body: changes },
+        method: 'PATCH',
+        body: changes,
       })) as SavedAsset,
     'analyze-image': (picture) => runTool('/api/agent/analyze-image', picture, true),
     'improve-prompt': (prompt) => runTool('/api/agent/improve-prompt', prompt, true),

@@ -39,7 +39,9 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
       ]);
     const skillPath = join(APPLICATION_FOLDER, 'resources/morlavex-mcp/SKILL.md');
     const opened = createDesktopMcp({
-      ...{ libraryDir, skillPath, callBackend },
+      libraryDir,
+      skillPath,
+      callBackend,
       configDir: join(userDataFolder, 'config'),
       port:
         process.env.APP_ENV === 'production'

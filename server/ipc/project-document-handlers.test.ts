@@ -34,7 +34,8 @@ test('chosen documents go to the project, chosen media to the library', async ()
   const brief = join(files, 'Brief.md');
   writeFileSync(brief, '# Boat');
   expect(await upload([picture, brief])).toMatchObject({
-    ...{ success: true, canceled: false },
+    success: true,
+    canceled: false,
     documents: [{ name: 'Brief.md', relativePath: 'docs/Brief.md' }],
     media: [{ name: 'boat.png', mediaType: 'image/png', url: expect.stringMatching(/^\/library/) }],
   });

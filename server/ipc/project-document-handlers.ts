@@ -46,7 +46,10 @@ export function createProjectDocumentHandlers({
     const name = basename(path);
     const { url } = await saveAssetHistoryFromFile({
       ...mediaFoldersOf(libraryDir),
-      ...{ type: `${kind}s` as const, filePath: path, mimeType, prompt: name },
+      type: `${kind}s` as const,
+      filePath: path,
+      mimeType,
+      prompt: name,
     });
     return { name, mediaType: mimeType, url };
   }
@@ -61,10 +64,7 @@ export function createProjectDocumentHandlers({
       'Documents must be files no larger than 50 MB',
     );
     const markdown = await convertDocumentToMarkdown(basename(path), await readFile(path));
-    return saveWorkflowDocumentMarkdown({
-      ...{ libraryDir, workflowId, markdown },
-      sourceFilename: path,
-    });
+    return saveWorkflowDocumentMarkdown({ libraryDir, workflowId, markdown, sourceFilename: path });
   }
 
   return {

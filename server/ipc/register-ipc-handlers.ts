@@ -59,7 +59,8 @@ export function registerIpcHandlers({
   registry.register(
     createNonChatProxyIpcHandlers({
       getBackendAddress: shell.backendAddress,
-      ...{ managedGenerations, imageTools },
+      managedGenerations,
+      imageTools,
     }),
   );
 

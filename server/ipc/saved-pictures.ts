@@ -1,7 +1,7 @@
 import type { ManagedResult } from '../../shared/managed-generations.ts';
+import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { mediaIdOfTask } from '../services/library/library-paths.ts';
 import { readIfSound } from '../services/library/library-sidecar.ts';
-import { pictureOfOrder } from '../services/morlavex-managed-media.ts';
 
 /** More than any model makes of one order. */
 const MOST_PICTURES = 4;
@@ -16,7 +16,8 @@ export function findSavedPictures(imagesDir: string, jobId: string): ManagedResu
   const resultUrls = saved.map(({ filename }) => `/library/images/${filename}`);
   const origin = first.metadata as ManagedResult['providerGeneration'];
   return {
-    ...{ resultUrl: resultUrls[0]!, resultUrls },
+    resultUrl: resultUrls[0]!,
+    resultUrls,
     providerGeneration: { ...origin, statefulEditable: false },
   };
 }

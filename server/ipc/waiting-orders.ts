@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import type { ManagedGeneration, NewGeneration } from '../../shared/managed-generations.ts';
+import { generationCancelled } from '../../shared/services/follow-task.ts';
 import { isOfOrder } from '../../shared/variation-jobs.ts';
-import { generationCancelled } from '../services/providers/follow-task.ts';
 import { awaitManagedAccount } from '../services/providers/managed-provider-credentials.ts';
 
 /** Time for a router to start, and for the window to try the account service a few times. */
@@ -58,8 +58,14 @@ function describe(order: NewGeneration): ManagedGeneration {
   const now = new Date().toISOString();
   return {
     ...order,
-    ...{ startedAt: now, updatedAt: now, status: 'running' },
-    ...{ userId: null, providerTaskId: null, providerTaskKind: null, result: null, failure: null },
+    startedAt: now,
+    updatedAt: now,
+    status: 'running',
+    userId: null,
+    providerTaskId: null,
+    providerTaskKind: null,
+    result: null,
+    failure: null,
     report: { phase: 'preparing', label: 'Connecting to your account' },
   };
 }

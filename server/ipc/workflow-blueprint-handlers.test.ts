@@ -76,8 +76,12 @@ test('the queue of a project stays with it, for the account that asked for it', 
 
 test('it is known what waits until its project is open again', async () => {
   const jobs = [
-    ...[{ status: 'queued' }, { status: 'queued', held: false }, { status: 'queued', held: true }],
-    ...[{ status: 'running' }, { status: 'done' }, null],
+    { status: 'queued' },
+    { status: 'queued', held: false },
+    { status: 'queued', held: true },
+    { status: 'running' },
+    { status: 'done' },
+    null,
   ];
   const queues = { a: { queue: jobs }, b: { queue: jobs.slice(2) }, gone: { queue: jobs } };
   for (const [workflowId, queue] of Object.entries(queues)) {

@@ -57,8 +57,11 @@ export async function generateConversationTitle({
   if (!source) return fallbackConversationTitle(source);
   const { chatId, generationId = `title-${Date.now()}` } = modelOptions;
   const { model, userId, metadata, headers } = await createManagedAgentModel({
-    ...{ ...modelOptions, modelName: CONVERSATION_TITLE_MODEL, captureAgentData: false },
-    ...{ chatId, generationId },
+    ...modelOptions,
+    modelName: CONVERSATION_TITLE_MODEL,
+    captureAgentData: false,
+    chatId,
+    generationId,
   });
 
   const prompt = [
@@ -71,7 +74,9 @@ export async function generateConversationTitle({
   const call = { userId, chatId, runId: generationId, model: CONVERSATION_TITLE_MODEL, messages };
   const answer = await reportedAnswer(call, () =>
     model.answer({
-      ...{ messages, maxTokens: 24, signal: AbortSignal.timeout(TIME_LIMIT_MS) },
+      messages,
+      maxTokens: 24,
+      signal: AbortSignal.timeout(TIME_LIMIT_MS),
       body: { user: userId, metadata: { ...metadata, feature: 'conversation-title' } },
       headers: { ...headers, 'x-morlavex-user-id': userId },
     }),

@@ -9,8 +9,13 @@ const MOST_MODELS = 120;
 const VARIANTS: Record<string, readonly string[]> = {
   image: ['text-to-image', 'image-to-image', 'multi-image'],
   video: [
-    ...['text-to-video', 'image-to-video', 'frame-to-frame', 'reference'],
-    ...['motion-control', 'extend', 'video-edit'],
+    'text-to-video',
+    'image-to-video',
+    'frame-to-frame',
+    'reference',
+    'motion-control',
+    'extend',
+    'video-edit',
   ],
 };
 
@@ -46,7 +51,10 @@ export function readPromptRequest(body: unknown): PromptRequest {
     refuse('Invalid node type or variant.');
   }
   return {
-    ...{ prompt, inputs, nodeType, nodeVariant },
+    prompt,
+    inputs,
+    nodeType,
+    nodeVariant,
     mode: mode as PromptRequest['mode'],
     previousImprovedPrompt: cut(given.previousImprovedPrompt, LONGEST_PROMPT),
     currentModelId: cut(given.currentModelId, 200),
@@ -73,7 +81,9 @@ function readCatalog(given: unknown) {
   const models: Fields[] = Array.isArray(given) ? given.map(fieldsOf) : [];
   const named = models
     .map(({ id, name, provider }) => ({
-      ...{ id: cut(id, 200), name: cut(name, 200), provider: cut(provider, 100) },
+      id: cut(id, 200),
+      name: cut(name, 200),
+      provider: cut(provider, 100),
     }))
     .filter(({ id }) => id);
   const catalog = named.filter(({ id }, at) => named.findIndex((model) => model.id === id) === at);
@@ -92,7 +102,8 @@ export function summarizePromptRevision(previous: string, current: string) {
       .filter(Boolean);
   const [old, fresh] = [linesOf(before), linesOf(now)];
   return {
-    ...{ previous: before, current: now },
+    previous: before,
+    current: now,
     added: fresh.filter((line) => !old.includes(line)),
     removed: old.filter((line) => !fresh.includes(line)),
   };

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ServiceAnswer } from '../../shared/testing/local-service.ts';
 import { createLibraryFolders } from '../services/library/library-dir.ts';
 import { clearManagedProviderCredentials } from '../services/providers/managed-provider-credentials.ts';
-import type { ServiceAnswer } from '../testing/local-service.ts';
 import { spoken, startManagedServices } from '../testing/managed-services.ts';
 import { PNG, record, tone } from '../testing/media-samples.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -23,8 +23,12 @@ afterEach(() => {
 const LUNA = 'morlavex/openai/gpt-5.6-luna';
 const seedream = { id: 'kie-seedream-5', name: 'Seedream 5', provider: 'kie' };
 const request = {
-  ...{ prompt: ' a boat ', mode: 'improve', nodeType: 'image', nodeVariant: 'text-to-image' },
-  ...{ currentModelId: seedream.id, availableModels: [seedream, { id: 'plain' }, seedream] },
+  prompt: ' a boat ',
+  mode: 'improve',
+  nodeType: 'image',
+  nodeVariant: 'text-to-image',
+  currentModelId: seedream.id,
+  availableModels: [seedream, { id: 'plain' }, seedream],
 };
 const improve = (changes: object = {}) =>
   improvePromptWithAgent({ ...request, ...changes }, { idToken: 'token' });
@@ -33,7 +37,8 @@ const written = (improvedPrompt: string, ...recommendedModelIds: unknown[]) =>
 
 test('a prompt is written anew from what is connected and from what was changed since', async () => {
   await using services = await startManagedServices([
-    ...[spoken('A pier.'), spoken('Rain on wood.')],
+    spoken('A pier.'),
+    spoken('Rain on wood.'),
     written(' A boat in the rain. ', 'plain', 'unknown', 7, 'plain'),
   ]);
   const inputs = [
@@ -43,7 +48,8 @@ test('a prompt is written anew from what is connected and from what was changed 
   expect(await improve({ inputs, previousImprovedPrompt: 'A boat.\nNight.' })).toEqual({
     improvedPrompt: 'A boat in the rain.',
     recommendedModelIds: ['plain'],
-    ...{ analysisModel: LUNA, model: LUNA },
+    analysisModel: LUNA,
+    model: LUNA,
   });
   const [, sound, question] = services.gateway.requests.map(({ body }) => JSON.parse(body));
   expect(sound.messages[0].content[1]).toEqual({
@@ -82,13 +88,15 @@ test.each<[string, number, object, ...ServiceAnswer[]]>([
 ])('a prompt stays as it is: %s', async (message, statusCode, changes, ...answers) => {
   await using _ = await startManagedServices(answers);
   await expect(improve(changes)).rejects.toMatchObject({
-    ...{ message: expect.stringContaining(message), statusCode },
+    message: expect.stringContaining(message),
+    statusCode,
   });
 });
 
 test('a revision names the lines that came and went', () => {
   expect(summarizePromptRevision('One\n\nTwo', 'Two\nThree')).toMatchObject({
-    ...{ added: ['Three'], removed: ['One'] },
+    added: ['Three'],
+    removed: ['One'],
   });
   expect(summarizePromptRevision('One', ' One ')).toBeUndefined();
 });

@@ -17,14 +17,14 @@ import {
   resolveManagedAgentCredential,
 } from './model/index.ts';
 import type { ModelRequest, UserPart } from './model-parts.ts';
-import { resolveModelSkillId } from './model-skills.ts';
+import { resolveModelSkillId } from './prompt/model-skills.ts';
+import { loadTrustedSkillById } from './prompt/skills.ts';
 import {
   analyzeVideo,
   IMAGE_PERCEPTION_MODEL,
   readImage,
   VIDEO_PERCEPTION_MODEL,
-} from './perception.ts';
-import { loadTrustedSkillById } from './skills.ts';
+} from './tools/perception.ts';
 
 const IMPROVISE_MODEL = MORLAVEX_LUNA_CHAT_MODEL.gatewayId;
 const MIMO_ANALYSIS_MODEL = 'xiaomi/mimo-v2.5';
@@ -53,7 +53,9 @@ export async function improvePromptWithAgent(body: unknown, signIn: SignIn) {
   const answer = await improviser({
     system: `Selected model skill:\n${skillTextOf(request)}\n\nTask:\n${taskOf(request)}`,
     messages: [{ role: 'user', content: questionOf(request, analysis) }],
-    ...{ temperature: 0.25, maxTokens: 2400, body: { response_format: { type: 'json_object' } } },
+    temperature: 0.25,
+    maxTokens: 2400,
+    body: { response_format: { type: 'json_object' } },
   });
   return {
     ...readAnswer(answer, request.catalog),
@@ -72,15 +74,13 @@ async function openModel(options: ManagedModelOptions) {
   const { userId, modelName } = credential;
   return (request: ModelRequest) =>
     reportedAnswer(
-      {
-        ...{ userId, runId: options.generationId, model: modelName },
-        messages: request.messages,
-      },
+      { userId, runId: options.generationId, model: modelName, messages: request.messages },
       async () => {
         const text = await model.answer(request).catch((cause) => refused(cause, failure));
         if (text) return text;
         throw new Failure('The agent returned an empty response.', {
-          ...{ code: 'EMPTY_AGENT_RESPONSE', statusCode: 502 },
+          code: 'EMPTY_AGENT_RESPONSE',
+          statusCode: 502,
         });
       },
     );
@@ -91,14 +91,18 @@ function refused(cause: unknown, failure: string): never {
   const { statusCode, code } = fieldsOf(cause) as { statusCode?: number; code?: string };
   if (!statusCode && !code) {
     throw new Failure('Managed model service is temporarily unreachable. Please try again.', {
-      ...{ code: 'MANAGED_PROVIDER_UNAVAILABLE', statusCode: 503, cause },
+      code: 'MANAGED_PROVIDER_UNAVAILABLE',
+      statusCode: 503,
+      cause,
     });
   }
   const unexplained = `${failure} (${statusCode})`;
   const fallback = `${unexplained}.`;
   const reason = messageOf(cause) === unexplained ? fallback : messageOf(cause);
   throw new Failure(sanitizeUntrustedErrorMessage(reason, { statusCode, fallback }), {
-    ...{ statusCode, code, cause },
+    statusCode,
+    code,
+    cause,
   });
 }
 
@@ -155,7 +159,8 @@ async function describeSounds(
     'Describe the speech, sound, mood, pacing, and prompt-relevant constraints concisely.';
   return ask({
     messages: [{ role: 'user', content: [{ type: 'text', text }, ...parts] }],
-    ...{ temperature: 0.1, maxTokens: 1000 },
+    temperature: 0.1,
+    maxTokens: 1000,
   });
 }
 

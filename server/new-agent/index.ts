@@ -8,11 +8,8 @@ import {
   requireAgentDataConsent,
   type SignInContext,
 } from '../services/providers/managed-provider-credentials.ts';
-import type { AgentStores } from './agent-stores.ts';
 import { generateConversationTitle } from './conversation-title.ts';
 import { createManagedAgentModel } from './model/index.ts';
-import { createQueueRunStatus } from './queue-run-status.ts';
-import type { RunFilter } from './run-store.ts';
 import { createAnsweredRuns } from './runs/answered-runs.ts';
 import { createGenerationWaits } from './runs/generation-waits.ts';
 import { createRunConversation } from './runs/run-conversation.ts';
@@ -22,12 +19,15 @@ import { createRunPrompt } from './runs/run-prompt.ts';
 import { createRunResume } from './runs/run-resume.ts';
 import { createRunStart } from './runs/run-start.ts';
 import { createToolResults } from './runs/tool-results.ts';
-import { createServerTools } from './server-tools.ts';
+import { createQueueRunStatus } from './state/queue-run-status.ts';
 import { createModelSilence } from './step/model-silence.ts';
 import { createModelStep } from './step/model-step.ts';
 import { readSilenceLimits, type SilenceLimits } from './step/silence-limits.ts';
 import { createToolCalls, type ExecuteServerTool } from './step/tool-calls.ts';
 import { createToolEvidence } from './step/tool-evidence.ts';
+import type { AgentStores } from './store/agent-stores.ts';
+import type { RunFilter } from './store/run-store.ts';
+import { createServerTools } from './tools/server-tools.ts';
 
 /** Whom the assistant asks for agreement, keys and answers. */
 export interface NewAgentServices {
@@ -74,7 +74,10 @@ export function createNewAgent({
   const refreshRunSystemPrompt = createRunPrompt({ runs, states, libraryDir });
   const queue = createQueueRunStatus({ states, jobs: parts.generationJobs, bus });
   const loop = createRunLoop({
-    ...{ runs, conversation, endings, refreshRunSystemPrompt },
+    runs,
+    conversation,
+    endings,
+    refreshRunSystemPrompt,
     waitForRunGenerations: createGenerationWaits({ runs, queue }),
     streamAssistantStep: createModelStep({ runs, conversation, toolCalls, silence, ...services }),
   });
@@ -92,9 +95,18 @@ export function createNewAgent({
   }
 
   return {
-    ...{ runs, states, bus, cancelNewAgentRun, reconcileGenerationLedger },
+    runs,
+    states,
+    bus,
+    cancelNewAgentRun,
+    reconcileGenerationLedger,
     startNewAgentRun: createRunStart({
-      ...{ runs, states, chat, conversation, loop, reconcileGenerationLedger },
+      runs,
+      states,
+      chat,
+      conversation,
+      loop,
+      reconcileGenerationLedger,
       ...services,
     }),
     submitNewAgentToolResult: createToolResults({ runs, conversation, toolCalls, loop }),

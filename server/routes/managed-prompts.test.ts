@@ -37,7 +37,8 @@ test('a picture is described; a token is needed only for a new key', async () =>
     expect(await ask({ imageUrl: PNG, prompt: 'Which boat?' }, signIn)).toEqual([200, described]);
     const [repair] = services.account.requests;
     expect(repair?.headers).toMatchObject({
-      ...{ authorization: 'Bearer given', 'x-morlavex-timezone': 'Europe/Rome' },
+      authorization: 'Bearer given',
+      'x-morlavex-timezone': 'Europe/Rome',
     });
     expect(services.gateway.requests.at(-1)?.body).toContain('Which boat?');
     await services.gateway[Symbol.asyncDispose]();

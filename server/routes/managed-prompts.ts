@@ -17,7 +17,7 @@ export function managedPromptRoutes() {
       }
       const options = { modelName: modelName || model, ...signInOf(request) };
       const question = filledTextOf(prompt);
-      const { analyzeImageWithAgentModel } = await import('../new-agent/perception.ts');
+      const { analyzeImageWithAgentModel } = await import('../new-agent/tools/perception.ts');
       response.json(
         await analyzeImageWithAgentModel(textOf(imageUrl), question, options)
           .catch(unlessUnreachable)
@@ -33,7 +33,8 @@ export function managedPromptRoutes() {
         const signIn = signInOf(request);
         if (!signIn.idToken) {
           throw new Failure('Sign in to improve prompts', {
-            ...{ code: 'AUTH_REQUIRED', statusCode: 401 },
+            code: 'AUTH_REQUIRED',
+            statusCode: 401,
           });
         }
         const { improvePromptWithAgent } = await import('../new-agent/improve-prompt.ts');

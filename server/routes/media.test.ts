@@ -330,7 +330,9 @@ test('a file comes as it is, and is refused while it comes', async () => {
   const { port } = server.address() as AddressInfo;
   const upload = async (type: string, body: Uint8Array<ArrayBuffer>) => {
     const response = await fetch(`http://127.0.0.1:${port}/assets/images/file?prompt=A%20lake`, {
-      ...{ method: 'POST', headers: { 'Content-Type': type }, body },
+      method: 'POST',
+      headers: { 'Content-Type': type },
+      body,
     });
     return (await response.json()) as Partial<MediaSaveResult>;
   };

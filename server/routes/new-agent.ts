@@ -11,10 +11,10 @@ import {
 } from '../../shared/fields.ts';
 import type { NewAgent } from '../new-agent/index.ts';
 import { getNewAgentModelStatus } from '../new-agent/model/index.ts';
+import { validateSkills } from '../new-agent/prompt/skills.ts';
 import type { NewRunRequest } from '../new-agent/runs/run-start.ts';
-import { validateSkills } from '../new-agent/skills.ts';
-import { makeAutomaticTakeReview } from '../new-agent/take-review.ts';
-import { getNewAgentToolDefinitions } from '../new-agent/tool-contract.ts';
+import { makeAutomaticTakeReview } from '../new-agent/tools/take-review.ts';
+import { getNewAgentToolDefinitions } from '../new-agent/tools/tool-contract.ts';
 import { loggingFailures } from './logged-failures.ts';
 import { streamRunEvents } from './run-event-stream.ts';
 

@@ -36,7 +36,10 @@ export function projectDocumentRoutes(libraryDir: string) {
         }
         const markdown = await convertDocumentToMarkdown(sourceFilename, body);
         const document = await saveWorkflowDocumentMarkdown({
-          ...{ libraryDir, workflowId: params.id, sourceFilename, markdown },
+          libraryDir,
+          workflowId: params.id,
+          sourceFilename,
+          markdown,
         });
         response.json({ success: true, document });
       },

@@ -5,8 +5,8 @@ import express, { type Response } from 'express';
 import { expect, onTestFinished, test } from 'vitest';
 import { pause } from '../../shared/pause.ts';
 import { createAgentEventBus } from '../new-agent/event-bus.ts';
-import { createRunStore } from '../new-agent/run-store.ts';
-import { newRun } from '../new-agent/testing.ts';
+import { createRunStore } from '../new-agent/store/run-store.ts';
+import { newRun } from '../new-agent/store/testing.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { streamRunEvents } from './run-event-stream.ts';
 
@@ -35,11 +35,7 @@ test('a listener that reads slowly costs no memory and misses nothing, and one t
 
   for (let number = 0; number < EVENTS; number++) {
     const eventId = String(number);
-    run.events.push({
-      ...{ eventId, runId: run.runId, createdAt: '' },
-      type: 'assistant_delta',
-      delta,
-    });
+    run.events.push({ eventId, runId: run.runId, createdAt: '', type: 'assistant_delta', delta });
     bus.publishRunEvent(run.runId, run.events.at(-1)!);
   }
   expect(response.writableLength).toBeLessThan(2 * delta.length);

@@ -2,7 +2,7 @@ import type { Request, Response } from 'express';
 import type { AgentRunEvent } from '../../shared/agent/run.ts';
 import { textOf } from '../../shared/fields.ts';
 import type { AgentEventBus } from '../new-agent/event-bus.ts';
-import type { AgentRunRecord } from '../new-agent/run-record.ts';
+import type { AgentRunRecord } from '../new-agent/store/run-record.ts';
 
 /**
  * Sends what happens in a run, beginning after the last event that the listener has. Only the listener

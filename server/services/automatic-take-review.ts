@@ -1,4 +1,7 @@
-import type { NewTakeReview, WorkflowAgentStates } from '../new-agent/workflow-agent-state.ts';
+import type {
+  NewTakeReview,
+  WorkflowAgentStates,
+} from '../new-agent/state/workflow-agent-state.ts';
 import type { LiveGenerationEntry } from './generationTracker.ts';
 
 /** Notes for the assistant that nobody has looked at a finished result yet. */

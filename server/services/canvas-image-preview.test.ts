@@ -112,8 +112,16 @@ test('finds the picture of a request inside the library only', async () => {
   expect(await find('//images/a%20b.png')).toBe(imagePath('a b.png'));
   expect(await find('assets/Character/1/a.png')).toMatch(/a\.png$/);
   const refused = [
-    ...['images/../accounts.json', 'images/%2e%2e/accounts.json', 'images//etc/hosts', 'images'],
-    ...['accounts.json', 'images/link.png', 'images\\a b.png', 'images/%', 'images/a%00', ''],
+    'images/../accounts.json',
+    'images/%2e%2e/accounts.json',
+    'images//etc/hosts',
+    'images',
+    'accounts.json',
+    'images/link.png',
+    'images\\a b.png',
+    'images/%',
+    'images/a%00',
+    '',
   ];
   for (const path of refused) expect(await find(path), path).toBeNull();
 });

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDatabase } from '../db/database.ts';
 import { createGenerationJobs } from '../db/generation-jobs.ts';
-import { openAgentStores } from '../new-agent/agent-stores.ts';
-import { makeAutomaticTakeReview } from '../new-agent/take-review.ts';
+import { openAgentStores } from '../new-agent/store/agent-stores.ts';
+import { makeAutomaticTakeReview } from '../new-agent/tools/take-review.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createAutomaticTakeReview } from './automatic-take-review.ts';
 import { createGenerationLedgerProjection } from './generationLedgerProjection.ts';
@@ -35,8 +35,11 @@ test('the assistant hears of each generation, also of those it missed, and of re
   ]);
   expect(takeReviews).toMatchObject([
     {
-      ...{ nodeId: 'n', resultUrl: '/library/images/new.png', prompt: 'Rain' },
-      ...{ modelId: 'some-model', verdict: 'needs_human_review' },
+      nodeId: 'n',
+      resultUrl: '/library/images/new.png',
+      prompt: 'Rain',
+      modelId: 'some-model',
+      verdict: 'needs_human_review',
     },
   ]);
 

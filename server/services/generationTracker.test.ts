@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startLocalService } from '../../shared/testing/local-service.ts';
 import { type AppDatabase, openDatabase } from '../db/database.ts';
 import { createGenerationJobs, type GenerationJobs } from '../db/generation-jobs.ts';
-import { startLocalService } from '../testing/local-service.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createGenerationTracker, FINAL_STATUS_TTL_MS } from './generationTracker.ts';
 
@@ -33,10 +33,14 @@ test('late reports of an older attempt change its own job only', () => {
   tracker.updateGeneration('n', { ...run('old'), phase: 'running', providerTaskId: 'task' });
   tracker.completeGeneration('n', { ...run('old'), resultUrls: ['/library/images/a.png'] });
   expect(tracker.getGeneration('n', 'w')).toMatchObject({
-    ...{ generationJobId: 'new', attempt: 2, status: 'pending' },
+    generationJobId: 'new',
+    attempt: 2,
+    status: 'pending',
   });
   expect(jobs.getGenerationJob('old')).toMatchObject({
-    ...{ status: 'succeeded', attempt: 1, providerTaskId: 'task' },
+    status: 'succeeded',
+    attempt: 1,
+    providerTaskId: 'task',
   });
   expect(saved).toEqual(['old queued', 'new queued', 'old running', 'old succeeded']);
 });
@@ -46,7 +50,10 @@ test('a run that starts over under its id has nothing of the earlier one', () =>
   const providerGeneration = { providerId: 'fal', modelId: 'm', generatedAt: '' };
   tracker.startGeneration('n', run('a'));
   tracker.updateGeneration('n', {
-    ...{ ...run('a'), providerTaskId: 'old', providerState: 'failed', providerGeneration },
+    ...run('a'),
+    providerTaskId: 'old',
+    providerState: 'failed',
+    providerGeneration,
   });
   tracker.failGeneration('n', { ...run('a'), errorMessage: 'refused' });
   tracker.startGeneration('n', run('a'));
@@ -86,7 +93,10 @@ test('the analytics service hears of each run, but not of prompts and keys', asy
   const about = { type: 'video', model: 'm', providerId: 'fal', prompt: 'a fox' } as const;
   tracker.startGeneration('n', { ...run('a'), ...about });
   const entry = tracker.failGeneration('n', {
-    ...{ ...run('a'), errorMessage: 'No such key: sk-12345678', code: 'REFUSED', statusCode: 402 },
+    ...run('a'),
+    errorMessage: 'No such key: sk-12345678',
+    code: 'REFUSED',
+    statusCode: 402,
   });
   tracker.completeGeneration('n', run('a'));
   await expect.poll(() => analytics.requests).toHaveLength(3);
@@ -98,7 +108,10 @@ test('the analytics service hears of each run, but not of prompts and keys', asy
   expect(told['product.generation_started']).not.toHaveProperty('latency_ms');
   expect(told['product.generation_succeeded'].latency_ms).toBeGreaterThanOrEqual(0);
   expect(told['product.generation_failed']).toMatchObject({
-    ...{ ...common, error_class: 'user', error_code: 'REFUSED', http_status: 402 },
+    ...common,
+    error_class: 'user',
+    error_code: 'REFUSED',
+    http_status: 402,
     error_message: 'No such key: [redacted]',
   });
   expect(JSON.stringify(sent)).not.toMatch(/fox|12345678/);

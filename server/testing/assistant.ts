@@ -3,11 +3,11 @@ import type { AgentCanvasContext } from '../../shared/agent/canvas-context.ts';
 import { openDatabase } from '../db/database.ts';
 import { createGenerationJobs } from '../db/generation-jobs.ts';
 import { createNewAgentChat } from '../db/new-agent-chat.ts';
-import { openAgentStores } from '../new-agent/agent-stores.ts';
 import { createNewAgent, type NewAgentServices } from '../new-agent/index.ts';
 import type { ChatModel, ModelPart, ModelRequest } from '../new-agent/model-parts.ts';
 import type { SilenceLimits } from '../new-agent/step/silence-limits.ts';
 import type { ExecuteServerTool } from '../new-agent/step/tool-calls.ts';
+import { openAgentStores } from '../new-agent/store/agent-stores.ts';
 import { createGenerationLedgerProjection } from '../services/generationLedgerProjection.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
@@ -36,7 +36,9 @@ export function startAssistant({
   libraryDir = temporaryFolder('morlavex-assistant'),
   limits = { firstEventMs: 0, idleMs: 0 },
   executeServerNewAgentTool = async (_run, { toolCallId, toolName }) => ({
-    ...{ ok: true, toolCallId, toolName },
+    ok: true,
+    toolCallId,
+    toolName,
     ...(toolName === 'loadSkill' && { loadedSkillIds: ['skill-index'] }),
   }),
   services,
@@ -49,7 +51,12 @@ export function startAssistant({
   const managed = { userId: 'ada', metadata: {}, headers: {} };
   const account = { apiKey: 'key', baseUrl: '', managedModels: [], userId: managed.userId };
   const agent = createNewAgent({
-    ...{ libraryDir, agentStores, agentChat, generationJobs, executeServerNewAgentTool, limits },
+    libraryDir,
+    agentStores,
+    agentChat,
+    generationJobs,
+    executeServerNewAgentTool,
+    limits,
     generationLedger: createGenerationLedgerProjection({ jobs: generationJobs, states }),
     services: {
       requireAgentDataConsent: async () => ({ accepted: true }),
@@ -113,6 +120,9 @@ export const askAssistant = (
   idToken = tokenOf('ada'),
 ) =>
   assistant.startNewAgentRun({
-    ...{ workflowId: 'boat', chatId: 'chat', message, idToken },
+    workflowId: 'boat',
+    chatId: 'chat',
+    message,
+    idToken,
     canvasContext: { nodes: [] as AgentCanvasContext['nodes'] } as AgentCanvasContext,
   });

@@ -44,14 +44,18 @@ export function createGenerationBench() {
   const cancelTask = vi.fn(async (_taskId: string): Promise<void> => {});
   const serves = (modelId: string) => modelId.startsWith('fal-known');
   const provider: GenerationProvider = {
-    ...{ id: 'fal', label: 'Fal', keys: ['FAL_API_KEY'] },
+    id: 'fal',
+    label: 'Fal',
+    keys: ['FAL_API_KEY'],
     credential: ({ FAL_API_KEY }) => requireFalKey(FAL_API_KEY),
     checkKeys: async () => {},
     images: { serves, generate: images },
     videos: [{ serves, generate: videos }],
     tasks: [
       {
-        ...{ id: 'fal', providerLabel: 'Fal', waitingLabel: 'Waiting on Fal' },
+        id: 'fal',
+        providerLabel: 'Fal',
+        waitingLabel: 'Waiting on Fal',
         resumes: ['image', 'video'],
         reads: ({ providerId }) => providerId === 'fal',
         recover: (job) => readTask(job.providerTaskId!),
@@ -71,7 +75,14 @@ export function createGenerationBench() {
     readdirSync(join(libraryDir, folder)).filter((name) => !name.startsWith('.'));
 
   return {
-    ...{ libraryDir, jobs, settings, images, videos, readTask, cancelTask, files },
+    libraryDir,
+    jobs,
+    settings,
+    images,
+    videos,
+    readTask,
+    cancelTask,
+    files,
     /** The service as it stands after the backend has started. */
     start: () => createGenerationService({ jobs, providers: [provider] }),
     sidecar: (id: string, folder = 'images') =>

@@ -1,5 +1,5 @@
+import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
 import { installManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
-import { type ServiceAnswer, startLocalService } from './local-service.ts';
 
 export const managedSession = (baseUrl: string, apiKey: string, userId = 'ada') => ({
   managedProvider: {
@@ -29,7 +29,9 @@ export async function startManagedServices(
   const context = { idToken: 'token', backendBaseUrl: account.url };
   installManagedProviderBootstrap(managedSession(gateway.url, 'old'), context);
   return {
-    ...{ gateway, account, context },
+    gateway,
+    account,
+    context,
     async [Symbol.asyncDispose]() {
       await gateway[Symbol.asyncDispose]();
       await account[Symbol.asyncDispose]();

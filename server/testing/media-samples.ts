@@ -6,7 +6,10 @@ export const PNG =
 
 /** Sources of FFmpeg that need no file. */
 export const film = (color: string, seconds = 1) => [
-  ...['-f', 'lavfi', '-i', `color=${color}:size=64x64:rate=10:duration=${seconds}`],
+  '-f',
+  'lavfi',
+  '-i',
+  `color=${color}:size=64x64:rate=10:duration=${seconds}`,
 ];
 export const tone = (seconds = 1) => ['-f', 'lavfi', '-i', `sine=duration=${seconds}`];
 

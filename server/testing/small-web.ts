@@ -23,7 +23,8 @@ export async function serveSmallWeb(
     const page = typeof pages === 'function' ? pages(url.pathname) : pages[url.href];
     const { status = 200, type = 'text/html', location, body = '' } = page ?? { status: 404 };
     response.writeHead(status, {
-      ...{ 'Content-Type': type, 'Content-Length': Buffer.byteLength(body) },
+      'Content-Type': type,
+      'Content-Length': Buffer.byteLength(body),
       ...(location && { Location: location }),
     });
     response.end(request.method === 'HEAD' ? undefined : body);
@@ -42,7 +43,8 @@ export async function serveSmallWeb(
   await once(server, 'listening');
   const proxy = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    ...{ proxy, asked },
+    proxy,
+    asked,
     close() {
       server.closeAllConnections();
       server.close();

@@ -1,5 +1,5 @@
 import { Response } from 'undici';
-import { boundedBody } from './bounded-body.ts';
+import { boundedBody } from '../../shared/services/bounded-body.ts';
 
 /** The answer with a body that ends in an error instead of filling the memory. */
 export function boundedResponse(response: Response, largestBody: number) {

@@ -24,10 +24,12 @@ const runs = (program: string) =>
  * what holds its media itself is opened, and no picture that would fill the memory.
  */
 const SAFE_INPUT = [
-  ...['-protocol_whitelist', 'file'],
+  '-protocol_whitelist',
+  'file',
   '-format_whitelist',
   'mov,matroska,avi,asf,flv,mpeg,mpegts,mp3,wav,aac,ogg,flac,aiff,amr,bmp_pipe',
-  ...['-max_pixels', `${MOST_PIXELS}`],
+  '-max_pixels',
+  `${MOST_PIXELS}`,
 ];
 
 interface Work {
@@ -88,7 +90,8 @@ export async function readRecording(input: string) {
   const streamOf = (type: string) =>
     streams.find((one) => one.codec_type === type && !one.disposition?.attached_pic);
   return {
-    ...{ video: streamOf('video'), audio: streamOf('audio') },
+    video: streamOf('video'),
+    audio: streamOf('audio'),
     duration: Number(format.duration) || 0,
     tags: Object.keys(format.tags ?? {}),
     /** Such as subtitles, or the flight data of a drone. */
@@ -99,7 +102,10 @@ export async function readRecording(input: string) {
 /** When the last picture of a film comes, in seconds from its beginning. */
 export async function findLastFrame(input: string) {
   const { packets, format } = await askFFprobe(input, [
-    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time:format=start_time'],
+    '-select_streams',
+    'v:0',
+    '-show_entries',
+    'packet=pts_time:format=start_time',
   ]);
   const last = packets.reduce((latest, { pts_time }) => Math.max(latest, Number(pts_time) || 0), 0);
   return last - (Number(format.start_time) || 0);

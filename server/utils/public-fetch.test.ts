@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { startLocalService } from '../testing/local-service.ts';
+import { startLocalService } from '../../shared/testing/local-service.ts';
 import { fetchOfService, fetchPublicly, isPublicAddress } from './public-fetch.ts';
 
 test.each([

@@ -3,7 +3,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
 import { Agent, buildConnector, fetch, type RequestInit, type Response } from 'undici';
 import { Failure } from '../../shared/failure.ts';
-import { LARGEST_DOWNLOAD } from './bounded-body.ts';
+import { LARGEST_DOWNLOAD } from '../../shared/services/bounded-body.ts';
 import { boundedResponse } from './bounded-response.ts';
 import { fetchPatiently, LONGEST_ANSWER_MS } from './patient-fetch.ts';
 

@@ -34,7 +34,10 @@ export function runProgram(
   return new Promise<string>((succeed, fail) => {
     stop?.throwIfAborted();
     const child = spawn(program, args, {
-      ...{ stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, timeout, killSignal: 'SIGKILL' },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      timeout,
+      killSignal: 'SIGKILL',
     });
     const end = () => child.kill('SIGKILL');
     child.once('close', doAtEnd(end));

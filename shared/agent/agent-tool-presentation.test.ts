@@ -36,8 +36,11 @@ test('creating nodes is shown from the question to the links', () => {
     { clientRef: 'plan', type: 'Text', prompt: 'The rain starts slowly' },
   ];
   expect(present('createNodes', { nodes }, 'approval', { approvalReason: 'asked' })).toMatchObject({
-    ...{ title: 'Creating nodes', description: 'Create 2 nodes', statusLabel: 'Needs approval' },
-    ...{ primaryAction: 'Run', secondaryAction: 'Cancel' },
+    title: 'Creating nodes',
+    description: 'Create 2 nodes',
+    statusLabel: 'Needs approval',
+    primaryAction: 'Run',
+    secondaryAction: 'Cancel',
     approvalText: 'Allow this canvas change?',
   });
   const result = { createdNodeIds: { hero: 'a' } };
@@ -60,7 +63,9 @@ test('what is asked before money is spent or nodes are lost names them', () => {
     approvalReason: 'asked',
   });
   expect(queue).toMatchObject({
-    ...{ description: 'Generate 1 node', primaryAction: 'Generate', secondaryAction: 'Not now' },
+    description: 'Generate 1 node',
+    primaryAction: 'Generate',
+    secondaryAction: 'Not now',
   });
   expect(queue.approvalText).toBeUndefined();
   expect(textsOf(queue)).toEqual(['3A - Boat - Reel', 'Includes required dependencies']);
@@ -107,7 +112,9 @@ test('a connection leads to its edge, or to the end that is known', () => {
   expect(present('connectNodes', { connections }).details.map(({ segments }) => segments)).toEqual([
     [
       {
-        ...{ text: 'Rain to 3A - Boat', sourceLabel: 'Rain', targetLabel: '3A - Boat' },
+        text: 'Rain to 3A - Boat',
+        sourceLabel: 'Rain',
+        targetLabel: '3A - Boat',
         connection: { parentId: 'picture', childId: 'clip' },
       },
       { text: ' as image input' },
@@ -133,7 +140,8 @@ test('names given in one call are known in the next', () => {
   const nodes = [{ clientRef: 'hero', type: 'Video', title: 'Storm' }];
   const create = { toolName: 'createNodes', input: { nodes } };
   const result = {
-    ...{ ok: true, createdNodeIds: { hero: 'new' } },
+    ok: true,
+    createdNodeIds: { hero: 'new' },
     appliedNodeControls: [{ nodeId: 'new', type: 'Video', videoModel: 'reel' }],
   };
   const extended = extendAgentToolNodeLabels(labels, create, result, canvasContext);
@@ -168,7 +176,11 @@ test.each([
 test('skills have names, and those that only find the way are not shown', () => {
   const names = ['model-new-thing-2-1', 'ugc-qc-pack', 'model-x-1-0-5', 'model-wan-3-0', ''];
   expect(names.map(getAgentSkillDisplayName)).toEqual([
-    ...['New Thing 2.1', 'UGC QC Pack', 'X 1.0 5', 'WAN 3.0', 'Skill'],
+    'New Thing 2.1',
+    'UGC QC Pack',
+    'X 1.0 5',
+    'WAN 3.0',
+    'Skill',
   ]);
   const load = (skillId: string) => ({ toolName: 'loadSkill', input: { skillId } });
   const hidden = ['skill-index', 'morlavex-platform', 'filmmaker'].filter((id) =>

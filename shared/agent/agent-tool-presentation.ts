@@ -120,7 +120,8 @@ export function presentAgentTool({
     ...(error && { error: sanitizeToolError(toolName, error) }),
     // The two with buttons of their own ask through them.
     ...(approvalReason && !buttons && { approvalText: 'Allow this canvas change?' }),
-    ...{ primaryAction, secondaryAction },
+    primaryAction,
+    secondaryAction,
   };
 }
 

@@ -10,17 +10,29 @@ import {
 import type { ImageCapability, VideoCapability } from './canvas-context.ts';
 
 const image = (id: string, more: Partial<ImageCapability> = {}): ImageCapability => ({
-  ...{ id, name: id, provider: 'fal', kind: 'image' },
-  ...{ aspectRatios: ['1:1', '16:9'], resolutions: ['1k', '4k'], ...more },
+  id,
+  name: id,
+  provider: 'fal',
+  kind: 'image',
+  aspectRatios: ['1:1', '16:9'],
+  resolutions: ['1k', '4k'],
+  ...more,
 });
 const video = (id: string, more: Partial<VideoCapability> = {}): VideoCapability => ({
-  ...{ id, name: id, provider: 'fal', kind: 'video' },
-  ...{ aspectRatios: ['16:9', '9:16'], resolutions: ['720p'], durations: [5, 10], ...more },
+  id,
+  name: id,
+  provider: 'fal',
+  kind: 'video',
+  aspectRatios: ['16:9', '9:16'],
+  resolutions: ['720p'],
+  durations: [5, 10],
+  ...more,
 });
 const capabilities = {
   imageModels: [image('pencil'), image('brush', { aliases: ['Big-Brush'], recommended: true })],
   videoModels: [
-    ...[video('reel'), video('reel-fast', { durations: undefined })],
+    video('reel'),
+    video('reel-fast', { durations: undefined }),
     video('reel-fixed', { durations: [] }),
   ],
 };
@@ -33,41 +45,59 @@ test.each([
   ['a model by its alias', 'Image', { imageModel: 'big-brush' }, {}, { imageModel: 'brush' }],
   [
     'the person’s model before that of the assistant',
-    ...['Image', { imageModel: 'brush' }, { imageModel: 'pencil' }, { imageModel: 'pencil' }],
+    'Image',
+    { imageModel: 'brush' },
+    { imageModel: 'pencil' },
+    { imageModel: 'pencil' },
   ],
   [
     'a shape as the model writes it',
-    ...['Image', { imageModel: 'pencil', resolution: '1k' }, { resolution: '4K' }],
+    'Image',
+    { imageModel: 'pencil', resolution: '1k' },
+    { resolution: '4K' },
     { imageModel: 'pencil', resolution: '4k' },
   ],
   [
     'no substitute for a shape that the model lacks',
-    ...['Image', { imageModel: 'pencil', aspectRatio: '1:1' }, { aspectRatio: '21:9' }],
+    'Image',
+    { imageModel: 'pencil', aspectRatio: '1:1' },
+    { aspectRatio: '21:9' },
     { imageModel: 'pencil', aspectRatio: '1:1' },
   ],
   [
     'the nearest length, the shorter one in doubt',
-    ...['Video', { videoModel: 'reel', videoDuration: 10 }, { videoDuration: 7.5 }],
+    'Video',
+    { videoModel: 'reel', videoDuration: 10 },
+    { videoDuration: 7.5 },
     { videoModel: 'reel', videoDuration: 5 },
   ],
   [
     'any length where the model lists none',
-    ...['Video', { videoModel: 'reel-fast' }, { videoDuration: 7 }],
+    'Video',
+    { videoModel: 'reel-fast' },
+    { videoDuration: 7 },
     { videoModel: 'reel-fast', videoDuration: 7 },
   ],
   [
     'no length where the model has its own',
-    ...['Video', { videoModel: 'reel-fixed' }, { videoDuration: 7 }, { videoModel: 'reel-fixed' }],
+    'Video',
+    { videoModel: 'reel-fixed' },
+    { videoDuration: 7 },
+    { videoModel: 'reel-fixed' },
   ],
   [
     'mode and sound only where the assistant chose none',
-    ...['Video', { videoModel: 'reel', generateAudio: true }],
+    'Video',
+    { videoModel: 'reel', generateAudio: true },
     { generateAudio: false, videoMode: 'reference' },
     { videoModel: 'reel', generateAudio: true, videoMode: 'reference' },
   ],
   [
     'a model that is not offered as it was written',
-    ...['Video', { videoModel: 'unknown' }, {}, { videoModel: 'unknown' }],
+    'Video',
+    { videoModel: 'unknown' },
+    {},
+    { videoModel: 'unknown' },
   ],
 ] as [string, string, object, object, object][])(
   'a new node gets %s',
@@ -88,12 +118,12 @@ test('of several formats in one message, each node keeps the one that it was giv
 
 test('words of a new prompt count where nothing else was said', () => {
   expect(create('Video', {}, {}, 'a fast boat, 9:16, 10s')).toEqual({
-    ...{ videoModel: 'reel-fast', aspectRatio: '9:16', videoDuration: 10 },
+    videoModel: 'reel-fast',
+    aspectRatio: '9:16',
+    videoDuration: 10,
   });
   expect(create('Video', { videoDuration: 10 }, {}, 'It drifts for 2 seconds, then sinks')).toEqual(
-    {
-      ...{ videoModel: 'reel', videoDuration: 10 },
-    },
+    { videoModel: 'reel', videoDuration: 10 },
   );
 });
 
@@ -104,7 +134,9 @@ test('a change keeps the model and the length that the node has', () => {
   expect(bind({ title: 'Boat' }, { videoDuration: 5 })).toEqual({ title: 'Boat' });
   expect(bind({ aspectRatio: '9:16' })).toEqual({ aspectRatio: '9:16', videoModel: 'reel-fast' });
   expect(bind({ prompt: 'a boat' }, { videoDuration: 5 })).toEqual({
-    ...{ prompt: 'a boat', videoModel: 'reel-fast', videoDuration: 5 },
+    prompt: 'a boat',
+    videoModel: 'reel-fast',
+    videoDuration: 5,
   });
 });
 

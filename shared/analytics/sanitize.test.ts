@@ -38,8 +38,17 @@ test('properties are short values under harmless names', () => {
     ['k'.repeat(64)]: 1,
   };
   const dropped = {
-    ...{ image_count: 1, tokens: 2, Prompt: 'a', eMail: 'a', mv_key: 'a', MV_key: 'a' },
-    ...{ $set: 'a', '1st': 'a', 'a b': 'a', blank: ' ', nan: Number.NaN },
+    image_count: 1,
+    tokens: 2,
+    Prompt: 'a',
+    eMail: 'a',
+    mv_key: 'a',
+    MV_key: 'a',
+    $set: 'a',
+    '1st': 'a',
+    'a b': 'a',
+    blank: ' ',
+    nan: Number.NaN,
   };
   const given = { ...kept, none: undefined, long: ` ${'y'.repeat(300)}`, ...dropped };
   expect(sanitizeProperties({ ...given, ['k'.repeat(70)]: 1 })).toEqual(kept);

@@ -51,8 +51,13 @@ export const videoGenerationRequest = z.object({
   videoModel: text,
   videoMode: z
     .enum([
-      ...['standard', 'frame-to-frame', 'extend', 'reference'],
-      ...['motion-control', 'draft-enhance', 'video-edit'],
+      'standard',
+      'frame-to-frame',
+      'extend',
+      'reference',
+      'motion-control',
+      'draft-enhance',
+      'video-edit',
     ] as const)
     .optional()
     .catch(undefined),

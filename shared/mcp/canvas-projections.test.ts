@@ -11,17 +11,32 @@ import {
 const model = { provider: 'p', aliases: ['alias'] };
 const contextOf = (nodes: object[], more: object = {}) =>
   ({
-    ...{ workflowId: 'w', workflowTitle: 'W', nodes, edges: [], groups: [], selectedNodeIds: [] },
-    ...{ viewport: { x: 0 }, nodeAffordances: {}, availableReferenceAssets: [] },
+    workflowId: 'w',
+    workflowTitle: 'W',
+    nodes,
+    edges: [],
+    groups: [],
+    selectedNodeIds: [],
+    viewport: { x: 0 },
+    nodeAffordances: {},
+    availableReferenceAssets: [],
     capabilities: {
       imageModels: [{ id: 'i', name: 'I', ...model, recommended: true, resolutions: ['1K'] }],
       videoModels: [{ id: 'v', name: 'V', ...model, durations: [5] }],
-      ...{ supportedNodeTypes: ['Text'], validatedProviderIds: ['p'] },
+      supportedNodeTypes: ['Text'],
+      validatedProviderIds: ['p'],
     },
     ...more,
   }) as unknown as AgentCanvasContext;
 const node = (id: string, more: object = {}) => ({
-  ...{ id, type: 'Image', title: '', status: 'idle', x: 1, y: 2, parentIds: [], ...more },
+  id,
+  type: 'Image',
+  title: '',
+  status: 'idle',
+  x: 1,
+  y: 2,
+  parentIds: [],
+  ...more,
 });
 const many = (count: number) => Array.from({ length: count }, (_, index) => `${index}`);
 
@@ -55,8 +70,16 @@ test('the overview names what it cuts', () => {
   });
   const view = projectMcpCanvas(context, [{ nodeId: 'a', resultUrl: '/library/a.png' }], {});
   expect(view.context.nodes[0]).toEqual({
-    ...{ id: 'a', type: 'Image', title: 'x'.repeat(200), status: 'idle', x: 1, y: 2 },
-    ...{ modelId: 'v', parentIds: many(100), hasResult: true, parentCount: 150 },
+    id: 'a',
+    type: 'Image',
+    title: 'x'.repeat(200),
+    status: 'idle',
+    x: 1,
+    y: 2,
+    modelId: 'v',
+    parentIds: many(100),
+    hasResult: true,
+    parentCount: 150,
   });
   expect(view.context.groups[0]?.label).toHaveLength(200);
   expect(view).toHaveProperty('truncatedFields', ['nodes.a.title', 'nodes.a.parentIds']);

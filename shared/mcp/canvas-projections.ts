@@ -30,8 +30,13 @@ function hashJson(value: unknown, before?: number): number {
 
 const revisionOf = (context: AgentCanvasContext, outputs: readonly McpNodeOutput[]) =>
   revision([
-    ...[context.nodes, context.edges, context.selectedNodeIds, context.groups],
-    ...[context.viewport, context.workflowTitle, outputs],
+    context.nodes,
+    context.edges,
+    context.selectedNodeIds,
+    context.groups,
+    context.viewport,
+    context.workflowTitle,
+    outputs,
   ]);
 
 const titleOf = (title: unknown) => String(title ?? '').slice(0, MAX_TITLE_LENGTH);
@@ -58,7 +63,10 @@ export function projectMcpCanvas(
     const hasMoreParents = parentIds.length > MAX_ITEMS;
     if (hasMoreParents) cutPaths.push(`nodes.${id}.parentIds`);
     return {
-      ...{ id, type, title: titleOf(node.title), status },
+      id,
+      type,
+      title: titleOf(node.title),
+      status,
       ...(Number.isFinite(x) && { x }),
       ...(Number.isFinite(y) && { y }),
       modelId: node.videoModel || node.imageModel || node.model || null,
@@ -83,7 +91,9 @@ export function projectMcpCanvas(
       selectedNodeIds: selectedNodeIds.slice(0, MAX_ITEMS),
       viewport: context.viewport,
       groups: groups.slice(0, MAX_ITEMS).map(({ id, label, nodeIds }) => ({
-        ...{ id, label: titleOf(label), nodeIds: nodeIds.slice(0, MAX_ITEMS) },
+        id,
+        label: titleOf(label),
+        nodeIds: nodeIds.slice(0, MAX_ITEMS),
       })),
     },
     revision: revisionOf(context, outputs),
@@ -182,7 +192,10 @@ interface Listed {
 }
 
 const summarize = ({ id, name, provider, type, recommended }: Listed) => ({
-  ...{ id, name, provider, type },
+  id,
+  name,
+  provider,
+  type,
   ...(recommended !== undefined && { recommended }),
 });
 

@@ -1,14 +1,20 @@
 import { expect, test } from 'vitest';
 import type { NodeType, WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { CAPABILITIES } from '../document/transactions/testing.ts';
 import { buildCanvasCapabilities } from './canvas-capabilities.ts';
 import { buildAgentCanvasContext, getNodeAffordances } from './canvas-snapshot.ts';
 
 const contextOf = (...nodes: WorkflowNode[]) =>
   buildAgentCanvasContext({
-    ...{ workflowId: 'w', workflowTitle: 'W', nodes, groups: [], selectedNodeIds: [] },
-    ...{ recentlyCreatedNodeIds: [], availableReferenceAssets: [], capabilities: CAPABILITIES },
+    workflowId: 'w',
+    workflowTitle: 'W',
+    nodes,
+    groups: [],
+    selectedNodeIds: [],
+    recentlyCreatedNodeIds: [],
+    availableReferenceAssets: [],
+    capabilities: CAPABILITIES,
     viewport: { x: 0, y: 0, zoom: 1, width: 9, height: 9, centerCanvasX: 4, centerCanvasY: 4 },
   });
 
@@ -16,17 +22,18 @@ test('agents see what a node is made from and nothing that is secret or heavy', 
   const key = 'sk-1234567890abcdef';
   const { nodes, edges, queueSummary, ...context } = contextOf(
     makeNode('a', 'Image', {
-      ...{ parentIds: ['b', 'c'], status: 'error', errorMessage: `Refused: ${key}` },
-      ...{ resultUrl: '/library/images/a.png', customWidth: 500 },
+      parentIds: ['b', 'c'],
+      status: 'error',
+      errorMessage: `Refused: ${key}`,
+      resultUrl: '/library/images/a.png',
+      customWidth: 500,
       promptChips: [{ prompt: 'Hat', thumbnailUrl: 'data:image/png;base64,AAAA' }],
       generationInputs: [
         {
-          ...{
-            parentNodeId: 'b',
-            parentNodeType: 'Image',
-            role: 'image',
-            sourceKind: 'result-url',
-          },
+          parentNodeId: 'b',
+          parentNodeType: 'Image',
+          role: 'image',
+          sourceKind: 'result-url',
           sourceUrl: 'https://example.com/signed?token=1',
         },
       ],
@@ -37,8 +44,16 @@ test('agents see what a node is made from and nothing that is secret or heavy', 
     { parentId: 'c', childId: 'a' },
   ]);
   expect(nodes[0]).toEqual({
-    ...{ id: 'a', type: 'Image', x: 0, y: 0, prompt: '', model: '', parentIds: ['b', 'c'] },
-    ...{ status: 'error', errorMessage: 'Generation failed.', promptChips: [{ prompt: 'Hat' }] },
+    id: 'a',
+    type: 'Image',
+    x: 0,
+    y: 0,
+    prompt: '',
+    model: '',
+    parentIds: ['b', 'c'],
+    status: 'error',
+    errorMessage: 'Generation failed.',
+    promptChips: [{ prompt: 'Hat' }],
     generationInputs: [
       { parentNodeId: 'b', parentNodeType: 'Image', role: 'image', sourceKind: 'result-url' },
     ],

@@ -19,7 +19,7 @@ import {
   type WorkflowGroup,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
-import { resultUrlsOf } from '../document/image-results.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
 import { canAgentGenerate } from '../document/transactions/apply-transaction.ts';
 
 type GivenAsIs =

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
-import { mendNodesAtRest } from '../document/mend-nodes.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { mendNodesAtRest } from '../document/changes/mend-nodes.ts';
 import { openWithAgent } from './testing.ts';
 
 const position = { x: 0, y: 0 };
 const entry = (clientRef: string, more: object = {}) => ({
-  ...{ clientRef, type: 'Image', position },
+  clientRef,
+  type: 'Image',
+  position,
   ...more,
 });
 const link = (source: object, target: object) => ({ connections: [{ source, target }] });
@@ -19,7 +21,10 @@ test('a node is known by its name in later calls, and in no other project', asyn
   const made = await call('createNodes', { nodes: [entry('hero')] });
   const hero = made.createdNodeIds?.hero ?? '';
   expect(made).toMatchObject({
-    ...{ ok: true, toolCallId: 'call-1', toolName: 'createNodes', queuedNodeIds: [] },
+    ok: true,
+    toolCallId: 'call-1',
+    toolName: 'createNodes',
+    queuedNodeIds: [],
     appliedNodeControls: [{ nodeId: hero, type: 'Image', imageModel: 'rich', resolution: '2K' }],
   });
   expect(made.nodes).toBe(canvas.getState().nodes);
@@ -33,7 +38,8 @@ test('a node is known by its name in later calls, and in no other project', asyn
   await open([makeNode('old')], 'other');
   const lost = await call('connectNodes', link({ clientRef: 'hero' }, { nodeId: 'old' }));
   expect(lost).toMatchObject({
-    ...{ ok: false, error: 'connectNodes source or target was not found' },
+    ok: false,
+    error: 'connectNodes source or target was not found',
     suggestions: { source: { clientRef: 'hero' } },
   });
   expect(lost).not.toHaveProperty('errorCode');
@@ -75,7 +81,9 @@ test('what was queued is not paid again when the call comes after its end', asyn
   const second = await openWithAgent(first.canvas.getState().nodes, { provider, storage });
   for (const wanted of [{ ...input, autoStart: false }, input]) {
     expect(await second.call('queueNodes', wanted)).toMatchObject({
-      ...{ ok: true, queuedNodeIds: ['a'], queueRunId: held.queueRunId },
+      ok: true,
+      queuedNodeIds: ['a'],
+      queueRunId: held.queueRunId,
     });
   }
   expect(provider.jobs.size).toBe(1);
@@ -106,7 +114,8 @@ test('a new node goes beside what it is connected to, but not once the person ha
   canvas.edit({ kind: 'move', ids: [createdNodeIds.c!], dx: 5000, dy: 5000 });
   const { x, y } = node(createdNodeIds.c!);
   const connections = ['c', 'd'].map((name) => ({
-    ...{ source: { nodeId: 'a' }, target: { clientRef: name } },
+    source: { nodeId: 'a' },
+    target: { clientRef: name },
   }));
   await call('connectNodes', { connections });
   expect(node(createdNodeIds.c!)).toMatchObject({ x, y, parentIds: ['a'] });
@@ -158,15 +167,15 @@ test('what is queued starts, unless it is to wait', async () => {
   const held = { targets: [{ nodeId: 'c' }], nodeIds: ['a'], autoStart: false };
   expect(await call('queueNodes', held)).toMatchObject({ queuedNodeIds: ['c'] });
   expect(jobs().map((job) => [job.nodeId, job.held])).toEqual([
-    ...[
-      ['a', false],
-      ['b', false],
-    ],
+    ['a', false],
+    ['b', false],
     ['c', true],
   ]);
   expect(await call('queueNodes', { nodeIds: ['a', 'b'] })).toMatchObject({
-    ...{ ok: false, error: 'All requested nodes are already queued or generating' },
-    ...{ queuedNodeIds: [], skippedNodeIds: ['a', 'b'] },
+    ok: false,
+    error: 'All requested nodes are already queued or generating',
+    queuedNodeIds: [],
+    skippedNodeIds: ['a', 'b'],
   });
 });
 
@@ -227,7 +236,9 @@ test('pictures are read where there are some', async () => {
     makeNode('far', 'Image', picture('https://example.com/a.png')),
     makeNode('clip', 'Video', picture('/library/videos/a.mp4')),
     makeNode('moment', 'Image', {
-      ...{ parentIds: ['clip'], selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'clip' },
+      parentIds: ['clip'],
+      selectedVideoFrameTime: 2,
+      selectedVideoFrameSourceNodeId: 'clip',
       selectedVideoFrameUrl: '/library/images/moment.png',
     }),
   ]);
@@ -236,7 +247,10 @@ test('pictures are read where there are some', async () => {
     ok: true,
     images: [
       {
-        ...{ nodeId: 'a', nodeTitle: 'A', status: 'success', hasImage: true },
+        nodeId: 'a',
+        nodeTitle: 'A',
+        status: 'success',
+        hasImage: true,
         imageUrl: '/library/images/a.png',
       },
       { nodeId: 'far', status: 'success', hasImage: true },
@@ -246,7 +260,8 @@ test('pictures are read where there are some', async () => {
     images: [{ hasImage: true, imageUrl: '/library/images/moment.png' }],
   });
   expect(await read('a', 'clip', 'gone')).toMatchObject({
-    ...{ ok: false, error: 'Node clip does not have a readable image result' },
+    ok: false,
+    error: 'Node clip does not have a readable image result',
     images: [{ hasImage: true }, { hasImage: false }, { hasImage: false, status: 'error' }],
   });
   expect(await read('1', '2', '3', '4', '5')).toMatchObject({ ok: false });

@@ -5,8 +5,8 @@ import type { AgentToolCall, AgentToolResult, TurnIntent } from '../../shared/ag
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { leaveUnfinished } from '../document/mend-nodes.ts';
-import { shownPicture } from '../document/shown-picture.ts';
+import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
+import { shownPicture } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
 import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
 import { CanvasOperation, describeProblem } from '../document/transactions/transaction-schema.ts';
@@ -107,7 +107,8 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   ): Outcome {
     const movableNodeIds = memory.latest.filter(isWhereItWasPut).map(({ id }) => id);
     const result = applyCanvasTransactionWithPlacement({
-      ...{ transaction: { operations: [operation] }, callId },
+      transaction: { operations: [operation] },
+      callId,
       document: canvas.getDocument(),
       capabilities: dependencies.getCapabilities(),
       referenceAssets: dependencies.getReferenceAssets(),
@@ -127,10 +128,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
         : { ok: true, queuedNodeIds: [], skippedNodeIds: [] };
     const { nodes } = canvas.getState();
     const appliedNodeControls = collectAppliedNodeControls(nodes, createdNodeIds, operation);
-    return {
-      ...queued,
-      ...{ nodes, createdNodeIds, appliedOperations, appliedNodeControls, warnings },
-    };
+    return { ...queued, nodes, createdNodeIds, appliedOperations, appliedNodeControls, warnings };
   }
 
   /** The person may have moved it meanwhile, or put it into a group. */
@@ -168,7 +166,10 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     callId: string,
   ): Outcome {
     const answer = dependencies.queue.triggerQueue({
-      ...{ targetNodeIds, mode, autoStart, failurePolicy },
+      targetNodeIds,
+      mode,
+      autoStart,
+      failurePolicy,
       origin: 'agent',
       runId: `queue-run-${callId}`,
     });

@@ -4,9 +4,9 @@ import { Failure } from '../../shared/failure.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { fetchLocalBackend } from '../backend/local-backend.ts';
-import { resultUrlsOf } from '../document/image-results.ts';
-import { describeReference, referenceKindForCategory } from '../document/reference-node.ts';
-import { getMediaUrl } from '../document/shown-picture.ts';
+import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
+import { getMediaUrl } from '../document/results/shown-picture.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/available-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
@@ -95,7 +95,11 @@ export async function buildAgentCanvasContextPayload(): Promise<AgentCanvasConte
     selectedNodeIds: open.selectedNodeIds,
     recentlyCreatedNodeIds,
     viewport: {
-      ...{ x, y, zoom, width, height },
+      x,
+      y,
+      zoom,
+      width,
+      height,
       centerCanvasX: (width / 2 - x) / zoom,
       centerCanvasY: (height / 2 - y) / zoom,
     },

@@ -8,9 +8,18 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
 const job = (nodeId: string, fields: Partial<QueueJob> = {}): QueueJob => ({
-  ...{ jobId: `run:${nodeId}`, runId: 'run', nodeId, jobType: 'generation', status: 'queued' },
-  ...{ expectedGenerationCount: 1, dependencies: [], failurePolicy: 'halt_dependents' },
-  ...{ inputSignature: '', held: false, order: 0, ...fields },
+  jobId: `run:${nodeId}`,
+  runId: 'run',
+  nodeId,
+  jobType: 'generation',
+  status: 'queued',
+  expectedGenerationCount: 1,
+  dependencies: [],
+  failurePolicy: 'halt_dependents',
+  inputSignature: '',
+  held: false,
+  order: 0,
+  ...fields,
 });
 
 test('the backend hears of each change once, and of a failed one again', async () => {
@@ -29,7 +38,9 @@ test('the backend hears of each change once, and of a failed one again', async (
   expect(await tell({ workflowId: 'film', jobs: [a, b] })).toEqual(recovery);
   const running = job('a', { status: 'running' });
   expect(await tell({ jobs: [running, b] })).toEqual([
-    ...['film', 'client_queue_runtime', ['a running']],
+    'film',
+    'client_queue_runtime',
+    ['a running'],
   ]);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   send.mockRejectedValueOnce(new Error('gone'));
@@ -37,7 +48,9 @@ test('the backend hears of each change once, and of a failed one again', async (
   await tell({ jobs: [done, b] });
   const failed = job('b', { status: 'failed' });
   expect(await tell({ jobs: [done, failed] })).toEqual([
-    ...['film', 'client_queue_runtime', ['a done', 'b failed']],
+    'film',
+    'client_queue_runtime',
+    ['a done', 'b failed'],
   ]);
 
   send.mockRejectedValueOnce(new Error('gone')).mockRejectedValueOnce(new Error('still gone'));

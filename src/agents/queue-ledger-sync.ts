@@ -98,8 +98,18 @@ const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] =
   const { jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies } = job;
   const { failurePolicy, inputSignature, held, order, updatedAt = now, record } = job;
   return {
-    ...{ jobId, runId, nodeId, status, jobType, expectedGenerationCount, dependencies },
-    ...{ failurePolicy, inputSignature, held, order, updatedAt },
+    jobId,
+    runId,
+    nodeId,
+    status,
+    jobType,
+    expectedGenerationCount,
+    dependencies,
+    failurePolicy,
+    inputSignature,
+    held,
+    order,
+    updatedAt,
     // Nothing went wrong with the node itself: only the queue knows what it lacked.
     ...(status === 'blocked' && { errorMessage: record?.reason }),
   };

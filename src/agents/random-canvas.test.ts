@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { createRandom, type Random } from '../../tests/random.ts';
-import { expectSound } from '../../tests/sound-canvas.ts';
-import { connectNodes } from '../document/connecting.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { expectSound } from '../../tests/kit/sound-canvas.ts';
+import { connectNodes } from '../document/changes/connecting.ts';
 import { openWithAgent } from './testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };

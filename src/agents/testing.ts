@@ -8,7 +8,8 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
   const { canvas, queue } = open;
   let isWriting = false;
   const tools = createAgentCanvasTools({
-    ...{ canvas, queue },
+    canvas,
+    queue,
     getCapabilities: () => CAPABILITIES,
     getReferenceAssets: () => [],
     isWritingOnCard: () => isWriting,
@@ -27,7 +28,11 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
   const again = (toolName: string, input: unknown, origin = here()) =>
     tools.executeToolCall({ toolCallId: `call-${calls}`, toolName, input }, origin);
   return {
-    ...{ ...open, tools, here, call, again },
+    ...open,
+    tools,
+    here,
+    call,
+    again,
     write(isAtIt: boolean) {
       isWriting = isAtIt;
     },

@@ -20,7 +20,10 @@ export function toolCallToOperation(toolName: string, input: unknown) {
       const { mode, autoStart, failurePolicy } = queue;
       const named = parseStringList(nodeIds).map((nodeId) => ({ nodeId }));
       return {
-        ...{ type, mode, autoStart, failurePolicy },
+        type,
+        mode,
+        autoStart,
+        failurePolicy,
         targets: Array.isArray(targets) ? targets : named,
       };
     }

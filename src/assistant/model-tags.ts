@@ -12,7 +12,12 @@ const tagsOf = (active: ReadonlySet<string>): ModelTagEntry[] =>
   all
     .filter(({ id }) => active.has(id))
     .map(({ id, name, provider, kind, aliases, recommended }) => ({
-      ...{ id, name, provider, kind, aliases, recommended },
+      id,
+      name,
+      provider,
+      kind,
+      aliases,
+      recommended,
       providerValid: true,
     }));
 

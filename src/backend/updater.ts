@@ -6,7 +6,8 @@ import { callShell } from './shell.ts';
 /** As the shell last told it. In a browser the page is always the newest. */
 export const useUpdater = create<UpdateState>(() => ({
   ...createInitialUpdateState(window.morlavex ? 'unknown' : 'development'),
-  ...{ status: 'disabled', message: 'Auto-update unavailable' },
+  status: 'disabled',
+  message: 'Auto-update unavailable',
 }));
 
 async function ask(name: 'updater-state' | 'check-for-updates', fallback: string) {

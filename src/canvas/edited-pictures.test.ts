@@ -2,19 +2,23 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createBlankNode } from '../document/node-factory.ts';
-import { getNodeWidth } from '../document/node-size.ts';
-import type { EditedPicture } from '../document/open-view.ts';
+import { getNodeWidth } from '../document/places/node-size.ts';
 import { canvas } from '../document/store.ts';
 import { saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
 import { showNote } from '../ui/alerts.tsx';
+import type { EditedPicture } from '../ui/open-view.ts';
 import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
 
 vi.mock('../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
 vi.mock('./view/focus.ts', () => ({ revealNodes() {} }));
 vi.mock('../generation/uploaded-nodes.ts', () => ({
   saveImageDataUrlAsNode: vi.fn(async ({ dataUrl, prompt }) => ({
-    ...{ ...createBlankNode('Image', 0, 0), id: dataUrl, prompt },
-    ...{ resultUrl: `/${dataUrl}.png`, resultAspectRatio: '1/1', status: 'success' },
+    ...createBlankNode('Image', 0, 0),
+    id: dataUrl,
+    prompt,
+    resultUrl: `/${dataUrl}.png`,
+    resultAspectRatio: '1/1',
+    status: 'success',
   })),
 }));
 
@@ -37,7 +41,11 @@ test('each part that was cut out stands beside its source, in a row, and is sele
   const step = getNodeWidth(source) + 24;
   expect(added()).toMatchObject(
     [0, 1, 2].map((place) => ({
-      ...{ title: 'Shore', x: first + place * step, y: 50, parentIds: [id], isEditedAsset: true },
+      title: 'Shore',
+      x: first + place * step,
+      y: 50,
+      parentIds: [id],
+      isEditedAsset: true,
     })),
   );
   expect(new Set(added().map(({ calloutCode }) => calloutCode)).size).toBe(3);

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { createRandom, type Random } from '../../tests/random.ts';
-import { expectSound } from '../../tests/sound-canvas.ts';
-import { connectNodes, disconnectNodes } from '../document/connecting.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { expectSound } from '../../tests/kit/sound-canvas.ts';
+import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { centreNodesOn, remapPastedNodes } from '../document/pasted-nodes.ts';
+import { centreNodesOn, remapPastedNodes } from '../document/files/pasted-nodes.ts';
 import { canvas } from '../document/store.ts';
 import { duplicate, duplicateWithResults } from './actions/duplicate.ts';
 import { alignNodes, groupNodes, renameGroup, ungroupNodes } from './actions/group.ts';
@@ -42,7 +42,9 @@ function startingNodes(random: Random): WorkflowNode[] {
     return makeNode(`n${i}`, type, {
       ...place,
       ...several,
-      ...{ status: 'success', resultUrl: urls[0], prompt: `Picture ${i}` },
+      status: 'success',
+      resultUrl: urls[0],
+      prompt: `Picture ${i}`,
     });
   });
 }

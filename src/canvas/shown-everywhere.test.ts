@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ImageVariation, WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { createRandom } from '../../tests/random.ts';
-import { combineImagesIntoStack, getImageStackItems } from '../document/image-stacks.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom } from '../../tests/kit/random.ts';
 import { indexNodes } from '../document/node-index.ts';
 import {
   getMediaUrl,
   getShownSlot,
   shownPicture,
   withoutVariations,
-} from '../document/shown-picture.ts';
+} from '../document/results/shown-picture.ts';
+import { combineImagesIntoStack, getImageStackItems } from '../document/stacks/image-stacks.ts';
 import { getImageInputs } from '../generation/image-inputs.ts';
 import { getVideoInputs } from '../generation/video-inputs.ts';
 import { clipboardContentOf } from './clipboard/copy.ts';
@@ -20,7 +20,8 @@ afterAll(() => vi.unstubAllGlobals());
 
 const child = (type: 'Image' | 'Video') =>
   makeNode('child', type, {
-    ...{ imageModel: 'morlavex-nano-banana-2-lite', videoModel: 'veo-3.1' },
+    imageModel: 'morlavex-nano-banana-2-lite',
+    videoModel: 'veo-3.1',
     parentIds: ['node'],
   });
 
@@ -43,7 +44,10 @@ const done = (url: string) => ({ status: 'success', url }) as const;
 test('with the first of four pictures stopped, the second place holds what is shown there', () => {
   const results = ['/library/2.png', '/library/3.png', '/library/4.png'];
   const node = makeNode('node', 'Image', {
-    ...{ status: 'success', resultUrl: '/library/2.png', resultUrls: results, carouselIndex: 1 },
+    status: 'success',
+    resultUrl: '/library/2.png',
+    resultUrls: results,
+    carouselIndex: 1,
     imageVariations: [failed, ...results.map(done)],
     calloutCode: '1',
   });
@@ -71,7 +75,10 @@ test('whatever a picture node went through, what it shows is what everybody gets
 test('a clip shows the one that it gives to others, with the picture of its own end', () => {
   const clips = ['/library/1.mp4', '/library/2.mp4', '/library/3.mp4'];
   const node = makeNode('node', 'Video', {
-    ...{ status: 'success', resultUrl: '/library/2.mp4', resultUrls: clips, carouselIndex: 7 },
+    status: 'success',
+    resultUrl: '/library/2.mp4',
+    resultUrls: clips,
+    carouselIndex: 7,
     lastFrame: '/library/2.png',
   });
   expect(getShownSlot(node)).toMatchObject({ url: '/library/2.mp4', index: 1, count: 3 });

@@ -1,4 +1,4 @@
-import { findLostInputs } from '../document/lost-inputs.ts';
+import { findLostInputs } from '../document/inputs/lost-inputs.ts';
 import { useNode, useNodes } from '../document/store.ts';
 import { nameOf } from '../queue/queue-waits.ts';
 

@@ -1,7 +1,7 @@
 import { useRef } from 'react';
+import { getVideoSetup } from '../document/inputs/video-setup.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { useNodes } from '../document/store.ts';
-import { getVideoSetup } from '../document/video-setup.ts';
 import type { VideoSetup } from '../models/video-mode.ts';
 
 const NONE: VideoSetup = { mode: 'text-to-video', inputs: [] };

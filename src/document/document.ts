@@ -12,11 +12,11 @@ import {
   fillCalloutCodes,
   INITIAL_CALLOUTS,
   parseCalloutCode,
-} from './callouts.ts';
-import { arrangeNodes, dropSmallGroups } from './groups.ts';
-import { keepStackConnections } from './image-stacks.ts';
+} from './inputs/callouts.ts';
 import { indexNodes } from './node-index.ts';
-import { releaseMoments } from './video-moment.ts';
+import { arrangeNodes, dropSmallGroups } from './places/groups.ts';
+import { releaseMoments } from './results/video-moment.ts';
+import { keepStackConnections } from './stacks/image-stacks.ts';
 
 /** The open canvas as its project keeps it. Later nodes are drawn above earlier ones. */
 export interface CanvasDocument {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { parseAspectRatio } from '../models/aspect-ratio.ts';
-import { columnsFor } from './groups.ts';
 import { indexNodes } from './node-index.ts';
-import { getNodeBox, getNodeHeight, getNodeWidth } from './node-size.ts';
-import { applyWheelStep, constrainViewport, subtractOverlays } from './viewport.ts';
+import { columnsFor } from './places/groups.ts';
+import { getNodeBox, getNodeHeight, getNodeWidth } from './places/node-size.ts';
+import { applyWheelStep, constrainViewport, subtractOverlays } from './places/viewport.ts';
 
 test.each([
   ['16:9', 16 / 9],

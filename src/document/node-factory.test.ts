@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { createConnectedNode, createNodeAt } from './node-factory.ts';
 
 const viewport = { x: 100, y: 50, zoom: 0.5 };

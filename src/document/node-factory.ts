@@ -7,8 +7,8 @@ import { parseAspectRatio } from '../models/aspect-ratio.ts';
 import { getLastModelForType } from '../models/model-memory.ts';
 import { getModelDefaultSettings } from '../models/model-settings.ts';
 import { createNodeId } from './node-id.ts';
-import { getNodeHeight, getNodeWidth, NODE_GAP } from './node-size.ts';
-import { type ScreenPoint, toCanvas } from './points.ts';
+import { getNodeHeight, getNodeWidth, NODE_GAP } from './places/node-size.ts';
+import { type ScreenPoint, toCanvas } from './places/points.ts';
 
 /** The fields that a new node of the type starts with. */
 export function getDefaultNodeFields(type: NodeType): NodePatch {

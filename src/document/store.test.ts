@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { createCanvas } from './store.ts';
 
 const node = (id: string, fields: Partial<WorkflowNode> = {}) => makeNode(id, 'Image', fields);

@@ -14,7 +14,10 @@ const root = createRoot(document.getElementById('root') as HTMLElement);
 const closeEditor = () => root.render(null);
 
 Object.assign(window, {
-  ...{ createEditSnapshot, doodlesOf, renderEditedCrop, renderFilterThumbnails },
+  createEditSnapshot,
+  doodlesOf,
+  renderEditedCrop,
+  renderFilterThumbnails,
   openEditor(imageUrl: string) {
     const editor = createEditor(imageUrl, openConfirmation);
     root.render(

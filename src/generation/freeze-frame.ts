@@ -1,8 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
-import { freshMediaUrl } from '../document/media-key.ts';
-import { stateWithoutRun } from '../document/state-without-run.ts';
-import { getMomentSource, showsVideoFrame } from '../document/video-moment.ts';
+import { freshMediaUrl } from '../document/results/media-key.ts';
+import { stateWithoutRun } from '../document/results/state-without-run.ts';
+import { getMomentSource, showsVideoFrame } from '../document/results/video-moment.ts';
 import type { Maker } from './runner.ts';
 
 export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) => {

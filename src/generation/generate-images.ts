@@ -7,10 +7,14 @@ import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import type { ImageVariation, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { type NodeUpdate, patchOf } from '../document/document.ts';
-import { addImageResults, imageSettingsOf, resultUrlsOf } from '../document/image-results.ts';
-import { freshMediaUrl } from '../document/media-key.ts';
-import { addGenerations } from '../document/result-generations.ts';
-import { withoutVariations } from '../document/shown-picture.ts';
+import {
+  addImageResults,
+  imageSettingsOf,
+  resultUrlsOf,
+} from '../document/results/image-results.ts';
+import { freshMediaUrl } from '../document/results/media-key.ts';
+import { addGenerations } from '../document/results/result-generations.ts';
+import { withoutVariations } from '../document/results/shown-picture.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
 import { describeFailure } from './node-failure.ts';

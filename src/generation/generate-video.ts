@@ -6,11 +6,11 @@ import {
 } from '../../shared/morlavex-managed-models.ts';
 import { findVideoModel } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { slashRatio } from '../document/image-results.ts';
-import { describeSource } from '../document/input-sources.ts';
-import { freshMediaUrl } from '../document/media-key.ts';
-import { addGenerations } from '../document/result-generations.ts';
-import { addVideoResults, videoSettingsOf } from '../document/video-results.ts';
+import { describeSource } from '../document/inputs/input-sources.ts';
+import { slashRatio } from '../document/results/image-results.ts';
+import { freshMediaUrl } from '../document/results/media-key.ts';
+import { addGenerations } from '../document/results/result-generations.ts';
+import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { getNodeModelId, getRequestedModelId } from '../models/model-settings.ts';
 import { waitFor } from './requests.ts';
 import type { Maker, Run } from './runner.ts';
@@ -30,7 +30,11 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   run.change({ generationCancelable: false });
   const answer = await generateVideo(
     withoutAbsent({
-      ...{ workflowId, runId, jobId, nodeId: node.id, prompt: run.prompt },
+      workflowId,
+      runId,
+      jobId,
+      nodeId: node.id,
+      prompt: run.prompt,
       ...media,
       aspectRatio: extendsNatively ? undefined : aspectRatio,
       resolution: node.resolution,

@@ -19,7 +19,9 @@ test.each([
     what: 'a provider that is not connected',
     given: {
       message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
-      ...{ providerId: 'openai', statusCode: 500, code: 'CREDENTIAL_MISSING' },
+      providerId: 'openai',
+      statusCode: 500,
+      code: 'CREDENTIAL_MISSING',
     },
     shown: {
       message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
@@ -31,7 +33,10 @@ test.each([
     what: 'a full disk, of which no provider knows',
     given: {
       message: 'The disk is full. Nothing was ordered.',
-      ...{ providerId: 'fal', modelName: 'Lite', statusCode: 507, code: 'ENOSPC' },
+      providerId: 'fal',
+      modelName: 'Lite',
+      statusCode: 507,
+      code: 'ENOSPC',
     },
     shown: {
       message: 'The disk is full. Nothing was ordered.',
@@ -43,7 +48,10 @@ test.each([
     what: 'a prompt that a provider holds back, without a code of its own',
     given: {
       message: 'Kie failed: The prompt was flagged.',
-      ...{ providerId: 'kie', modelName: 'Seedance 2.5', statusCode: 500, code: 'INTERNAL_ERROR' },
+      providerId: 'kie',
+      modelName: 'Seedance 2.5',
+      statusCode: 500,
+      code: 'INTERNAL_ERROR',
     },
     shown: { message: 'Kie failed: The prompt was flagged.', detail: 'Kie · Seedance 2.5' },
   },
@@ -76,7 +84,9 @@ test.each([
   {
     what: 'an account without credit, which no waiting helps',
     given: {
-      ...{ message: 'Too many requests', providerId: 'openai', statusCode: 429 },
+      message: 'Too many requests',
+      providerId: 'openai',
+      statusCode: 429,
       providerError: { message: 'You exceeded your current quota. Check your billing details.' },
     },
     shown: { message: 'You exceeded your current quota. Check your billing details.' },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { getNodeFeed } from '../document/mend-nodes.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { getNodeFeed } from '../document/changes/mend-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { getVideoInputs } from './video-inputs.ts';

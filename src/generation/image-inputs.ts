@@ -1,7 +1,7 @@
 import { getImageInputLimit } from '../../shared/providers.ts';
 import type { GenerationInput, WorkflowNode } from '../../shared/workflow-node.ts';
-import { getConnectedInputs } from '../document/connected-inputs.ts';
-import { getParentInputSource } from '../document/input-sources.ts';
+import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
+import { getParentInputSource } from '../document/inputs/input-sources.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { getNodeModelId } from '../models/model-settings.ts';
 

@@ -1,9 +1,9 @@
 import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
 import { findImageModel } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { getConnectedInputs } from '../document/connected-inputs.ts';
+import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { shownGeneration } from '../document/result-generations.ts';
+import { shownGeneration } from '../document/results/result-generations.ts';
 import { getModelExtraCapabilities } from '../models/model-capabilities.ts';
 import { getRequestedModelId } from '../models/model-settings.ts';
 

@@ -1,7 +1,7 @@
 import { clampIndex } from '../../shared/clamp.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
-import { resultUrlsOf } from '../document/image-results.ts';
-import { shownResultIndex } from '../document/shown-picture.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
+import { shownResultIndex } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
 import { nearestAspectLabel } from '../models/aspect-ratio.ts';
 import { measureVideo } from './video-frames.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { recoverGeneration } from './recovered-result.ts';
 
 const at = (minute: number) => new Date(Date.UTC(2030, 0, 1, 12, minute)).toISOString();

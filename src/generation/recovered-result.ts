@@ -5,13 +5,17 @@ import {
   startOf,
 } from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
-import { addImageResults, imageSettingsOf, resultUrlsOf } from '../document/image-results.ts';
-import { dedupeMediaUrls, freshMediaUrl, mediaUrlKey } from '../document/media-key.ts';
-import { addGenerations } from '../document/result-generations.ts';
-import { withoutVariations } from '../document/shown-picture.ts';
-import { stateWithoutRun } from '../document/state-without-run.ts';
-import { trimKindOf } from '../document/trim-source.ts';
-import { addVideoResults, videoSettingsOf } from '../document/video-results.ts';
+import { trimKindOf } from '../document/inputs/trim-source.ts';
+import {
+  addImageResults,
+  imageSettingsOf,
+  resultUrlsOf,
+} from '../document/results/image-results.ts';
+import { dedupeMediaUrls, freshMediaUrl, mediaUrlKey } from '../document/results/media-key.ts';
+import { addGenerations } from '../document/results/result-generations.ts';
+import { withoutVariations } from '../document/results/shown-picture.ts';
+import { stateWithoutRun } from '../document/results/state-without-run.ts';
+import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { describeLosses } from './generate-images.ts';
 import { describeFailure } from './node-failure.ts';
 
@@ -54,7 +58,9 @@ export function recoverGeneration(
       return isLoading
         ? undefined
         : {
-            ...{ status: 'loading', generationCancelable: false, generationJobId: awaitedJobId },
+            status: 'loading',
+            generationCancelable: false,
+            generationJobId: awaitedJobId,
             generationStartTime: startOf(answer) || node.generationStartTime,
           };
     case 'error':
@@ -93,7 +99,8 @@ function addRecovered(node: WorkflowNode, answer: GenerationStatus, since: numbe
   );
   return {
     ...stateWithoutRun(node),
-    ...{ status: 'success', generationErrorDetails: undefined },
+    status: 'success',
+    generationErrorDetails: undefined,
     ...(answer.missingResults && describeLosses({ errorMessage: answer.missingResults })),
     ...(found.length > 0 && {
       ...addResults(node, found.map(freshMediaUrl)),

@@ -132,7 +132,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
       if (!answer || answer.status === 'none') return false;
       changeNode(nodeId, {
-        ...{ status: 'loading', generationJobId: jobId },
+        status: 'loading',
+        generationJobId: jobId,
         generationStartTime: startOf(answer) || Date.now(),
       });
       return true;

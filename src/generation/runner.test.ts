@@ -3,15 +3,15 @@ import { Failure } from '../../shared/failure.ts';
 import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { connectNodes } from '../document/connecting.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { connectNodes } from '../document/changes/connecting.ts';
+import { combineNodes, splitNode } from '../document/changes/stack-changes.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { switchImageStackIndex } from '../document/image-stacks.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/shown-picture.ts';
-import { combineNodes, splitNode } from '../document/stack-changes.ts';
+import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { showVideoResult } from '../document/results/video-results.ts';
+import { switchImageStackIndex } from '../document/stacks/image-stacks.ts';
 import { createCanvas } from '../document/store.ts';
-import { showVideoResult } from '../document/video-results.ts';
 import { describeReplacement, useReplacedModels } from '../models/replaced-models.ts';
 import { buildImageRequest } from './image-request.ts';
 import { createNodeChanges } from './node-changes.ts';
@@ -135,8 +135,12 @@ test('a style is made anew from the picture it shows, and puts the new one in it
   const light = makeNode('light', 'Image', { status: 'success', resultUrl: '/light.png' });
   const { press, answer, requests, node } = openWindow(
     {
-      ...{ type: 'Style', status: 'success', imageModel: TOGETHER, parentIds: ['light'] },
-      ...{ resultUrls: ['/ink.png', '/wash.png', '/line.png'], carouselIndex: 1 },
+      type: 'Style',
+      status: 'success',
+      imageModel: TOGETHER,
+      parentIds: ['light'],
+      resultUrls: ['/ink.png', '/wash.png', '/line.png'],
+      carouselIndex: 1,
     },
     [light],
   );
@@ -265,9 +269,7 @@ test('a picture that is there shows while another variation still waits at the s
 });
 
 test('a variation whose answer was lost is waited for, and joins the other one', async () => {
-  const { press, answer, node, backendSays } = openWindow({
-    ...{ imageModel: APART, variationCount: 2 },
-  });
+  const { press, answer, node, backendSays } = openWindow({ imageModel: APART, variationCount: 2 });
   await press();
   await answer(0, new Failure('Morlavex was interrupted.', { code: 'INTERRUPTED' }));
   await answer(1, { resultUrl: '/2.png' });
@@ -284,13 +286,15 @@ test('an order that never got through says so', async () => {
   await answer(0, new Failure('Morlavex was interrupted.', { code: 'INTERRUPTED' }));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(node()).toMatchObject({
-    ...{ status: 'error', errorMessage: expect.stringContaining('nothing was charged') },
+    status: 'error',
+    errorMessage: expect.stringContaining('nothing was charged'),
   });
 });
 
 test('a stopped variation stays stopped, and the other one is kept', async () => {
   const { press, answer, runner, node, requests, cancelGeneration } = openWindow({
-    ...{ imageModel: APART, variationCount: 2 },
+    imageModel: APART,
+    variationCount: 2,
   });
   await press();
   runner.cancel('a', 0);
@@ -323,7 +327,9 @@ test.each([[], ['/old.png']])(
   async (...old) => {
     const earlier = old.length > 0 ? ({ status: 'success', resultUrl: old[0] } as const) : {};
     const { press, answer, runner, node, onResults } = openWindow({
-      ...{ imageModel: APART, variationCount: 4, ...earlier },
+      imageModel: APART,
+      variationCount: 4,
+      ...earlier,
     });
     await press();
     await answer(2, { resultUrl: '/3.png' });
@@ -338,7 +344,8 @@ test.each([[], ['/old.png']])(
 
 test('once the last variation is stopped, the node can be made again', async () => {
   const { press, answer, runner, node, requests } = openWindow({
-    ...{ imageModel: APART, variationCount: 2 },
+    imageModel: APART,
+    variationCount: 2,
   });
   await press();
   await answer(0, { resultUrl: '/1.png' });
@@ -407,7 +414,9 @@ test.each([
   { what: 'two pictures', fields: { imageModel: APART, variationCount: 2 }, isBack: false },
 ] as const)('an order that ends with its node leaves no failure: $what', async (order) => {
   const { press, answer, remove, canvas, requests, node, cancelGeneration } = openWindow({
-    ...{ status: 'success', resultUrl: '/old.png', ...order.fields },
+    status: 'success',
+    resultUrl: '/old.png',
+    ...order.fields,
   });
   await press();
   const jobId = node()?.generationJobId;
@@ -464,8 +473,11 @@ test('of several pictures, a service goes on from the one that is shown', async 
 
 const PICTURES = ['/1.png', '/2.png', '/3.png', '/4.png'];
 const FOUR: Partial<WorkflowNode> = {
-  ...{ status: 'success', calloutCode: '1', carouselIndex: 0 },
-  ...{ resultUrl: '/1.png', resultUrls: PICTURES },
+  status: 'success',
+  calloutCode: '1',
+  carouselIndex: 0,
+  resultUrl: '/1.png',
+  resultUrls: PICTURES,
 };
 
 test.each([TOGETHER, APART])(
@@ -517,7 +529,8 @@ test('a run of a canvas that was left writes nothing into the one that is open',
 test('an image of a moment of a video is taken from it, without a prompt and without paying', async () => {
   const video = makeNode('v', 'Video', { resultUrl: '/clip.mp4' });
   const frame = {
-    ...{ selectedVideoFrameTime: 2.5, selectedVideoFrameSourceNodeId: 'v' },
+    selectedVideoFrameTime: 2.5,
+    selectedVideoFrameSourceNodeId: 'v',
     selectedVideoFrameUrl: '/earlier-clip.png',
   };
   const { press, requests, node } = openWindow({ prompt: '', parentIds: ['v'], ...frame }, [video]);
@@ -530,8 +543,10 @@ test('an image of a moment of a video is taken from it, without a prompt and wit
 });
 
 const VIDEO = {
-  ...{ videoModel: 'morlavex-gemini-omni-1.1', resolution: '720p' },
-  ...{ videoDuration: 4, aspectRatio: '9:16' },
+  videoModel: 'morlavex-gemini-omni-1.1',
+  resolution: '720p',
+  videoDuration: 4,
+  aspectRatio: '9:16',
 };
 
 test('a clip starts and ends with its two pictures, and comes after the earlier one', async () => {
@@ -548,20 +563,24 @@ test('a clip starts and ends with its two pictures, and comes after the earlier 
   await press();
   expect(requests).toEqual([
     {
-      ...{
-        nodeId: 'a',
-        workflowId: 'project',
-        jobId: expect.any(String),
-        prompt: 'a fox',
-        videoMode: 'frame-to-frame',
-      },
-      ...{ imageBase64: '/q.png', lastFrameBase64: '/p.png' },
-      ...{ videoModel: VIDEO.videoModel, resolution: '720p', duration: 4, aspectRatio: '9:16' },
+      nodeId: 'a',
+      workflowId: 'project',
+      jobId: expect.any(String),
+      prompt: 'a fox',
+      videoMode: 'frame-to-frame',
+      imageBase64: '/q.png',
+      lastFrameBase64: '/p.png',
+      videoModel: VIDEO.videoModel,
+      resolution: '720p',
+      duration: 4,
+      aspectRatio: '9:16',
     },
   ]);
   await answer(0, { resultUrl: '/new.mp4' });
   expect(node()).toMatchObject({
-    ...{ status: 'success', carouselIndex: 1, resultAspectRatio: '9/16' },
+    status: 'success',
+    carouselIndex: 1,
+    resultAspectRatio: '9/16',
     lastVideoGenerationSettings: { prompt: 'a fox', videoDuration: 4, frameInputs },
     generationInputs: [
       { parentNodeId: 'q', role: 'start-frame' },
@@ -587,8 +606,11 @@ test('a clip that its model cannot extend goes on from the last frame, in the sa
   const clip = makeNode('v', 'Video', { resultUrl: '/v.mp4', resultAspectRatio: '1080/1920' });
   const { press, requests } = openWindow(
     {
-      ...{ type: 'Video', ...VIDEO, videoModel: 'morlavex-gemini-omni' },
-      ...{ aspectRatio: '16:9', parentIds: ['v'] },
+      type: 'Video',
+      ...VIDEO,
+      videoModel: 'morlavex-gemini-omni',
+      aspectRatio: '16:9',
+      parentIds: ['v'],
     },
     [clip],
   );
@@ -601,8 +623,11 @@ test('a clip that its model cannot extend goes on from the last frame, in the sa
 
 test('a clip that a later session finds is shown, and gives its own picture to others', async () => {
   const { press, answer, node, backendSays } = openWindow({
-    ...{ type: 'Video', ...VIDEO, status: 'success' },
-    ...{ resultUrl: '/old.mp4', lastFrame: '/old.png' },
+    type: 'Video',
+    ...VIDEO,
+    status: 'success',
+    resultUrl: '/old.mp4',
+    lastFrame: '/old.png',
   });
   await press();
   await answer(0, { status: 'pending' });

@@ -13,15 +13,15 @@ import type {
   NodeType,
   WorkflowNode,
 } from '../../shared/workflow-node.ts';
+import { mendNodes } from '../document/changes/mend-nodes.ts';
 import { type NodeUpdate, patchOf } from '../document/document.ts';
-import { resultUrlsOf } from '../document/image-results.ts';
-import { mendNodes } from '../document/mend-nodes.ts';
+import { assemblePrompt } from '../document/inputs/prompt.ts';
+import { trimKindOf } from '../document/inputs/trim-source.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
-import { assemblePrompt } from '../document/prompt.ts';
-import { restingStatus, stateWithoutRun } from '../document/state-without-run.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
+import { restingStatus, stateWithoutRun } from '../document/results/state-without-run.ts';
+import { showsVideoFrame } from '../document/results/video-moment.ts';
 import type { Canvas } from '../document/store.ts';
-import { trimKindOf } from '../document/trim-source.ts';
-import { showsVideoFrame } from '../document/video-moment.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { takeVideoFrame } from './freeze-frame.ts';
 import { generateImages } from './generate-images.ts';
@@ -87,9 +87,11 @@ export type Maker = (
 
 /** How each type of node is generated. */
 const makers: Partial<Record<NodeType, Maker>> = {
-  ...{ Image: generateImages, Style: generateImages },
+  Image: generateImages,
+  Style: generateImages,
   Video: generateVideo,
-  ...{ 'Video Trim': trimMedia, 'Audio Trim': trimMedia },
+  'Video Trim': trimMedia,
+  'Audio Trim': trimMedia,
 };
 
 const findMaker = (node: WorkflowNode) =>

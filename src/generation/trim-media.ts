@@ -1,8 +1,8 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { toLibraryUrl } from '../../shared/library-url.ts';
-import { freshMediaUrl } from '../document/media-key.ts';
-import { stateWithoutRun } from '../document/state-without-run.ts';
-import { getTrimSource, trimKindOf } from '../document/trim-source.ts';
+import { getTrimSource, trimKindOf } from '../document/inputs/trim-source.ts';
+import { freshMediaUrl } from '../document/results/media-key.ts';
+import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import type { Maker } from './runner.ts';
 
 /** Cuts the range that the node names out of the clip or the sound that feeds it. */
@@ -39,7 +39,9 @@ export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio 
           providerGeneration: undefined,
           generationInputs: [
             {
-              ...{ parentNodeId, parentNodeType, sourceUrl },
+              parentNodeId,
+              parentNodeType,
+              sourceUrl,
               role: kind === 'video' ? 'video-source' : 'reference-audio',
               sourceKind: kind === 'video' ? 'video-result' : 'result-url',
             },

@@ -3,7 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { blobOf } from '../backend/data-url.ts';
 import { uploadMedia } from '../backend/media.ts';
 import { createNodeId } from '../document/node-id.ts';
-import type { CanvasPoint } from '../document/points.ts';
+import type { CanvasPoint } from '../document/places/points.ts';
 import { nearestAspectLabel } from '../models/aspect-ratio.ts';
 import { measurePicture } from './measure-results.ts';
 import { measureVideo } from './video-frames.ts';
@@ -28,15 +28,28 @@ const makers: Record<MediaKind, (media: UploadedMedia) => Promise<WorkflowNode>>
   async video({ name, mimeType, ...media }) {
     const resultAspectRatio = await measureVideo(media.resultUrl);
     return {
-      ...{ ...common(), ...media, type: 'Video', prompt: name, title: name },
-      ...{ resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) },
-      ...{ resolution: 'Auto', uploadedAssetMimeType: mimeType },
+      ...common(),
+      ...media,
+      type: 'Video',
+      prompt: name,
+      title: name,
+      resultAspectRatio,
+      aspectRatio: nearestAspectLabel(resultAspectRatio),
+      resolution: 'Auto',
+      uploadedAssetMimeType: mimeType,
     };
   },
   audio: async ({ name, mimeType, ...media }) => ({
-    ...{ ...common(), ...media, type: 'Audio', prompt: name, title: name },
-    ...{ resultAspectRatio: '16/9', aspectRatio: '16:9', resolution: 'Auto' },
-    ...{ uploadedAssetMimeType: mimeType, audioViewMode: 'waveform' },
+    ...common(),
+    ...media,
+    type: 'Audio',
+    prompt: name,
+    title: name,
+    resultAspectRatio: '16/9',
+    aspectRatio: '16:9',
+    resolution: 'Auto',
+    uploadedAssetMimeType: mimeType,
+    audioViewMode: 'waveform',
   }),
 };
 
@@ -51,8 +64,15 @@ export async function createUploadedImageNode({
 }: CanvasPoint & { resultUrl: string; prompt: string }): Promise<WorkflowNode> {
   const resultAspectRatio = await measurePicture(resultUrl);
   return {
-    ...{ ...common(), type: 'Image', x, y, prompt, resultUrl, resultAspectRatio },
-    ...{ aspectRatio: nearestAspectLabel(resultAspectRatio), resolution: 'Auto' },
+    ...common(),
+    type: 'Image',
+    x,
+    y,
+    prompt,
+    resultUrl,
+    resultAspectRatio,
+    aspectRatio: nearestAspectLabel(resultAspectRatio),
+    resolution: 'Auto',
   };
 }
 

@@ -14,16 +14,16 @@ import {
   type VideoMode,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
-import { getConnectedInputs } from '../document/connected-inputs.ts';
+import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import {
   describeSource,
   getParentInputSource,
   getVideoResultSource,
   type InputSource,
-} from '../document/input-sources.ts';
+} from '../document/inputs/input-sources.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { shownGeneration } from '../document/result-generations.ts';
-import { getResultAspectRatio, shownPicture } from '../document/shown-picture.ts';
+import { shownGeneration } from '../document/results/result-generations.ts';
+import { getResultAspectRatio, shownPicture } from '../document/results/shown-picture.ts';
 import { parseAspectRatio } from '../models/aspect-ratio.ts';
 import { getNodeModelId } from '../models/model-settings.ts';
 import {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createCanvas } from '../document/store.ts';
 import { createVideoStills } from './video-stills.ts';

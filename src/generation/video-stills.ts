@@ -1,9 +1,9 @@
 import { messageOf } from '../../shared/failure.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
-import { shownPicture } from '../document/shown-picture.ts';
+import { shownPicture } from '../document/results/shown-picture.ts';
+import { getMomentSource } from '../document/results/video-moment.ts';
 import type { Canvas } from '../document/store.ts';
-import { getMomentSource } from '../document/video-moment.ts';
 
 interface StillDependencies {
   canvas: Canvas;
@@ -124,8 +124,10 @@ function momentOf(image: WorkflowNode, nodes: NodeIndex): Wanted | undefined {
     videoUrl: clip.resultUrl,
     seconds: selectedVideoFrameTime ?? 0,
     where: {
-      ...{ selectedVideoFrameTime, selectedVideoFrameSourceNodeId },
-      ...{ selectedVideoFrameUrl: undefined, resultUrl: undefined },
+      selectedVideoFrameTime,
+      selectedVideoFrameSourceNodeId,
+      selectedVideoFrameUrl: undefined,
+      resultUrl: undefined,
     },
     use: ({ url, seconds }) => ({
       selectedVideoFrameUrl: url,

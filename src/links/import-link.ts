@@ -25,8 +25,10 @@ const running = new Map<string, LinkImport>();
 const ending = new Map<string, Promise<unknown>>();
 
 const AT_REST: NodePatch = {
-  ...{ status: 'idle', generationCancelable: undefined },
-  ...{ errorMessage: undefined, generationErrorDetails: undefined },
+  status: 'idle',
+  generationCancelable: undefined,
+  errorMessage: undefined,
+  generationErrorDetails: undefined,
 };
 const AT_WORK: NodePatch = { ...AT_REST, status: 'loading', generationCancelable: true };
 

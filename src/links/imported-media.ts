@@ -1,8 +1,8 @@
 import type { LinkImportResult } from '../../shared/link-downloads.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CanvasChange, CanvasDocument } from '../document/document.ts';
-import { moveAllClear } from '../document/free-place.ts';
-import { getNodeWidth } from '../document/node-size.ts';
+import { moveAllClear } from '../document/places/free-place.ts';
+import { getNodeWidth } from '../document/places/node-size.ts';
 import { measurePicture } from '../generation/measure-results.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 

@@ -33,14 +33,18 @@ export function buildLinkUrlPatch(node: Titled, text: string): NodePatch {
     prompt: url ?? '',
     linkUrl: url ?? '',
     title: handle || (isGiven ? node.title : 'Link'),
-    ...{ errorMessage: undefined, generationErrorDetails: undefined },
+    errorMessage: undefined,
+    generationErrorDetails: undefined,
     linkPreviewStatus: url ? 'loading' : 'idle',
     linkPreview:
       support.level === 'invalid'
         ? undefined
         : {
-            ...{ url: support.url, title: handle, siteName: handle || undefined },
-            ...{ support: support.level, supportReason: support.reason },
+            url: support.url,
+            title: handle,
+            siteName: handle || undefined,
+            support: support.level,
+            supportReason: support.reason,
           },
   };
 }
@@ -62,8 +66,12 @@ export const normalizeLinkPreview = (
   said: Partial<LinkPreview> | undefined,
   link = '',
 ): LinkPreview => ({
-  ...{ url: said?.url || link, title: said?.title ?? '', description: said?.description ?? '' },
-  ...{ siteName: said?.siteName ?? '', imageUrl: said?.imageUrl ?? null },
-  ...{ faviconUrl: said?.faviconUrl ?? '', support: said?.support },
+  url: said?.url || link,
+  title: said?.title ?? '',
+  description: said?.description ?? '',
+  siteName: said?.siteName ?? '',
+  imageUrl: said?.imageUrl ?? null,
+  faviconUrl: said?.faviconUrl ?? '',
+  support: said?.support,
   supportReason: said?.supportReason,
 });

@@ -35,8 +35,15 @@ beforeEach(() => {
 afterEach(() => vi.clearAllMocks());
 
 const result = (given: Partial<LinkImportResult>): LinkImportResult => ({
-  ...{ success: true, url: '/library/images/a.png', id: 'a', filename: 'a.png', title: 'Boats' },
-  ...{ mediaType: 'image', mimeType: 'image/png', sourceUrl: LINK, ...given },
+  success: true,
+  url: '/library/images/a.png',
+  id: 'a',
+  filename: 'a.png',
+  title: 'Boats',
+  mediaType: 'image',
+  mimeType: 'image/png',
+  sourceUrl: LINK,
+  ...given,
 });
 
 /** Downloads that end when the test says so. */
@@ -55,7 +62,9 @@ test.each<[string, Partial<LinkImportResult>, NodePatch & { type: string }, numb
     'a set of photos',
     { urls: ['/library/images/a.png', '/library/images/b.png'] },
     {
-      ...{ type: 'Image', carouselIndex: 0, resultUrl: '/library/images/a.png' },
+      type: 'Image',
+      carouselIndex: 0,
+      resultUrl: '/library/images/a.png',
       resultUrls: ['/library/images/a.png', '/library/images/b.png'],
     },
     1,
@@ -63,7 +72,9 @@ test.each<[string, Partial<LinkImportResult>, NodePatch & { type: string }, numb
   [
     'two clips',
     {
-      ...{ mediaType: 'video', mimeType: 'video/mp4', url: '/library/videos/a.mp4' },
+      mediaType: 'video',
+      mimeType: 'video/mp4',
+      url: '/library/videos/a.mp4',
       urls: ['/library/videos/a.mp4', '/library/videos/b.mp4'],
     },
     { type: 'Video', aspectRatio: '9:16', resultUrl: '/library/videos/a.mp4' },
@@ -80,7 +91,13 @@ test.each<[string, Partial<LinkImportResult>, NodePatch & { type: string }, numb
   expect(await handleLinkGenerate(link.id)).toBe(true);
   const { id, x, y, customWidth } = link;
   expect(nodes()[0]).toMatchObject({
-    ...{ id, x, y, customWidth, calloutCode: '7', title: 'Boats', status: 'success' },
+    id,
+    x,
+    y,
+    customWidth,
+    calloutCode: '7',
+    title: 'Boats',
+    status: 'success',
     ...expected,
   });
   expect(nodes()).toHaveLength(count);
@@ -117,7 +134,9 @@ test.each([
   vi.mocked(importLinkMedia).mockRejectedValue(new Failure(message));
   await handleLinkGenerate(link.id);
   expect(nodes()[0]).toMatchObject({
-    ...{ type: 'Link', status, errorMessage: status === 'error' ? message : undefined },
+    type: 'Link',
+    status,
+    errorMessage: status === 'error' ? message : undefined,
   });
 });
 

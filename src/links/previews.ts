@@ -24,7 +24,8 @@ export function loadLinkPreviews() {
     asked.delete(key);
     if (!patchFor) return;
     canvas.amend({
-      ...{ kind: 'patch', id },
+      kind: 'patch',
+      id,
       // It may have got another link meanwhile, whose own answer counts.
       patch: (current) => (isAwaiting(current, link) ? patchFor(current) : {}),
     });
@@ -48,7 +49,8 @@ async function ask(link: string): Promise<(node: WorkflowNode) => NodePatch> {
   try {
     const linkPreview = normalizeLinkPreview(await fetchLinkPreview(link), link);
     return (node) => ({
-      ...{ linkPreview, linkPreviewStatus: 'ready' },
+      linkPreview,
+      linkPreviewStatus: 'ready',
       ...(linkPreview.title && !hasOwnTitle(node) && { title: linkPreview.title }),
     });
   } catch (error) {

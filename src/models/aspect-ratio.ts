@@ -13,9 +13,7 @@ export function parseAspectRatio(text: string | undefined) {
 
 export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
 
-const LABELS = [
-  ...['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '5:4', '4:5', '21:9'],
-] as const;
+const LABELS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '5:4', '4:5', '21:9'] as const;
 
 /** What people call the shape of a picture. */
 export function nearestAspectLabel(ratio: string | undefined) {

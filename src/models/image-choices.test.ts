@@ -78,7 +78,9 @@ test('a style is square and of moderate size', () => {
   const wide = { aspectRatio: '16:9', resolution: '4K', variationCount: 4 };
   const choices = getStyleChoices('gemini-pro', 1, all);
   expect(repairImageSettings(wide, choices, 16 / 9)).toEqual({
-    ...{ aspectRatio: '1:1', resolution: '1K', variationCount: 1 },
+    aspectRatio: '1:1',
+    resolution: '1K',
+    variationCount: 1,
   });
 });
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { resolveActiveModelIds } from './active-models.ts';
 import { getModelExtraCapabilities, isModelWebSearchAvailable } from './model-capabilities.ts';
 import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts';

@@ -21,8 +21,13 @@ const feed = (types: readonly NodeType[], fields: Partial<NodeFeed> = {}): NodeF
 const namesOf = ({ id, aliases = [] }: { id: string; aliases?: string[] }) => [id, ...aliases];
 
 const FEEDS: NodeType[][] = [
-  ...[[], ['Image'], ['Image', 'Image'], ['Image', 'Image', 'Image']],
-  ...[['Video'], ['Video', 'Image'], ['Image', 'Audio']],
+  [],
+  ['Image'],
+  ['Image', 'Image'],
+  ['Image', 'Image', 'Image'],
+  ['Video'],
+  ['Video', 'Image'],
+  ['Image', 'Audio'],
 ] as NodeType[][];
 
 test('whatever is put right once can run, with every model and every kind of input', () => {

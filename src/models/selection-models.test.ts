@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../../shared/providers.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import {
   buildSelectionModelPatch,
   getCommonSelectionModel,

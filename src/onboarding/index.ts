@@ -42,7 +42,10 @@ export function trackTutorialStep(action: TutorialEvent, place: TutorialPlace | 
   const index = steps.findIndex(({ id }) => id === place);
   const step = steps[index];
   const properties = {
-    ...{ tutorial: tutorialId, version, action, step: place },
+    tutorial: tutorialId,
+    version,
+    action,
+    step: place,
     step_title: step?.title ?? PLACES[place] ?? '',
     ...(step && { step_index: index + 1, required: step.required }),
     ...(place === 'welcome' && { step_index: 0 }),

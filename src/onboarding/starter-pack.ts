@@ -34,16 +34,31 @@ async function describeStarterPack() {
   const pictureUrl = await keepSample(assets.image, 'images', prompt);
   const common = { aspectRatio: '16:9', resolution: '1280x720', groupId: GROUP.id };
   const picture = {
-    ...{ id: IMAGE_ID, type: 'Image', title: 'Chrome hummingbird', x: 0, y: 0 },
-    ...{ status: 'success', prompt, resultUrl: pictureUrl, resultUrls: [pictureUrl] },
-    ...{ model: 'Banana Pro', imageModel: 'gemini-pro', parentIds: [] },
+    id: IMAGE_ID,
+    type: 'Image',
+    title: 'Chrome hummingbird',
+    x: 0,
+    y: 0,
+    status: 'success',
+    prompt,
+    resultUrl: pictureUrl,
+    resultUrls: [pictureUrl],
+    model: 'Banana Pro',
+    imageModel: 'gemini-pro',
+    parentIds: [],
     ...common,
   };
   const clips = SHOTS.map((shot, index) => ({
-    ...{ ...shot, type: 'Video', x: 440, y: (index - 1) * 320 },
-    ...{ status: 'idle', videoDuration: 5, parentIds: [IMAGE_ID] },
+    ...shot,
+    type: 'Video',
+    x: 440,
+    y: (index - 1) * 320,
+    status: 'idle',
+    videoDuration: 5,
+    parentIds: [IMAGE_ID],
     // The model that everybody has, and knows from the lesson.
-    ...{ model: 'Kling', videoModel: MORLAVEX_VIDEO_OMNI_MODEL.id },
+    model: 'Kling',
+    videoModel: MORLAVEX_VIDEO_OMNI_MODEL.id,
     ...common,
   }));
   const nodes = [picture, ...clips];

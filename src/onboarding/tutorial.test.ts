@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { createCanvas } from '../document/store.ts';
 import { createProject } from '../workflow/project.ts';
 import { createLibrary } from '../workflow/testing.ts';
@@ -249,7 +249,8 @@ test('each step is told once, and what did not arrive comes again', async () => 
     expect(sent()).toEqual(['started']);
     await vi.advanceTimersByTimeAsync(1);
     expect(sent()).toEqual([
-      ...['started', 'started'],
+      'started',
+      'started',
       ...Array(10).fill('step_completed'),
       'completed',
     ]);

@@ -113,7 +113,9 @@ test('the backend knows which providers there are, but not what was done since i
   await synchroniseProviders();
   const states = Object.entries(useProviderStatuses.getState());
   expect(states.map(([id, { status }]) => `${id} ${status}`)).toEqual([
-    ...['google valid', 'openai idle', 'fal valid'],
+    'google valid',
+    'openai idle',
+    'fal valid',
   ]);
   answers['key-status'] = new Failure('The backend does not answer');
   await synchroniseProviders();

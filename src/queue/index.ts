@@ -10,8 +10,8 @@ import {
 } from '../backend/generation.ts';
 import { keptQueues } from '../backend/kept-queues.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
-import { findNodeOrStack } from '../document/combined-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { canvas, useNodes } from '../document/store.ts';
 import { keepLiveStatuses, setLiveStatus } from '../generation/live-status.ts';
 import { createResultMeasurement, createVideoMeasurement } from '../generation/measure-results.ts';
@@ -68,7 +68,9 @@ const runner = createGenerationRunner({
   generateImage,
   generateVideo,
   cancelGeneration: cancelOrder,
-  ...{ freezeFrame, trimVideo, trimAudio },
+  freezeFrame,
+  trimVideo,
+  trimAudio,
   takeLastFrame: stills.takeLastFrame,
 });
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { hasOutlivedFailure } from './outlived-failure.ts';
 import { openWindow } from './testing.ts';

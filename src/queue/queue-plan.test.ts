@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { createBlankNode } from '../document/node-factory.ts';
 import { EMPTY_QUEUE, type QueueJob, type QueueState } from './queue-job.ts';
 import { buildQueuePlan, planRequest, type QueueRequest, signInputs } from './queue-plan.ts';
@@ -141,8 +141,12 @@ test.each<{
 ])('a request for $what', ({ queue = EMPTY_QUEUE, request, answer }) => {
   vi.spyOn(console, 'error').mockReturnValue();
   const nodes = [
-    ...[image('a'), image('b'), makeNode('text', 'Text'), image('loading', { status: 'loading' })],
-    ...[image('loop-a', { parentIds: ['loop-b'] }), image('loop-b', { parentIds: ['loop-a'] })],
+    image('a'),
+    image('b'),
+    makeNode('text', 'Text'),
+    image('loading', { status: 'loading' }),
+    image('loop-a', { parentIds: ['loop-b'] }),
+    image('loop-b', { parentIds: ['loop-a'] }),
   ];
   const planned = planRequest(queue, nodes, request);
   expect(planned.answer).toMatchObject(answer);

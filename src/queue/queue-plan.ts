@@ -1,7 +1,7 @@
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
 import { canGenerateNode, canRunNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { trimKindOf } from '../document/inputs/trim-source.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
-import { trimKindOf } from '../document/trim-source.ts';
 import { hasOutput, passesInputOn } from './node-readiness.ts';
 import {
   type FailurePolicy,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
-import { createRandom } from '../../tests/random.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom } from '../../tests/kit/random.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { getRunStatus, isLive } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';

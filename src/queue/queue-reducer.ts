@@ -1,6 +1,6 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { findNodeOrStack } from '../document/combined-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { explainFailure } from '../generation/node-failure.ts';
 import { settle } from './node-readiness.ts';
 import {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { combineNodes, splitNode } from '../document/changes/stack-changes.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { combineNodes, splitNode } from '../document/stack-changes.ts';
 import { blockGeneration } from './generation-gate.ts';
 import { isExecuting } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';
@@ -65,10 +65,7 @@ test('independent jobs wait for a failed node until it is made after all, or the
   await provider.finish(`${again.runId}:a`);
   expect(states()).toContain('b running');
   queue.cancelQueue();
-  expect(states()).toEqual([
-    ...['a failed', 'other cancelled', 'b cancelled', 'c cancelled'],
-    'a done',
-  ]);
+  expect(states()).toEqual(['a failed', 'other cancelled', 'b cancelled', 'c cancelled', 'a done']);
 });
 
 test.each<{ what: string; parent: Partial<WorkflowNode>; starts: boolean }>([
@@ -104,7 +101,8 @@ test.each([
     press('child');
     await provider.finish(`${runId}:a`, outcome);
     expect(node('child')).toMatchObject({
-      ...{ status: 'error', errorMessage: 'This needs “A”, which failed.' },
+      status: 'error',
+      errorMessage: 'This needs “A”, which failed.',
       generationErrorDetails: { action: 'Try again makes that one first.' },
     });
   }
@@ -143,7 +141,8 @@ test('a node names the input that it waits for, and brings that on', async () =>
   queue.triggerQueue({ targetNodeId: 'b' });
   expect(waitOf(open, 'b')).toEqual({
     reason: 'Waits for “A”, which has no picture yet',
-    ...{ startNodeId: 'a', startLabel: 'Generate “A”' },
+    startNodeId: 'a',
+    startLabel: 'Generate “A”',
   });
   queue.triggerQueue({ targetNodeId: 'a', autoStart: false });
   expect(waitOf(open, 'a')).toMatchObject({ reason: 'Generate starts it', startNodeId: 'a' });
@@ -162,7 +161,8 @@ test('nobody waits for a failed input that nobody makes again; another try makes
   ]);
   queue.triggerQueue({ targetNodeId: 'b' });
   expect(node('b')).toMatchObject({
-    ...{ status: 'error', errorMessage: 'This needs “A”, which failed.' },
+    status: 'error',
+    errorMessage: 'This needs “A”, which failed.',
     // From here the card knows it after a restart, too.
     generationErrorDetails: { message: 'This needs “A”, which failed.' },
   });

@@ -1,9 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shared/failure.ts';
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { findNodeOrStack, idsWithin } from '../document/combined-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/shown-picture.ts';
+import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { findNodeOrStack, idsWithin } from '../document/stacks/combined-nodes.ts';
 import type { Canvas, CanvasState } from '../document/store.ts';
 import { isNodeGenerationBlocked } from './generation-gate.ts';
 import { settle } from './node-readiness.ts';

@@ -13,9 +13,17 @@ const node = (fields: object) =>
   }) as WorkflowNode;
 const entry = (fields: object) =>
   ({
-    ...{ id: 'e1', timestamp: '2026-12-30T10:00:00.000Z', operation: 'Generate image' },
-    ...{ method: 'POST', url: '/api/generate-image', status: null, ok: false, durationMs: 12 },
-    ...{ outcome: 'Failed', requestPayload: '{"prompt":"my secret film"}', ...fields },
+    id: 'e1',
+    timestamp: '2026-12-30T10:00:00.000Z',
+    operation: 'Generate image',
+    method: 'POST',
+    url: '/api/generate-image',
+    status: null,
+    ok: false,
+    durationMs: 12,
+    outcome: 'Failed',
+    requestPayload: '{"prompt":"my secret film"}',
+    ...fields,
   }) as ApiLogEntry;
 
 test('tells how a run went, and nothing of what was asked for', () => {
@@ -23,7 +31,10 @@ test('tells how a run went, and nothing of what was asked for', () => {
     logs: [entry({ providerId: 'pika', error: 'Refused: api_key=12345' })],
     nodes: [
       node({
-        ...{ status: 'error', imageModel: 'brush', videoModel: 'lens', variationCount: 2 },
+        status: 'error',
+        imageModel: 'brush',
+        videoModel: 'lens',
+        variationCount: 2,
         generationErrorDetails: { providerId: 'pika', modelId: 'brush-2', code: 'E1' },
         errorMessage: `data:${'x'.repeat(95)}`,
         parentIds: ['a', 'b'],
@@ -39,12 +50,16 @@ test('tells how a run went, and nothing of what was asked for', () => {
   const { copiedAt, nodes, runs, ...rest } = JSON.parse(text);
   expect(new Date(copiedAt).toISOString()).toBe(copiedAt);
   expect(rest).toEqual({
-    ...{ schemaVersion: 1, app: 'Morlavex', workflowId: 'film' },
+    schemaVersion: 1,
+    app: 'Morlavex',
+    workflowId: 'film',
     queue: [{ nodeId: 'n1', runId: 'r', jobId: 'j' }],
   });
   expect(nodes).toMatchObject([
     {
-      ...{ provider: 'pika', model: 'brush-2', errorCode: 'E1' },
+      provider: 'pika',
+      model: 'brush-2',
+      errorCode: 'E1',
       error: '[data URL omitted: 100 chars]',
       settings: { variations: 2 },
       inputs: { parents: 2, references: 0 },

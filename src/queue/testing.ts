@@ -92,7 +92,11 @@ export async function openWindow(
   await open(nodes, workflowId);
 
   return {
-    ...{ canvas, queue, provider, storage, open },
+    canvas,
+    queue,
+    provider,
+    storage,
+    open,
     jobs: () => queue.store.getState().jobs,
     /** Each job as "node status", in queue order. */
     states: () => queue.store.getState().jobs.map(({ nodeId, status }) => `${nodeId} ${status}`),

@@ -139,13 +139,17 @@ test('a remembered account opens the canvas offline, and is exchanged once the w
     },
   });
   expect(state()).toMatchObject({
-    ...{ phase: 'account_ready', isConfirmed: false, error: offline.message },
+    phase: 'account_ready',
+    isConfirmed: false,
+    error: offline.message,
   });
   expect(stored.has(VERIFIED_SESSION_KEY)).toBe(true);
 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(state()).toMatchObject({
-    ...{ isConfirmed: true, error: null, entitlement: { managedModels: ['nano'] } },
+    isConfirmed: true,
+    error: null,
+    entitlement: { managedModels: ['nano'] },
   });
   await vi.advanceTimersByTimeAsync(600_000);
   expect(cloud.exchangeFirebaseToken).toHaveBeenCalledTimes(2);

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { BlueprintDocument, BlueprintSummary } from '../../shared/library-documents.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts';
 import { callShell } from '../backend/shell.ts';
-import { describeBlueprint, readBlueprint } from '../document/blueprints.ts';
+import { describeBlueprint, readBlueprint } from '../document/files/blueprints.ts';
 
 /** One of the list; `isSaving` until the library has it. */
 export type ListedBlueprint = Pick<BlueprintSummary, 'id' | 'name' | 'nodeCount'> &

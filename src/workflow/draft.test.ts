@@ -5,7 +5,9 @@ import { restoreDraft } from './draft.ts';
 
 const change = (version: number) => ({ version, draft: { title: `change ${version}` } });
 const draft: KeptDraft = {
-  ...{ workflowId: 'w', openingId: 'mine', isWhole: false },
+  workflowId: 'w',
+  openingId: 'mine',
+  isWhole: false,
   base: { revision: 3, openingId: 'before' },
   changes: [change(1), change(2)],
 };

@@ -2,8 +2,8 @@ import type { CanvasDraft, KeptDraft } from '../../shared/draft.ts';
 import { textOf } from '../../shared/fields.ts';
 import { savedBy } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
+import { readDraft } from '../document/files/read-document.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { readDraft } from '../document/read-document.ts';
 
 /** What the draft file has to learn; nodes that kept their object are left out. */
 export function draftOf(before: CanvasDocument, after: CanvasDocument): CanvasDraft {

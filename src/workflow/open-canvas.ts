@@ -2,7 +2,7 @@ import type { SavedState } from '../../shared/draft.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { WorkflowSaveResult } from '../../shared/library-documents.ts';
 import type { CanvasDocument } from '../document/document.ts';
-import { readDocument } from '../document/read-document.ts';
+import { readDocument } from '../document/files/read-document.ts';
 import type { Canvas } from '../document/store.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { createDraftKeeper } from './draft-keeper.ts';

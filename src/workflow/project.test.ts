@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
-import { makeNode } from '../../tests/make-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
 import { createCanvas } from '../document/store.ts';
 import { createProject } from './project.ts';
 import type { ProjectLibrary } from './project-library.ts';

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { callShell } from '../backend/shell.ts';
-import { followAssets } from '../document/follow-assets.ts';
+import { followAssets } from '../document/files/follow-assets.ts';
 import { canvas } from '../document/store.ts';
 
 interface ReferenceAssets {

@@ -6,7 +6,7 @@ import {
   type CanvasDocument,
   EMPTY_DOCUMENT,
 } from '../document/document.ts';
-import { readDocument } from '../document/read-document.ts';
+import { readDocument } from '../document/files/read-document.ts';
 import { draftOf, restoreDraft, revisionOf } from './draft.ts';
 import { setLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';

@@ -57,5 +57,8 @@ export function createLibrary() {
 }
 
 const draftAt = (workflowId: string, openingId: string): KeptDraft => ({
-  ...{ workflowId, openingId, isWhole: false, changes: [] },
+  workflowId,
+  openingId,
+  isWhole: false,
+  changes: [],
 });

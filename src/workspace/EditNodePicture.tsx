@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { saveEditedImage } from '../canvas/edited-pictures.ts';
-import { closeImageEditor, tellPictureEdited, useOpenView } from '../document/open-view.ts';
+import { closeImageEditor, tellPictureEdited, useOpenView } from '../ui/open-view.ts';
 import { useLingering } from '../ui/use-lingering.ts';
 
 const ImageEditModal = lazy(async () => {

@@ -1,5 +1,5 @@
 import { useComingMedia } from '../canvas/uploads/coming-media.ts';
-import { useOpenView } from '../document/open-view.ts';
+import { useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 let isKept = true;

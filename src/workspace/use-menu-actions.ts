@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MenuAction } from '../../shared/page-bridge.ts';
-import { toggleAssistant, useOpenView } from '../document/open-view.ts';
 import { openApiProviders } from '../screens/api-providers/open-state.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
+import { toggleAssistant, useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 /**

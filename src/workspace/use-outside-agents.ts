@@ -4,8 +4,8 @@ import { useMcpCanvasBridge } from '../agents/mcp/use-mcp-canvas-bridge.ts';
 import { assistant } from '../assistant/assistant.ts';
 import { callShell } from '../backend/shell.ts';
 import { focusCanvasNodes } from '../canvas/view/focus.ts';
-import { useOpenView } from '../document/open-view.ts';
 import { canvas } from '../document/store.ts';
+import { useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 const canvasWindow: McpCanvasWindow = {

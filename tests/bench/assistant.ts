@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { type Application, createProfile, signUp, startApplication } from '../application.ts';
 import { keepConversation } from '../fixtures/keep-conversation.ts';
+import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { openCanvas } from './canvas.ts';
 import { traceFrames } from './frames.ts';
 import { describeTimes, meanAndWorst, milliseconds, print } from './report.ts';

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
-import { type Application, createProfile, signUp, startApplication } from '../application.ts';
-import { askShell } from '../ask-shell.ts';
 import { manyPictures } from '../fixtures/canvases.ts';
 import { drawPictures } from '../fixtures/draw-pictures.ts';
+import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
+import { askShell } from '../kit/ask-shell.ts';
 import { traceFrames } from './frames.ts';
 import { meanAndWorst, measure, print, timed } from './report.ts';
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { openEditorPage } from '../editor-page.ts';
+import { openEditorPage } from '../kit/editor-page.ts';
 import { traceFrames } from './frames.ts';
 import { meanAndWorst, milliseconds, print } from './report.ts';
 

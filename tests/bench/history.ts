@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { mediaFoldersOf } from '../../server/services/library/library-dir.ts';
 import { listAssetHistory } from '../../server/services/library/media-history.ts';
-import { type Application, createProfile, signUp, startApplication } from '../application.ts';
 import { fillHistory } from '../fixtures/library.ts';
+import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { traceFrames } from './frames.ts';
 import { meanAndWorst, measure, print } from './report.ts';
 

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { type Application, createProfile, signUp, startApplication } from '../application.ts';
 import { manyPictures } from '../fixtures/canvases.ts';
 import { drawPictures } from '../fixtures/draw-pictures.ts';
+import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { openCanvas } from './canvas.ts';
 import { milliseconds, print } from './report.ts';
 
@@ -20,7 +20,9 @@ export async function benchQueue() {
       body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true, times: 1000 }),
     });
     const nodes = manyPictures(1000).map((node) => ({
-      ...{ ...node, prompt: 'A lantern on the lake', parentIds: [] },
+      ...node,
+      prompt: 'A lantern on the lake',
+      parentIds: [],
     }));
     await openCanvas(window, nodes.length, { nodes });
     await window.keyboard.press('Control+A');

@@ -1,5 +1,5 @@
 import { buildWhenChanged } from '../../scripts/build.ts';
-import { setup as provideDisplay } from '../display.ts';
+import { setup as provideDisplay } from '../kit/display.ts';
 import { benchAssistant } from './assistant.ts';
 import { benchCanvas } from './canvas.ts';
 import { benchEditor } from './editor.ts';

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { createProfile } from '../application.ts';
+import { createProfile } from '../kit/application.ts';
 import { milliseconds, print } from './report.ts';
 
 const MARKS = /\[Startup\] (\{.*\})/g;

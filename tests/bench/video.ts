@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Application, createProfile, startApplication } from '../application.ts';
+import { type Application, createProfile, startApplication } from '../kit/application.ts';
 import { describeTimes, megabytes, milliseconds, print } from './report.ts';
 
 const GIGABYTE = 1024 ** 3;

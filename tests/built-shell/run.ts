@@ -59,7 +59,8 @@ async function follow(name: string, payload: object) {
     return say([response.status, response.headers.get('content-type'), length > 0]);
   }
   const request = {
-    ...{ name, mayRepeat: mayRepeat(name as RequestName, payload) },
+    name,
+    mayRepeat: mayRepeat(name as RequestName, payload),
     payload: new TextEncoder().encode(JSON.stringify(payload)),
   };
   const event = { senderFrame: { url: runtime.windows[0]?.url, parent: null } };

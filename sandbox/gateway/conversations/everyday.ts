@@ -28,7 +28,10 @@ const SCENE =
   'The **boat** turns once around itself, passes under the bridge and the old storm drain, and sails on into rain.\n\n';
 
 const image = (clientRef: string, x = 0) => ({
-  ...{ clientRef, type: 'Image', title: 'Paper boat', prompt: 'A paper boat in the rain' },
+  clientRef,
+  type: 'Image',
+  title: 'Paper boat',
+  prompt: 'A paper boat in the rain',
   position: { x, y: 0 },
   settings: { imageModel: 'morlavex-nano-banana-2' },
 });

@@ -15,7 +15,10 @@ export const orbitShot: Conversation = {
           input: {
             nodes: [
               {
-                ...{ clientRef, type: 'Video', title: 'Orbit shot', prompt: ORBIT },
+                clientRef,
+                type: 'Video',
+                title: 'Orbit shot',
+                prompt: ORBIT,
                 position: { x: 0, y: 480 },
                 settings: { videoModel: 'morlavex-gemini-omni' },
               },

@@ -7,7 +7,9 @@ const leaveIt: Reply = { text: 'Nothing has to be generated.' };
 
 const node = '"clientRef":"boat","type":"Image","position":{"x":0,"y":0}';
 const createNodes = (nodes: string, id?: string) => ({
-  ...{ id, name: 'createNodes', input: `{"nodes":[${nodes}]}` },
+  id,
+  name: 'createNodes',
+  input: `{"nodes":[${nodes}]}`,
 });
 
 const breaksOff = (trouble: Trouble): Conversation => ({

@@ -5,16 +5,20 @@ import {
   gatewayMetadataHeader,
 } from '../../../shared/gateway-metadata.ts';
 import type { EditedPicture } from '../../../shared/image-tool-answers.ts';
+import { readMedia } from '../../../shared/managed-media/answers.ts';
+import { parseDataUrl, toBlob } from '../../../shared/managed-media/data-urls.ts';
+import { encode } from '../../../shared/managed-media/gateway.ts';
+import { inlineImageOf } from '../../../shared/managed-media/images.ts';
+import { reported } from '../../../shared/managed-media/reported.ts';
 import { recogniseMedia } from '../../../shared/media-types.ts';
 import { createReveSourceError, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
-import { readMedia } from '../../services/managed-media/answers.ts';
-import { parseDataUrl, toBlob } from '../../services/managed-media/data-urls.ts';
-import { encode } from '../../services/managed-media/gateway.ts';
-import { inlineImageOf } from '../../services/managed-media/images.ts';
-import { reported } from '../../services/managed-media/reported.ts';
+import {
+  parseJsonOrText,
+  responseErrorCode,
+  responseErrorMessage,
+} from '../../../shared/services/http.ts';
 import type { ManagedCredential } from '../../services/providers/managed-provider-credentials.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../../utils/http.ts';
 import { askService } from '../managed-media-relay.ts';
 
 export interface ImageEdit {
@@ -50,8 +54,12 @@ export async function callLiteLLMImageEdit(
   const about = { kind: 'image', model, provider: 'fal', feature: 'image-tools' } as const;
   return reported(about, { getCredential: () => credential }, async () => {
     const metadata = {
-      ...{ feature: 'image-tools', provider: 'fal', user_id: userId, model_alias: model },
-      ...{ usage_request_id: usage.requestId, reservation_id: usage.reservationId },
+      feature: 'image-tools',
+      provider: 'fal',
+      user_id: userId,
+      model_alias: model,
+      usage_request_id: usage.requestId,
+      reservation_id: usage.reservationId,
       surface: 'desktop',
     };
     form.append('metadata', JSON.stringify(allowlistedGatewayMetadata(metadata)));

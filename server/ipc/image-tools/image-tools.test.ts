@@ -2,17 +2,17 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
+import {
+  type ServiceAnswer,
+  type ServiceRequest,
+  startLocalService,
+} from '../../../shared/testing/local-service.ts';
 import { mediaFoldersOf } from '../../services/library/library-dir.ts';
 import { listAssetHistory } from '../../services/library/media-history.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../../services/providers/managed-provider-credentials.ts';
-import {
-  type ServiceAnswer,
-  type ServiceRequest,
-  startLocalService,
-} from '../../testing/local-service.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createImageTools } from './index.ts';
 
@@ -50,10 +50,14 @@ async function startServices(
   }
   const signIn = () =>
     installManagedProviderBootstrap(session('old'), {
-      ...{ idToken: 'token', backendBaseUrl: cloud.url },
+      idToken: 'token',
+      backendBaseUrl: cloud.url,
     });
   return {
-    ...{ gateway, cloud, libraryDir, signIn },
+    gateway,
+    cloud,
+    libraryDir,
+    signIn,
     tools: () => createImageTools(libraryDir, () => cloud.url),
     releases: () => cloud.requests.filter(({ path }) => path.endsWith('/release')),
     history: () => listAssetHistory({ ...mediaFoldersOf(libraryDir), type: 'images' }),
@@ -85,7 +89,8 @@ test.each<{ wish: Partial<Payload<'outpaint'>>; words: string }>([
     ok: true,
     data: {
       imageDataUrl: request.imageDataUrl,
-      ...{ operationId: 'img-1', usageReservationId: 'reserved/1' },
+      operationId: 'img-1',
+      usageReservationId: 'reserved/1',
     },
   });
   const form = await formOf(services.gateway.requests[0]!);
@@ -95,7 +100,10 @@ test.each<{ wish: Partial<Payload<'outpaint'>>; words: string }>([
   );
   expect(form.get('target_aspect_ratio')).toBe('16:9');
   expect(JSON.parse(String(form.get('metadata')))).toMatchObject({
-    ...{ feature: 'image-tools', provider: 'fal', reservation_id: 'reserved/1', user_id: 'ada' },
+    feature: 'image-tools',
+    provider: 'fal',
+    reservation_id: 'reserved/1',
+    user_id: 'ada',
   });
   expect(services.releases()).toEqual([]);
   expect(services.history()).toHaveLength(1);

@@ -115,12 +115,16 @@ export function createImageTools(libraryDir: string, getCloudBaseUrl: GetBaseUrl
     'remove-background': ({ prompt: _, ...request }) =>
       executeManagedImageTool({
         ...request,
-        ...{ model: 'fal-remove-background', prompt: '', name: 'Remove Background' },
+        model: 'fal-remove-background',
+        prompt: '',
+        name: 'Remove Background',
       }),
     upscale: ({ prompt: _, ...request }) =>
       executeManagedImageTool({
         ...request,
-        ...{ model: 'fal-upscale-crisp', prompt: '', name: 'Crisp upscale' },
+        model: 'fal-upscale-crisp',
+        prompt: '',
+        name: 'Crisp upscale',
       }),
     outpaint: ({ targetAspectRatio, prompt, ...request }) => {
       const wish = prompt ? prompt.trim() : USUAL_EXTENSION;

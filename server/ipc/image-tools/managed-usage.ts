@@ -1,6 +1,10 @@
 import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { createReveSourceError, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
-import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../../utils/http.ts';
+import {
+  parseJsonOrText,
+  responseErrorCode,
+  responseErrorMessage,
+} from '../../../shared/services/http.ts';
 import { buildAuthHeaders } from '../auth-backend.ts';
 
 /** Whose month it is counted in. */

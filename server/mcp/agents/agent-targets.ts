@@ -58,7 +58,8 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
         ? [
             {
               file: join(desktop, 'claude_desktop_config.json'),
-              ...{ ...mcpServers, entry: describeBridge },
+              ...mcpServers,
+              entry: describeBridge,
             },
           ]
         : []),
@@ -67,7 +68,8 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
   'grok-build': ({ homeDir, env }) => [
     {
       file: join(env.GROK_HOME || join(homeDir, '.grok'), 'config.toml'),
-      ...{ keys: ['mcp_servers'], entry: switchedOn({}) },
+      keys: ['mcp_servers'],
+      entry: switchedOn({}),
     },
   ],
   cursor: ({ homeDir }) => [
@@ -84,7 +86,9 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
         file,
         keys: isFlat ? ['mcp'] : ['mcp', 'servers'],
         entry: (connection) => ({
-          ...{ ...remote, ...httpEntry(connection), oauth: false },
+          ...remote,
+          ...httpEntry(connection),
+          oauth: false,
           ...(isFlat && { enabled: true }),
         }),
       };
@@ -93,13 +97,16 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
   hermes: ({ homeDir, env }) => [
     {
       file: join(env.HERMES_HOME || join(homeDir, '.hermes'), 'config.yaml'),
-      ...{ keys: ['mcp_servers'], entry: httpEntry },
+      keys: ['mcp_servers'],
+      entry: httpEntry,
     },
   ],
   openclaw: (home) => [
     {
       file: findOpenClawFile(home),
-      ...{ keys: ['mcp', 'servers'], entry: typed({ transport: 'streamable-http' }), json5: true },
+      keys: ['mcp', 'servers'],
+      entry: typed({ transport: 'streamable-http' }),
+      json5: true,
     },
   ],
   'kimi-code': ({ homeDir, env }) => {
@@ -108,32 +115,38 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
       env.KIMI_SHARE_DIR || join(homeDir, '.kimi'),
     ];
     return existingOrFirst(folders).map((folder) => ({
-      ...{ file: join(folder, 'mcp.json'), ...mcpServers, entry: httpEntry },
+      file: join(folder, 'mcp.json'),
+      ...mcpServers,
+      entry: httpEntry,
     }));
   },
   'minimax-code': ({ homeDir }) => [
     {
       file: join(homeDir, '.minimax/mcp.json'),
-      ...{ ...mcpServers, entry: switchedOn({ type: 'streamable-http' }) },
+      ...mcpServers,
+      entry: switchedOn({ type: 'streamable-http' }),
     },
   ],
   zcode: ({ homeDir }) => [
     {
       file: join(homeDir, '.zcode/cli/config.json'),
-      ...{ keys: ['mcp', 'servers'], entry: typed({ type: 'http' }) },
+      keys: ['mcp', 'servers'],
+      entry: typed({ type: 'http' }),
     },
   ],
   'prime-agent': ({ homeDir }) => [
     {
       file: join(homeDir, '.prime/agent/settings.json'),
-      ...{ ...mcpServers, entry: typed({ type: 'http' }) },
+      ...mcpServers,
+      entry: typed({ type: 'http' }),
     },
   ],
   amp: (home) => [
     {
       file: join(configurationHome(home), 'amp/settings.json'),
       // One name with a dot in it.
-      ...{ keys: ['amp.mcpServers'], entry: httpEntry },
+      keys: ['amp.mcpServers'],
+      entry: httpEntry,
     },
   ],
 };

@@ -33,7 +33,11 @@ function openHome(files: Record<string, string> = {}, env: NodeJS.ProcessEnv = {
   const status = (id: McpClientId, at = connection) =>
     manager.list(at).find((agent) => agent.id === id)!;
   return {
-    ...{ homeDir, path, manager, status, options },
+    homeDir,
+    path,
+    manager,
+    status,
+    options,
     read: (name: string) => readFileSync(path(name), 'utf8'),
     backups: (folder: string) =>
       readdirSync(path(folder)).filter((name) => name.endsWith('.bak')).length,

@@ -44,15 +44,24 @@ export function createMcpClientManager({
       if (installed) failures.delete(id);
       const error = failures.get(id);
       return {
-        ...{ id, name, supported: true, installed, enabled: installed },
+        id,
+        name,
+        supported: true,
+        installed,
+        enabled: installed,
         status: installed ? 'installed' : error ? 'error' : 'not_installed',
         ...setup.describe(),
         ...(error && { error }),
       };
     } catch (error) {
       return {
-        ...{ id, name, supported: true, installed: false, enabled: false },
-        ...{ status: 'error', error: messageOf(error) },
+        id,
+        name,
+        supported: true,
+        installed: false,
+        enabled: false,
+        status: 'error',
+        error: messageOf(error),
       };
     }
   }

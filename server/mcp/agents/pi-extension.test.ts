@@ -18,7 +18,11 @@ interface Tool {
 async function startPi(callTool: McpServerOptions['callTool']) {
   const token = 'a'.repeat(64);
   const server = createMorlavexMcpServer({
-    ...{ token, port: 0, tools: getMorlavexMcpTools(), skillText: '', callTool },
+    token,
+    port: 0,
+    tools: getMorlavexMcpTools(),
+    skillText: '',
+    callTool,
   });
   onTestFinished(() => server.stop());
   const { url = '' } = await server.start();
@@ -49,7 +53,10 @@ async function startPi(callTool: McpServerOptions['callTool']) {
     },
   });
   return {
-    ...{ server, tools, notify, active: () => active },
+    server,
+    tools,
+    notify,
+    active: () => active,
     tell: (event: string, session = 'one') => handlers.get(event)!(undefined, contextOf(session)),
     call: (name: string, input: object, signal?: AbortSignal) =>
       tools.get(`mcp__Morlavex__${name}`)!.execute('call', input, signal),

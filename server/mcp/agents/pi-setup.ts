@@ -32,9 +32,7 @@ export function createPiSetup({ homeDir, env }: Home): AgentSetup {
   }
 
   return {
-    describe: () => ({
-      ...{ configPath: folder, paths, detail: 'Uses the Morlavex extension for Pi.' },
-    }),
+    describe: () => ({ configPath: folder, paths, detail: 'Uses the Morlavex extension for Pi.' }),
 
     isInstalled(connection) {
       const found = paths.map(read);

@@ -36,7 +36,10 @@ test.each([
   ['clients of the generation before', undefined],
 ] as const)('%s reach the endpoint through the bridge', async (_, versionNegotiation) => {
   const server = createMorlavexMcpServer({
-    ...{ token, port: 0, tools: getMorlavexMcpTools(), skillText: '' },
+    token,
+    port: 0,
+    tools: getMorlavexMcpTools(),
+    skillText: '',
     callTool: async (name) => toResult({ ok: true, name, line: 'one\u2028two' }),
   });
   const { url = '' } = await server.start();

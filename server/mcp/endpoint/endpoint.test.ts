@@ -39,7 +39,10 @@ async function open(options: Partial<DesktopMcpOptions> = {}) {
   const agents: McpAgentStatus[] = [];
   const reconciled: string[] = [];
   const host = createDesktopMcp({
-    ...{ configDir, skillPath, libraryDir: configDir, port: 0 },
+    configDir,
+    skillPath,
+    libraryDir: configDir,
+    port: 0,
     getAccountId: () => state.accountId,
     callBackend: (request) => backend(request),
     async pushToPage(request) {
@@ -68,11 +71,15 @@ async function open(options: Partial<DesktopMcpOptions> = {}) {
     const response = await fetch(url, {
       method: 'POST',
       headers: {
-        ...{ Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+        Authorization: `Bearer ${token}`,
+        'Content-Type': 'application/json',
         Accept: 'application/json, text/event-stream',
       },
       body: JSON.stringify({
-        ...{ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } },
+        jsonrpc: '2.0',
+        id: 1,
+        method: 'tools/call',
+        params: { name, arguments: args },
       }),
       signal,
     });
@@ -80,7 +87,7 @@ async function open(options: Partial<DesktopMcpOptions> = {}) {
     const { structuredContent, content } = fieldsOf(result);
     return { ...fieldsOf(structuredContent), ...(error ? { error: String(error) } : {}), content };
   }
-  return { ...{ host, started, state, page, backend, asked, agents, reconciled, call }, configDir };
+  return { host, started, state, page, backend, asked, agents, reconciled, call, configDir };
 }
 
 test('the first start makes a token that only its owner can read, the next one keeps it', async () => {
@@ -102,7 +109,8 @@ test('settings that cannot be read are kept aside, and prove later what was ours
   writeFileSync(join(configDir, 'mcp.json'), `{"token":"${lost}","enabledAg`);
   const isFormer = vi.fn();
   const { started } = await open({
-    ...{ configDir, skillPath: join(configDir, 'SKILL.md') },
+    configDir,
+    skillPath: join(configDir, 'SKILL.md'),
     createClientManager(isFormerToken) {
       isFormer(isFormerToken(lost), isFormerToken('c'.repeat(64)));
       return { list: () => [], set: vi.fn(), reconcile: vi.fn() };
@@ -152,7 +160,8 @@ test('a canvas on which the assistant works, or that it is about to get, is left
     return workflowId === 'other' ? { ok: false, error: 'Morly is working' } : { ok: true };
   });
   expect(await call('openProject', { workflowId: 'w', projectId: 'other' })).toMatchObject({
-    ...{ ok: false, error: 'Morly is working' },
+    ok: false,
+    error: 'Morly is working',
   });
   expect(asked).toEqual(['getCanvasIdentity', 'checkBusy w', 'checkBusy other']);
 });
@@ -163,10 +172,16 @@ test('whoever queues can follow it, and never hears that nothing was accepted', 
   page.mockImplementation(async () => ({ ok: true, workflowId: 'w', ...queued }));
   const input = { workflowId: 'w', nodeIds: ['a'], mode: 'targets_only', clientId: 'me' };
   expect(await call('queueNodes', input)).toMatchObject({
-    ...{ ok: true, accepted: true, terminal: false, nextTool: 'waitForQueueRun', ...queued },
+    ok: true,
+    accepted: true,
+    terminal: false,
+    nextTool: 'waitForQueueRun',
+    ...queued,
   });
   expect(backend).toHaveBeenLastCalledWith({
-    ...{ toolName: 'trackQueueRun', workflowId: 'w', accountId: 'ada' },
+    toolName: 'trackQueueRun',
+    workflowId: 'w',
+    accountId: 'ada',
     input: { ...queued, clientId: 'me' },
   });
   backend.mockImplementation(async ({ toolName }) => ({ ok: toolName !== 'trackQueueRun' }));
@@ -176,7 +191,9 @@ test('whoever queues can follow it, and never hears that nothing was accepted', 
     return { ok: true };
   });
   expect(await call('queueNodes', input)).toMatchObject({
-    ...{ ok: false, applied: true, queueRunId: 'run' },
+    ok: false,
+    applied: true,
+    queueRunId: 'run',
     error: expect.stringContaining('account changed'),
   });
 });
@@ -188,7 +205,10 @@ test('what was done before the person left is told as done', async () => {
     return { ok: true, workflowId: 'w', projectId: 'made', created: true };
   });
   expect(await call('createProject', { workflowId: 'w', title: 'Boat' })).toMatchObject({
-    ...{ ok: false, applied: true, created: true, projectId: 'made' },
+    ok: false,
+    applied: true,
+    created: true,
+    projectId: 'made',
     error: expect.stringContaining('account changed'),
   });
   backend.mockImplementation(async ({ toolName }) => {
@@ -199,7 +219,9 @@ test('what was done before the person left is told as done', async () => {
   });
   const input = { workflowId: 'w', projectId: 'film', capsule: {}, reason: 'A new scene' };
   expect(await call('updateVideoProjectState', input)).toMatchObject({
-    ...{ ok: false, applied: true, error: 'The active canvas changed.' },
+    ok: false,
+    applied: true,
+    error: 'The active canvas changed.',
   });
 });
 
@@ -237,7 +259,9 @@ test('a model looks at what the node shows', async () => {
   await call('read_image', { workflowId: 'w', nodeId: 'a', prompt: 'Boat?' });
   expect(backend).toHaveBeenLastCalledWith(
     expect.objectContaining({
-      ...{ toolName: 'read_image', workflowId: 'w', toolCallId: expect.any(String) },
+      toolName: 'read_image',
+      workflowId: 'w',
+      toolCallId: expect.any(String),
       input: { nodeId: 'a', prompt: 'Boat?', imageUrl: '/library/2' },
     }),
   );
@@ -285,7 +309,8 @@ test('a taken port is told, and nothing is set up that would lead nowhere', asyn
   const first = await open();
   const second = await open({ port: first.started.port });
   expect(second.started).toMatchObject({
-    ...{ running: false, error: expect.stringContaining('is already in use') },
+    running: false,
+    error: expect.stringContaining('is already in use'),
   });
   const setAgent = second.host.handlers['mcp-set-agent'];
   await expect(setAgent({ id: 'amp', enabled: true })).rejects.toThrow('not running');

@@ -16,7 +16,11 @@ async function start(options: Partial<McpServerOptions> = {}) {
     toResult({ ok: true, name, input }),
   );
   const server = createMorlavexMcpServer({
-    ...{ token, port: 0, tools: getMorlavexMcpTools(), callTool, skillText: '# Guide' },
+    token,
+    port: 0,
+    tools: getMorlavexMcpTools(),
+    callTool,
+    skillText: '# Guide',
     ...options,
   });
   running.push(server);
@@ -88,8 +92,10 @@ function ask(url: string, { path = '/mcp', method = 'POST', headers = {}, body }
     const asking = request(new URL(path, url), {
       method,
       headers: {
-        ...{ Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-        ...{ Accept: 'application/json, text/event-stream', ...headers },
+        Authorization: `Bearer ${token}`,
+        'Content-Type': 'application/json',
+        Accept: 'application/json, text/event-stream',
+        ...headers,
       },
     });
     asking.on('error', fail);

@@ -21,7 +21,9 @@ const MAX_BODY_BYTES = 1024 ** 2;
 const MAX_REQUESTS = 16;
 const REQUEST_TIMEOUT_MS = 120_000;
 const LIMITS = {
-  ...{ requestTimeout: 15_000, headersTimeout: 10_000, keepAliveTimeout: 5000 },
+  requestTimeout: 15_000,
+  headersTimeout: 10_000,
+  keepAliveTimeout: 5000,
   /** How often the first two are looked at. */
   connectionsCheckingInterval: 1000,
 };
@@ -187,7 +189,9 @@ function refuse(response: ServerResponse, { status, message }: Refusal) {
   const { req: request } = response;
   const body = Buffer.from(JSON.stringify({ error: message }));
   response.writeHead(status, {
-    ...{ 'Content-Type': 'application/json', 'Content-Length': body.length, Connection: 'close' },
+    'Content-Type': 'application/json',
+    'Content-Length': body.length,
+    Connection: 'close',
   });
   if (request.complete) return void response.end(body);
   // Whoever is still sending would find the connection broken, and never read why.

@@ -51,7 +51,8 @@ async function drawPreview(source: string) {
     const preview = await picture
       .autoOrient()
       .resize({
-        ...{ width: LONGEST_SIDE, height: LONGEST_SIDE },
+        width: LONGEST_SIDE,
+        height: LONGEST_SIDE,
         ...({ fit: 'inside', withoutEnlargement: true } as const),
       })
       .flatten({ background: 'white' })

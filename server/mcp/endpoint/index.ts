@@ -71,9 +71,14 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
   function state(): McpHostState {
     const status = server?.status();
     return {
-      ...{ enabled: true, token: settings.token, enabledAgents: settings.enabledAgents },
-      ...{ port: status?.port ?? port, running: status?.running ?? false, url: connection().url },
-      ...{ agents: clients.list(connection()), connected: canvas.isReady() },
+      enabled: true,
+      token: settings.token,
+      enabledAgents: settings.enabledAgents,
+      port: status?.port ?? port,
+      running: status?.running ?? false,
+      url: connection().url,
+      agents: clients.list(connection()),
+      connected: canvas.isReady(),
       ...(error && { error }),
     };
   }
@@ -88,8 +93,11 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
     if (isStopped || server) return;
     try {
       const starting = createMorlavexMcpServer({
-        ...{ token: settings.token, port, callTool },
-        ...{ tools: getMorlavexMcpTools(), skillText: readFileSync(skillPath, 'utf8') },
+        token: settings.token,
+        port,
+        callTool,
+        tools: getMorlavexMcpTools(),
+        skillText: readFileSync(skillPath, 'utf8'),
       });
       await starting.start();
       server = starting;

@@ -61,7 +61,8 @@ export function createProtocolServer(
     'Morlavex',
     'morlavex://skill',
     {
-      ...{ title: 'Morlavex', mimeType },
+      title: 'Morlavex',
+      mimeType,
       description: 'How to use Morlavex for canvas workflows and quick generation.',
     },
     ({ href: uri }) => ({ contents: [{ uri, mimeType, text: skillText }] }),

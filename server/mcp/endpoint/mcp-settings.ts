@@ -50,7 +50,9 @@ export function loadMcpSettings(path: string): { settings: McpSettings; isLost: 
 }
 
 const newSettings = (formerTokens: string[] = []): McpSettings => ({
-  ...{ token: createToken(), enabledAgents: [], formerTokens },
+  token: createToken(),
+  enabledAgents: [],
+  formerTokens,
 });
 
 function parse(text: string): McpSettings {

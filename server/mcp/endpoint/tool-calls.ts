@@ -21,8 +21,11 @@ export interface ToolCallServices {
 
 /** They need no canvas, and any number may run beside one another. */
 const CANVAS_FREE_TOOLS = [
-  ...['listGenerationModels', 'generateMedia', 'getGeneration'],
-  ...['getQueueRun', 'waitForQueueRun'],
+  'listGenerationModels',
+  'generateMedia',
+  'getGeneration',
+  'getQueueRun',
+  'waitForQueueRun',
 ];
 /** The window's first answer is all that they ask for. */
 const PLAIN_READS = ['getCanvas', 'listProjects'];
@@ -135,8 +138,10 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     if (field && input.nodeId) {
       const details = await canvas.request(
         {
-          ...{ toolName: 'getNodeDetails', input: { nodeIds: [input.nodeId] } },
-          ...{ workflowId, clientId: call.clientId },
+          toolName: 'getNodeDetails',
+          input: { nodeIds: [input.nodeId] },
+          workflowId,
+          clientId: call.clientId,
         },
         signal,
       );
@@ -171,7 +176,10 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     );
     return {
       ...outcome,
-      ...{ accepted: true, terminal: false, status: 'queued', nextTool: 'waitForQueueRun' },
+      accepted: true,
+      terminal: false,
+      status: 'queued',
+      nextTool: 'waitForQueueRun',
       ...(!isTracked && {
         trackingAvailable: false,
         warning:

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type AgentToolName, NEW_AGENT_TOOL_NAMES } from '../../../shared/agent/tool-names.ts';
-import { getNewAgentAISDKTools } from '../../new-agent/tool-contract.ts';
+import { getNewAgentAISDKTools } from '../../new-agent/tools/tool-contract.ts';
 import {
   clientId,
   generateMediaInput,
@@ -27,8 +27,16 @@ interface ToolHints {
 
 /** These change nothing, so the assistant may be at work meanwhile. */
 export const MCP_READ_TOOLS: ReadonlySet<string> = new Set([
-  ...['getCanvas', 'getCapabilities', 'getNodeDetails', 'getQueueRun', 'waitForQueueRun'],
-  ...['getProjectState', 'loadSkill', 'readImageNodes', 'listGenerationModels', 'listProjects'],
+  'getCanvas',
+  'getCapabilities',
+  'getNodeDetails',
+  'getQueueRun',
+  'waitForQueueRun',
+  'getProjectState',
+  'loadSkill',
+  'readImageNodes',
+  'listGenerationModels',
+  'listProjects',
 ]);
 
 const own = {

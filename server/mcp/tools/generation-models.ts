@@ -73,7 +73,9 @@ function readProviderStates(): ProviderState[] {
     const isProven = isConfigured && fingerprint === fingerprintKeys(provider, keys);
     const isXai = provider.id === 'xai';
     return {
-      ...{ provider, keys, isConfigured },
+      provider,
+      keys,
+      isConfigured,
       ...(isProven && isDate(validatedAt) && { validatedAt }),
       isSignedIn: isXai && signIn.connected,
       credentialMode: isXai && signIn.activeMode === 'oauth' ? 'oauth' : 'api-key',
@@ -88,13 +90,34 @@ const isAvailable = ({ credentialMode, isSignedIn, validatedAt }: ProviderState)
   credentialMode === 'oauth' ? isSignedIn : validatedAt !== undefined;
 
 const PUBLIC_FIELDS = [
-  ...['id', 'name', 'provider', 'aliases', 'capabilityModelId', 'supportsImageToImage'],
-  ...['supportsMultiImage', 'supportsVariations', 'maxInputImages'],
-  ...['supportsTransparentBackground', 'supportsTextToVideo', 'supportsImageToVideo'],
-  ...['supportsReferenceImages', 'maxReferenceImages', 'supportsReferenceVideos'],
-  ...['maxReferenceVideos', 'supportsReferenceAudios', 'maxReferenceAudios', 'maxTotalReferences'],
-  ...['locksAspectRatioToInput', 'supportsVideoExtend', 'supportsVideoEdit', 'supportsAudio'],
-  ...['recommended', 'durations', 'resolutions', 'qualities', 'aspectRatios'],
+  'id',
+  'name',
+  'provider',
+  'aliases',
+  'capabilityModelId',
+  'supportsImageToImage',
+  'supportsMultiImage',
+  'supportsVariations',
+  'maxInputImages',
+  'supportsTransparentBackground',
+  'supportsTextToVideo',
+  'supportsImageToVideo',
+  'supportsReferenceImages',
+  'maxReferenceImages',
+  'supportsReferenceVideos',
+  'maxReferenceVideos',
+  'supportsReferenceAudios',
+  'maxReferenceAudios',
+  'maxTotalReferences',
+  'locksAspectRatioToInput',
+  'supportsVideoExtend',
+  'supportsVideoEdit',
+  'supportsAudio',
+  'recommended',
+  'durations',
+  'resolutions',
+  'qualities',
+  'aspectRatios',
 ];
 
 function describeModel(
@@ -140,7 +163,9 @@ export function listGenerationModels({
     modelScope:
       'Models supported by Morlavex. Provider permissions, credits and availability are checked when generating.',
     providers: states.filter(isAvailable).map(({ provider, credentialMode, validatedAt }) => ({
-      ...{ id: provider.id, name: provider.name, connected: true },
+      id: provider.id,
+      name: provider.name,
+      connected: true,
       ...(credentialMode === 'oauth'
         ? { credentialSource: 'supergrok-oauth' }
         : { credentialSource: 'desktop-local-api-key', validated: true, validatedAt }),
@@ -150,9 +175,7 @@ export function listGenerationModels({
     })),
     unavailable: states
       .filter((state) => !isAvailable(state))
-      .map((state) => ({
-        ...{ id: state.provider.id, name: state.provider.name, ...explain(state) },
-      })),
+      .map((state) => ({ id: state.provider.id, name: state.provider.name, ...explain(state) })),
   };
 }
 

@@ -4,10 +4,10 @@ import { Failure } from '../../../shared/failure.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
 import type { AppLocals } from '../../app-locals.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
-import type { AgentStores } from '../../new-agent/agent-stores.ts';
-import { createQueueRunStatus } from '../../new-agent/queue-run-status.ts';
-import { createServerTools } from '../../new-agent/server-tools.ts';
-import { getNewAgentAISDKTools } from '../../new-agent/tool-contract.ts';
+import { createQueueRunStatus } from '../../new-agent/state/queue-run-status.ts';
+import type { AgentStores } from '../../new-agent/store/agent-stores.ts';
+import { createServerTools } from '../../new-agent/tools/server-tools.ts';
+import { getNewAgentAISDKTools } from '../../new-agent/tools/tool-contract.ts';
 import type { GenerationService } from '../../services/generation/index.ts';
 import { getManagedProviderPollingContext } from '../../services/providers/managed-provider-credentials.ts';
 import { queueObservationInput } from '../tool-inputs.ts';
@@ -46,7 +46,8 @@ export function createMcpTools({
 }: McpToolParts): ExecuteMcpBackendTool {
   const queue = createMcpQueueAccess(configDir, createQueueRunStatus({ states, jobs, bus }));
   const quickGeneration = createQuickGenerationJobs({
-    ...{ configDir, appLocals },
+    configDir,
+    appLocals,
     dispatch: createQuickDispatch({ generations, jobs, appLocals }),
   });
   const executeServerNewAgentTool = createServerTools({ libraryDir, states, jobs });
@@ -85,8 +86,11 @@ export function createMcpTools({
       (toolName === 'reviewGeneratedTake' && Boolean(checked.resultUrl));
     const modelOptions = { ...(asksModel && getManagedProviderPollingContext()), signal };
     const caller = {
-      ...{ workflowId, stateWorkflowId, modelOptions },
-      ...{ runId: `mcp-${toolCallId}`, conversationId: `mcp-${workflowId}` },
+      workflowId,
+      stateWorkflowId,
+      modelOptions,
+      runId: `mcp-${toolCallId}`,
+      conversationId: `mcp-${workflowId}`,
     };
     const result = await executeServerNewAgentTool(caller, {
       toolCallId,

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
-import type { QueueRunStatus } from '../../new-agent/queue-run-status.ts';
+import type { QueueRunStatus } from '../../new-agent/state/queue-run-status.ts';
 import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import type { QueueObservationInput } from '../tool-inputs.ts';
 import { mcpOwner, sha256 } from './owner.ts';
@@ -49,8 +49,11 @@ export function createMcpQueueAccess(configDir: string, queue: QueueRunStatus) {
       const known = read(path)?.acceptedNodeIds ?? [];
       const acceptedNodeIds = [...new Set([...known, ...queuedNodeIds])];
       const receipt: McpQueueReceipt = {
-        ...{ workflowId, queueRunId, owner },
-        ...{ acceptedNodeCount: acceptedNodeIds.length, acceptedNodeIds },
+        workflowId,
+        queueRunId,
+        owner,
+        acceptedNodeCount: acceptedNodeIds.length,
+        acceptedNodeIds,
       };
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
       writeFileAtomic(path, JSON.stringify(receipt), { secret: true });
@@ -77,7 +80,10 @@ export function createMcpQueueAccess(configDir: string, queue: QueueRunStatus) {
       const status =
         toolName === 'waitForQueueRun'
           ? await queue.waitForQueueRun(workflowId, queueRunId, {
-              ...{ ...page, afterRevision, timeoutMs, signal },
+              ...page,
+              afterRevision,
+              timeoutMs,
+              signal,
             })
           : queue.getQueueRunStatus(workflowId, queueRunId, page);
       signal.throwIfAborted();

@@ -83,7 +83,8 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
         ...(parameters.referenceAudios ?? []),
       ].length;
       const body = {
-        ...{ ...request, ...settings },
+        ...request,
+        ...settings,
         ...(type === 'image'
           ? { imageModel: modelId }
           : { videoModel: modelId, videoMode: usesReferences ? 'reference' : 'standard' }),

@@ -112,7 +112,8 @@ export function createQuickGenerationJobs({
       }
       case 'failed':
         return write({
-          ...{ ...job, status: 'failed' },
+          ...job,
+          status: 'failed',
           ...(outcome.error && { error: describeError(outcome.error) }),
         });
       case 'not_found':
@@ -141,7 +142,14 @@ export function createQuickGenerationJobs({
       const { model, credentialMode } = resolveValidatedModel({ modelId, type });
       const workflowId = `mcp-quick-${owner}`;
       const parameters: QuickParameters = {
-        ...{ type, modelId, prompt, jobId, nodeId: jobId, workflowId, credentialMode, ...media },
+        type,
+        modelId,
+        prompt,
+        jobId,
+        nodeId: jobId,
+        workflowId,
+        credentialMode,
+        ...media,
         ...(settings && { settings }),
       };
       checkParameters(parameters, model);
@@ -150,9 +158,18 @@ export function createQuickGenerationJobs({
       requireRoom();
       inFlight.add(jobId);
       const job: QuickGenerationJob = {
-        ...{ jobId, owner, requestHash, type, modelId, credentialMode },
-        ...{ nodeId: jobId, workflowId, ...pinned, ...(outputName && { outputName }) },
-        ...{ status: 'queued', createdAt: new Date().toISOString() },
+        jobId,
+        owner,
+        requestHash,
+        type,
+        modelId,
+        credentialMode,
+        nodeId: jobId,
+        workflowId,
+        ...pinned,
+        ...(outputName && { outputName }),
+        status: 'queued',
+        createdAt: new Date().toISOString(),
       };
       try {
         write(job);
@@ -223,7 +240,12 @@ type PublicJob = ReturnType<typeof describe>;
 function describe(job: QuickGenerationJob) {
   const { jobId, status, type, modelId, workingDirectory, files, error } = job;
   return {
-    ...{ ok: true, jobId, status, type, modelId, workingDirectory },
+    ok: true,
+    jobId,
+    status,
+    type,
+    modelId,
+    workingDirectory,
     ...(files && { files }),
     ...(error && { error }),
   };
@@ -231,7 +253,8 @@ function describe(job: QuickGenerationJob) {
 
 const describeError = (error: unknown) =>
   sanitizeUntrustedErrorMessage(typeof error === 'string' ? error : messageOf(error), {
-    ...{ managed: false, fallback: 'Generation could not finish. Check Morlavex for details.' },
+    managed: false,
+    fallback: 'Generation could not finish. Check Morlavex for details.',
   });
 
 /** The same text for the same content, in whatever order it was written. */

@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
 import { createAppLocals } from '../../app-locals.ts';
-import { openAgentStores } from '../../new-agent/agent-stores.ts';
+import { openAgentStores } from '../../new-agent/store/agent-stores.ts';
 import { createGenerationService } from '../../services/generation/index.ts';
 import { recordProviderValidation } from '../../services/providers/key-validations.ts';
 import type { GenerationProvider } from '../../services/providers/provider.ts';
@@ -37,7 +37,10 @@ function openBackend() {
   recordProviderValidation('openai', keys);
   images.mockImplementation(async () => ({ media: { bytes: png('one'), extension: 'png' } }));
   const provider: GenerationProvider = {
-    ...{ id: 'openai', label: 'OpenAI', keys: ['OPENAI_API_KEY'], checkKeys: async () => {} },
+    id: 'openai',
+    label: 'OpenAI',
+    keys: ['OPENAI_API_KEY'],
+    checkKeys: async () => {},
     credential: ({ OPENAI_API_KEY = '' }) => OPENAI_API_KEY,
     images: { serves: (id) => id === 'gpt-image-2', generate: images },
   };
@@ -45,7 +48,10 @@ function openBackend() {
   onTestFinished(() => agentStores.close());
   const start = () => {
     const execute = createMcpTools({
-      ...{ configDir, libraryDir, agentStores, generationJobs: jobs },
+      configDir,
+      libraryDir,
+      agentStores,
+      generationJobs: jobs,
       generations: createGenerationService({ jobs, providers: [provider] }),
       appLocals: createAppLocals({ libraryDir, configDir }, {}),
     });
@@ -54,10 +60,14 @@ function openBackend() {
   };
   const workingDirectory = temporaryFolder('mcp-work');
   const order = {
-    ...{ requestId: 'one', type: 'image', modelId: 'gpt-image-2', prompt: 'A boat' },
-    ...{ workingDirectory, outputName: 'hero' },
+    requestId: 'one',
+    type: 'image',
+    modelId: 'gpt-image-2',
+    prompt: 'A boat',
+    workingDirectory,
+    outputName: 'hero',
   };
-  return { ...{ ...bench, configDir, saveKeys, start, call: start(), workingDirectory, order } };
+  return { ...bench, configDir, saveKeys, start, call: start(), workingDirectory, order };
 }
 
 type Call = ReturnType<ReturnType<typeof openBackend>['start']>;
@@ -196,7 +206,8 @@ test('after a restart in the middle an order is looked after, and never sent aga
   writeFileSync(join(configDir, 'mcp-jobs', `${never}.json`), text);
   expect(jobs.getGenerationJob(never)).toBeUndefined();
   expect(await again('getGeneration', { jobId: never })).toMatchObject({
-    ...{ status: 'interrupted', error: expect.stringContaining('No recoverable provider job') },
+    status: 'interrupted',
+    error: expect.stringContaining('No recoverable provider job'),
   });
   expect(images).toHaveBeenCalledTimes(1);
 });
@@ -225,8 +236,10 @@ test('media come out of the agent’s own folder, and from nowhere else', async 
   const linked = join(outside, 'project');
   symlinkSync(workingDirectory, linked);
   const job = await call('generateMedia', {
-    ...{ ...order, workingDirectory: linked, inputImages: ['in/photo.jpg'] },
-    ...{ requestId: 'two' },
+    ...order,
+    workingDirectory: linked,
+    inputImages: ['in/photo.jpg'],
+    requestId: 'two',
   });
   await until(call, job, 'succeeded');
   expect(images).toHaveBeenCalledTimes(1);
@@ -269,7 +282,10 @@ test('a queue run is followed by whoever has started it', async () => {
   await track(['a', 'b']);
   await track(['b', 'c']);
   expect(await call('getQueueRun', { ...run, clientId: 'me' })).toMatchObject({
-    ...{ ok: true, acceptedNodeCount: 3, terminal: false, counts: { queued: 3 } },
+    ok: true,
+    acceptedNodeCount: 3,
+    terminal: false,
+    counts: { queued: 3 },
   });
   expect(await call('waitForQueueRun', { ...run, clientId: 'me', timeoutMs: 0 })).toMatchObject({
     waitReason: 'timeout',

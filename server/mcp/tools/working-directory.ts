@@ -24,8 +24,10 @@ export async function inspectWorkingDirectory(directory: unknown): Promise<Pinne
   }
   await access(realDirectory, constants.W_OK);
   return {
-    ...{ workingDirectory: directory, realDirectory },
-    ...{ directoryDevice: String(found.dev), directoryInode: String(found.ino) },
+    workingDirectory: directory,
+    realDirectory,
+    directoryDevice: String(found.dev),
+    directoryInode: String(found.ino),
   };
 }
 

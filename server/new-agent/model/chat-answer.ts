@@ -1,6 +1,6 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf } from '../../../shared/fields.ts';
-import { responseErrorMessage, retryAfterOf } from '../../utils/http.ts';
+import { responseErrorMessage, retryAfterOf } from '../../../shared/services/http.ts';
 import type { ModelPart, ModelRequest } from '../model-parts.ts';
 import { endless, LONGEST_ANSWER, readServerEvents } from './server-events.ts';
 import { createToolCallReader } from './tool-call-reader.ts';

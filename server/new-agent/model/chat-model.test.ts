@@ -126,7 +126,9 @@ test('what breaks off after the last word is whole', async () => {
 test('an error in the middle of an answer keeps its kind and status', async () => {
   const error = { message: 'Budget has been exceeded', type: 'budget_exceeded', code: '429' };
   await expect(stream([], {}, JSON.stringify({ error }))).rejects.toMatchObject({
-    ...{ message: error.message, statusCode: 429, data: { type: error.type } },
+    message: error.message,
+    statusCode: 429,
+    data: { type: error.type },
   });
 });
 
@@ -183,7 +185,8 @@ test('writes the conversation as the gateway reads it', async () => {
         content: null,
         tool_calls: [
           {
-            ...{ id: 'a', type: 'function' },
+            id: 'a',
+            type: 'function',
             function: { name: 'place', arguments: JSON.stringify({ input: '{"title": "Bo' }) },
           },
         ],

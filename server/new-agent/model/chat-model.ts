@@ -14,7 +14,8 @@ export function createChatModel(
     async *stream(request) {
       const body = {
         ...chatBody(modelName, request),
-        ...{ stream: true, stream_options: { include_usage: true } },
+        stream: true,
+        stream_options: { include_usage: true },
       };
       const response = await askGateway(body, request);
       if (!response.ok || !response.body) throw await readRefusal(response, failure);

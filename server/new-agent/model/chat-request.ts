@@ -1,6 +1,6 @@
 import { type Fields, withoutAbsent } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelRequest, UserPart } from '../model-parts.ts';
-import { jsonSchemaOf } from '../tool-json-schema.ts';
+import { jsonSchemaOf } from './tool-json-schema.ts';
 
 /** The request as OpenAI's chat completions have it. */
 export const chatBody = (model: string, request: ModelRequest): Fields =>
@@ -31,14 +31,16 @@ function wireMessages({ role, content }: ModelMessage): Fields[] {
       return [{ role, content: content.map(wirePart) }];
     case 'assistant': {
       const tool_calls = content.map(({ toolCallId: id, toolName: name, input }) => ({
-        ...{ id, type: 'function' },
+        id,
+        type: 'function',
         function: { name, arguments: JSON.stringify(argumentsOf(input)) },
       }));
       return [{ role, content: null, tool_calls }];
     }
     case 'tool':
       return content.map(({ toolCallId, output }) => ({
-        ...{ role, tool_call_id: toolCallId },
+        role,
+        tool_call_id: toolCallId,
         content: JSON.stringify(output.value),
       }));
   }

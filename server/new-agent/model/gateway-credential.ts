@@ -74,7 +74,10 @@ function describeCall(modelName: string, userId: string, options: ManagedModelOp
   const traceId = generationId || chatId || '';
   const { APP_WEBSITE_BASE_URL } = process.env;
   const fields = {
-    ...{ feature, user_id: userId, chat_id: chatId, generation_id: generationId },
+    feature,
+    user_id: userId,
+    chat_id: chatId,
+    generation_id: generationId,
     message_order: options.userMessageOrder,
     model_alias: modelName,
     usage_request_id: options.usageRequestId || generationId,
@@ -104,7 +107,9 @@ export function getNewAgentModelStatusForOptions(
   const { apiKey, baseURL, modelName } = { ...resolveNewAgentRuntimeConfig(options), ...held() };
   return {
     provider: 'litellm',
-    ...{ modelName, baseURL, apiKeyConfigured: Boolean(apiKey) },
+    modelName,
+    baseURL,
+    apiKeyConfigured: Boolean(apiKey),
     ...normalizeNewAgentModelOptions(options),
   };
 }

@@ -1,11 +1,11 @@
 import type { Fields } from '../../../shared/fields.ts';
 import { pause } from '../../../shared/pause.ts';
+import { boundedBody } from '../../../shared/services/bounded-body.ts';
+import { wasUnreachable } from '../../../shared/services/paid-request.ts';
 import {
   getManagedProviderCredential,
   hasSignedOut,
 } from '../../services/providers/managed-provider-credentials.ts';
-import { wasUnreachable } from '../../services/providers/paid-request.ts';
-import { boundedBody } from '../../utils/bounded-body.ts';
 import type { ModelRequest } from '../model-parts.ts';
 import { accessOf, type GatewayCredential, repairCredential } from './gateway-credential.ts';
 import { keyScopeOf, type ManagedModelOptions } from './model-options.ts';
@@ -48,7 +48,9 @@ export function createGatewayRequest(
         const { length, ...upload } = watchedUpload(text, () => onSending?.());
         const given = { ...credential.headers, ...headers, 'Content-Length': String(length) };
         return fetch(`${baseURL}/chat/completions`, {
-          ...{ method: 'POST', headers: headersOf(given, apiKey), signal },
+          method: 'POST',
+          headers: headersOf(given, apiKey),
+          signal,
           // Nobody else speaks for the model, least of all a program of this computer.
           redirect: 'manual',
           ...upload,

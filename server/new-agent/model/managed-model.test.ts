@@ -3,11 +3,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startLocalService } from '../../../shared/testing/local-service.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../../services/providers/managed-provider-credentials.ts';
-import { startLocalService } from '../../testing/local-service.ts';
 import { managedSession, spoken, startManagedServices } from '../../testing/managed-services.ts';
 import {
   createManagedAgentModel,
@@ -167,9 +167,16 @@ test('each call says whose it is and what it is for', async () => {
   const conversation = { 'x-morlavex-chat-id': 'Gespräch' };
   await model.answer({ messages: [halfAnEmoji], headers: conversation });
   expect(metadata).toEqual({
-    ...{ app: 'morlavex', feature: 'new-agent', surface: 'agent', user_id: 'ada' },
-    ...{ chat_id: 'Gespräch', generation_id: 'run-1', usage_request_id: 'run-1' },
-    ...{ message_order: 3, model_alias: 'xiaomi/mimo-v2.5', litellm_trace_id: 'run-1' },
+    app: 'morlavex',
+    feature: 'new-agent',
+    surface: 'agent',
+    user_id: 'ada',
+    chat_id: 'Gespräch',
+    generation_id: 'run-1',
+    usage_request_id: 'run-1',
+    message_order: 3,
+    model_alias: 'xiaomi/mimo-v2.5',
+    litellm_trace_id: 'run-1',
   });
   const { headers, body } = gateway.requests[0]!;
   expect(body).not.toContain('ud83d');
@@ -193,7 +200,8 @@ test('without an account a developer’s own gateway stands in, but never in pro
   const missing = { code: 'MANAGED_PROVIDER_UNAVAILABLE' };
   await expect(resolveManagedAgentCredential()).rejects.toMatchObject(missing);
   expect(getNewAgentModelStatusForOptions()).toMatchObject({
-    ...{ apiKeyConfigured: false, baseURL: 'http://127.0.0.1:4000' },
+    apiKeyConfigured: false,
+    baseURL: 'http://127.0.0.1:4000',
   });
 
   vi.stubEnv('LITELLM_API_KEY', ' sk-local ');

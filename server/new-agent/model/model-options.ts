@@ -64,7 +64,14 @@ export const isFlashModel = (name: unknown) =>
 
 const PROVIDER_DEFAULT = 'provider-default';
 const reasoningLevels = [
-  ...[PROVIDER_DEFAULT, 'none', 'minimal', 'low', 'medium', 'high', 'max', 'xhigh'],
+  PROVIDER_DEFAULT,
+  'none',
+  'minimal',
+  'low',
+  'medium',
+  'high',
+  'max',
+  'xhigh',
 ];
 const isDeep = (level: string | undefined) => level === 'high' || level === 'xhigh';
 

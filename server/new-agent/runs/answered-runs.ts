@@ -1,5 +1,5 @@
 import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
-import type { RunStore } from '../run-store.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { isLeftToUs } from './live-run.ts';
 import type { RunLoop } from './run-loop.ts';
 

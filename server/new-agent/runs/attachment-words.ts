@@ -1,6 +1,6 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { oneLine, title, word } from '../prompt-text.ts';
+import { oneLine, title, word } from '../prompt/prompt-text.ts';
 
 const LONGEST_NODE_SUMMARY = 900;
 

@@ -21,7 +21,11 @@ function converse(...answers: Reply[]) {
     async ask(message: string, attachments: AgentRunAttachment[] = []) {
       const canvasContext = { nodes: [] as unknown } as AgentCanvasContext;
       const { runId } = await assistant.startNewAgentRun({
-        ...{ workflowId: 'boat', chatId: 'chat', message, attachments, canvasContext },
+        workflowId: 'boat',
+        chatId: 'chat',
+        message,
+        attachments,
+        canvasContext,
         idToken: tokenOf('ada'),
       });
       return assistant.runs.getRun(runId)!;

@@ -4,9 +4,9 @@ import {
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
 import { withoutAbsent } from '../../../shared/fields.ts';
-import type { QueueRunStatus } from '../queue-run-status.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
+import type { QueueRunStatus } from '../state/queue-run-status.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { liveRunOf } from './live-run.ts';
 
 /** Lets a run wait until all that it had generated has settled, however long that takes. */
@@ -38,7 +38,10 @@ export function createGenerationWaits({
         announced = revision;
       }
       status = await queue.waitForQueueRun(workflowId, queueRunId, {
-        ...{ afterRevision: revision, stopOnActionRequired: false, expectedNodeIds, signal },
+        afterRevision: revision,
+        stopOnActionRequired: false,
+        expectedNodeIds,
+        signal,
       });
       if (isFinishedRunStatus(run.status)) return;
     }
@@ -82,7 +85,9 @@ export const compactGenerationEvidence = (status: GenerationEvidence): Generatio
     counts: status.counts,
     jobs: status.jobs.map(({ nodeId, status: state, resultUrls, error }) =>
       withoutAbsent({
-        ...{ nodeId, status: state, error },
+        nodeId,
+        status: state,
+        error,
         resultUrls: resultUrls?.length ? resultUrls : undefined,
       }),
     ),

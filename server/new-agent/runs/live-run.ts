@@ -1,6 +1,6 @@
 import { isFinishedRunStatus } from '../../../shared/agent/run.ts';
 import type { UserPart } from '../model-parts.ts';
-import type { AgentRunRecord } from '../run-record.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 
 /** What a run has only while this process works on it. */
 interface LiveRun {

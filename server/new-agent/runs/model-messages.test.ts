@@ -6,8 +6,8 @@ import { readDataUrl } from '../../utils/data-url.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { createAgentEventBus } from '../event-bus.ts';
 import type { UserPart } from '../model-parts.ts';
-import { createRunStore, type NewRun } from '../run-store.ts';
-import { newRun } from '../testing.ts';
+import { createRunStore, type NewRun } from '../store/run-store.ts';
+import { newRun } from '../store/testing.ts';
 import { buildModelMessages } from './model-messages.ts';
 import { sanitizeRunAttachments } from './run-attachments.ts';
 

@@ -6,7 +6,7 @@ import type {
   ConversationEntry,
 } from '../../../shared/agent/run.ts';
 import type { ModelMessage, UserPart } from '../model-parts.ts';
-import type { AgentRunRecord } from '../run-record.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 import { buildAttachmentModelParts } from './attachment-parts.ts';
 import { describeAttachment } from './attachment-words.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
@@ -70,13 +70,18 @@ const exchangeOf = (
   {
     role: 'assistant',
     content: calls.map(({ toolCallId, toolName, input }) => ({
-      ...{ type: 'tool-call', toolCallId, toolName, input },
+      type: 'tool-call',
+      toolCallId,
+      toolName,
+      input,
     })),
   },
   {
     role: 'tool',
     content: calls.map(({ toolCallId, toolName }) => ({
-      ...{ type: 'tool-result', toolCallId, toolName },
+      type: 'tool-result',
+      toolCallId,
+      toolName,
       output: { type: 'json', value: compactToolResult(results.get(toolCallId)!) },
     })),
   },

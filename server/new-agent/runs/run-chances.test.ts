@@ -5,7 +5,7 @@ import {
   type AgentToolResult,
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
-import { createRandom, type Random } from '../../../tests/random.ts';
+import { createRandom, type Random } from '../../../tests/kit/random.ts';
 import {
   type Assistant,
   askAssistant,
@@ -62,7 +62,9 @@ function createModel(name: string) {
 
 const start = (name: string, libraryDir?: string) =>
   startAssistant({
-    ...{ reply: createModel(name), libraryDir, services: { heldSignIn: () => signIn } },
+    reply: createModel(name),
+    libraryDir,
+    services: { heldSignIn: () => signIn },
     limits: { firstEventMs: 90_000, idleMs: 45_000 },
     async executeServerNewAgentTool(_caller, { toolCallId, toolName }) {
       await dawdle(createRandom(toolCallId.length));

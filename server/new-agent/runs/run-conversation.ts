@@ -1,8 +1,8 @@
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { NewAgentChat, NewAgentChatMessage } from '../../db/new-agent-chat.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 
 export type RunConversation = ReturnType<typeof createRunConversation>;
 

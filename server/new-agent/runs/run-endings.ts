@@ -1,8 +1,8 @@
 import { isFinishedRunStatus } from '../../../shared/agent/run.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import { managedModelErrorMessage } from '../step/model-error-message.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { liveRunOf } from './live-run.ts';
 import type { RunConversation } from './run-conversation.ts';
 import { reportRun, telemetryIdsOf } from './run-telemetry.ts';

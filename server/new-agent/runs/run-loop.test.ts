@@ -51,9 +51,21 @@ test('reads a skill, has the window place a node, and tells of it', async () => 
 
   const step = ['model_request_started', 'model_stream_transport_started', 'model_stream_started'];
   expect(typesOf(assistant, runId)).toEqual([
-    ...['run_started', step[0], 'generation_owner', ...step.slice(1), 'tool_call', 'tool_result'],
-    ...[...step, 'assistant_delta', 'tool_call', 'awaiting_tool_results', 'tool_result'],
-    ...[...step, 'reasoning_delta', 'assistant_delta', 'run_completed'],
+    'run_started',
+    step[0],
+    'generation_owner',
+    ...step.slice(1),
+    'tool_call',
+    'tool_result',
+    ...step,
+    'assistant_delta',
+    'tool_call',
+    'awaiting_tool_results',
+    'tool_result',
+    ...step,
+    'reasoning_delta',
+    'assistant_delta',
+    'run_completed',
   ]);
   const { transcript, workflowAgentState } = assistant.runs.getRun(runId)!;
   const said = ['Draw a paper boat', 'Your boat is there.'];

@@ -1,8 +1,8 @@
 import { parseExecutionIntent } from '../../../shared/agent/agent-turn-intent.ts';
 import { isActiveRunStatus } from '../../../shared/agent/run.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import type { StepResult } from '../step/model-step.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { openReceipts } from './generation-waits.ts';
 import { isLeftToUs, liveRunOf } from './live-run.ts';
 import { buildModelMessages } from './model-messages.ts';

@@ -1,7 +1,7 @@
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
 import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
-import type { AgentRunRecord } from '../run-record.ts';
 import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 
 /** The latest failure of each tool that has not worked since. */
 export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentToolResult[] {

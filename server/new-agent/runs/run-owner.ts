@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
 import { readTokenClaims } from '../../utils/token-claims.ts';
-import type { AgentRunRecord } from '../run-record.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 
 /** The account that a run began with, once its first step has been let through. */
 export const ownerOf = ({ events }: AgentRunRecord) =>

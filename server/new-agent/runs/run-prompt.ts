@@ -1,8 +1,8 @@
 import { readWorkflowDocsForAgent } from '../../services/library/workflow-docs.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
-import { buildNewAgentSystemPrompt } from '../system-prompt.ts';
-import type { WorkflowAgentStates } from '../workflow-agent-state.ts';
+import { buildNewAgentSystemPrompt } from '../prompt/system-prompt.ts';
+import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 
 /** Tells the model before each step what is known by then. */
 export function createRunPrompt({
@@ -21,7 +21,9 @@ export function createRunPrompt({
       turnSkillIds: skillsReadIn(run),
     };
     run.systemPrompt = buildNewAgentSystemPrompt({
-      ...{ message, canvasContext, workflowAgentState: run.workflowAgentState },
+      message,
+      canvasContext,
+      workflowAgentState: run.workflowAgentState,
       projectDocs: readWorkflowDocsForAgent(libraryDir, workflowId),
       toolPermissionMode: modelOptions.toolPermissionMode,
     });

@@ -42,7 +42,9 @@ test('waits for what it had generated, also over a restart, for its own account 
     'Generation is held in the canvas queue. Start or cancel those queued items to continue.';
   await expect.poll(() => detailsOf(assistant, runId).at(-1)).toBe(held);
   expect(await assistant.resumeNewAgentGenerationRun(runId, { idToken: tokenOf('ada') })).toEqual({
-    ...{ ok: true, status: 'waiting_for_generation', resumed: true },
+    ok: true,
+    status: 'waiting_for_generation',
+    resumed: true,
   });
 
   const next = restart(assistant);

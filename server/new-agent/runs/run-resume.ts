@@ -4,7 +4,7 @@ import type {
   repairManagedProviderCredentials,
   requireAgentDataConsent,
 } from '../../services/providers/managed-provider-credentials.ts';
-import type { RunStore } from '../run-store.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { liveRunOf } from './live-run.ts';
 import type { RunLoop } from './run-loop.ts';
 import { requireOwner, subjectOf } from './run-owner.ts';

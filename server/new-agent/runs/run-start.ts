@@ -6,9 +6,9 @@ import type { NewAgentChat } from '../../db/new-agent-chat.ts';
 import type { requireAgentDataConsent } from '../../services/providers/managed-provider-credentials.ts';
 import { conversationTitleSource, type generateConversationTitle } from '../conversation-title.ts';
 import { getNewAgentModelStatusForOptions } from '../model/index.ts';
-import type { AgentRunRecord, RunModelOptions } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
-import type { WorkflowAgentStates } from '../workflow-agent-state.ts';
+import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
+import type { AgentRunRecord, RunModelOptions } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
 import { sanitizeRunAttachments } from './run-attachments.ts';
 import type { RunConversation } from './run-conversation.ts';
@@ -54,8 +54,15 @@ export function createRunStart(parts: {
     if (!conversationHistory.length) states.resetWorkflowAgentConversationState(workflowId);
 
     const run = runs.createRunRecord({
-      ...{ workflowId, workflowTitle, conversationId, conversationHistory, canvasContext },
-      ...{ message, effectiveMessage: message.trim(), attachments, modelOptions },
+      workflowId,
+      workflowTitle,
+      conversationId,
+      conversationHistory,
+      canvasContext,
+      message,
+      effectiveMessage: message.trim(),
+      attachments,
+      modelOptions,
       model: getNewAgentModelStatusForOptions(modelOptions),
       workflowAgentState: states.getWorkflowAgentState(workflowId),
       systemPrompt: '',

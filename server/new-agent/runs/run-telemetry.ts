@@ -1,6 +1,6 @@
 import { trackAgentRun } from '../../../shared/product-analytics.ts';
 import { getManagedProviderCredential } from '../../services/providers/managed-provider-credentials.ts';
-import type { AgentRunRecord } from '../run-record.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 import { ownerOf } from './run-owner.ts';
 
 /** Tells the analytics service how a run does. Nobody waits for that. */

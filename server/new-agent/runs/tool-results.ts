@@ -4,10 +4,10 @@ import {
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import type { ToolCalls } from '../step/tool-calls.ts';
 import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { isLeftToUs } from './live-run.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunLoop } from './run-loop.ts';
@@ -49,7 +49,9 @@ export function createToolResults({
     const run = runs.getRun(runId);
     if (!run) return refuse('Run not found');
     const accept = (more?: { duplicate: true }) => ({
-      ...{ ok: true as const, status: run.status, ...more },
+      ok: true as const,
+      status: run.status,
+      ...more,
     });
 
     const known = run.toolResults.get(toolCallId) ?? toldResult(run, toolCallId);

@@ -3,10 +3,10 @@ import {
   type NewRunEvent,
   RUN_WAS_INTERRUPTED,
 } from '../../../shared/agent/run.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import { isLeftToUs } from '../runs/live-run.ts';
 import type { RunEndings } from '../runs/run-endings.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import type { SilenceLimits } from './silence-limits.ts';
 
 export type ModelSilence = ReturnType<typeof createModelSilence>;
@@ -35,7 +35,8 @@ export function createModelSilence({
     giveUp(
       run,
       {
-        ...{ type: 'model_first_event_timeout', elapsedMs: firstEventMs },
+        type: 'model_first_event_timeout',
+        elapsedMs: firstEventMs,
         detail: 'The managed model did not emit its first event before the timeout.',
       },
       `Managed model did not send an event within ${seconds(firstEventMs)}. Check the selected model and managed provider availability.`,
@@ -45,7 +46,8 @@ export function createModelSilence({
     giveUp(
       run,
       {
-        ...{ type: 'model_stream_idle_timeout', elapsedMs: idleMs },
+        type: 'model_stream_idle_timeout',
+        elapsedMs: idleMs,
         detail: 'The managed model stream stopped producing events after the first event.',
       },
       `Managed model stream went idle for ${seconds(idleMs)} after starting. Retry or choose another agent model.`,

@@ -32,7 +32,8 @@ const callInPieces = (name: string, input: object) =>
 
 const startWith = (model: ChatModel, limits: SilenceLimits) =>
   startAssistant({
-    ...{ limits, reply: () => ({}) },
+    limits,
+    reply: () => ({}),
     services: {
       createManagedAgentModel: async () => ({ model, userId: 'ada', metadata: {}, headers: {} }),
     },

@@ -1,9 +1,9 @@
 import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 import type { ModelMessage, ModelPart } from '../model-parts.ts';
-import type { AgentRunRecord } from '../run-record.ts';
 import type { RunConversation } from '../runs/run-conversation.ts';
 import { telemetryIdsOf } from '../runs/run-telemetry.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
 import { createAnswerEvents, isTransport } from './answer-events.ts';
 import type { ModelSilence } from './model-silence.ts';
 import { startStepClock } from './step-clock.ts';
@@ -40,7 +40,8 @@ export function createModelStep(parts: ModelStepParts) {
     const clock = startStepClock(silence.limits, {
       waiting: (elapsedMs) =>
         tell({
-          ...{ type: 'model_waiting', elapsedMs },
+          type: 'model_waiting',
+          elapsedMs,
           detail: 'The managed model has not emitted its first event yet.',
         }),
       noFirstEvent: () => silence.failPreFirstModelEvent(run),
@@ -74,7 +75,8 @@ export function createModelStep(parts: ModelStepParts) {
     const { reasoning } = run.modelOptions;
     if (reasoning && !['provider-default', 'none'].includes(reasoning) && !answer.hasReasoned()) {
       tell({
-        ...{ type: 'reasoning_unavailable', reasoning: run.model.reasoning },
+        type: 'reasoning_unavailable',
+        reasoning: run.model.reasoning,
         detail:
           'The selected model/provider did not return visible reasoning tokens for this step.',
       });
@@ -85,8 +87,11 @@ export function createModelStep(parts: ModelStepParts) {
       conversation.keepAnswer(run, text, { usage, source: 'new-agent' });
     }
     void observeAgentGeneration({
-      ...{ ...telemetryIdsOf(run), model: run.model.modelName },
-      ...{ messages, output: text || undefined, latencyMs: Date.now() - startedAt },
+      ...telemetryIdsOf(run),
+      model: run.model.modelName,
+      messages,
+      output: text || undefined,
+      latencyMs: Date.now() - startedAt,
     });
     return { assistantText: hadToolActivity ? '' : text, hadToolActivity };
   };

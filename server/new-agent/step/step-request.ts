@@ -4,11 +4,11 @@ import type {
 } from '../../services/providers/managed-provider-credentials.ts';
 import { getNewAgentStreamOptions, type ManagedModelOptions } from '../model/index.ts';
 import type { ManagedAgentModel, ModelMessage, ModelRequest } from '../model-parts.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import { liveRunOf } from '../runs/live-run.ts';
 import { ownerOf, requireOwner, signInOf, subjectOf } from '../runs/run-owner.ts';
-import { getNewAgentAISDKTools } from '../tool-contract.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
+import { getNewAgentAISDKTools } from '../tools/tool-contract.ts';
 
 export interface StepRequestParts {
   runs: RunStore;
@@ -29,11 +29,17 @@ export function createStepRequest(parts: StepRequestParts) {
     await parts.requireAgentDataConsent({ ...signIn, signal });
     signal.throwIfAborted();
     runs.appendRunEvent(run, {
-      ...{ type: 'model_request_started', model: status, reasoning: status.reasoning },
+      type: 'model_request_started',
+      model: status,
+      reasoning: status.reasoning,
     });
     const { model, userId, metadata, headers } = await parts.createManagedAgentModel({
-      ...{ ...modelOptions, ...signIn, captureAgentData: true, userMessageOrder },
-      ...{ generationId: runId, chatId },
+      ...modelOptions,
+      ...signIn,
+      captureAgentData: true,
+      userMessageOrder,
+      generationId: runId,
+      chatId,
     });
     signal.throwIfAborted();
     const subject = subjectOf(signIn.idToken);
@@ -41,7 +47,10 @@ export function createStepRequest(parts: StepRequestParts) {
     else if (subject) runs.appendRunEvent(run, { type: 'generation_owner', subject, userId });
 
     const request: ModelRequest = {
-      ...{ system: run.systemPrompt, messages, ...toolsFor(run), signal },
+      system: run.systemPrompt,
+      messages,
+      ...toolsFor(run),
+      signal,
       ...getNewAgentStreamOptions(modelOptions),
       body: { user: userId, metadata },
       headers: {

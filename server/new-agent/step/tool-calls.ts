@@ -9,12 +9,12 @@ import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
 import type { ModelPart } from '../model-parts.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import { liveRunOf } from '../runs/live-run.ts';
 import { signInOf } from '../runs/run-owner.ts';
-import type { createServerTools } from '../server-tools.ts';
-import { assertKnownNewAgentTool } from '../tool-contract.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
+import type { createServerTools } from '../tools/server-tools.ts';
+import { assertKnownNewAgentTool } from '../tools/tool-contract.ts';
 import { REPAIR_REASON, repairBrokenCreateNodesInput } from './broken-tool-calls.ts';
 import { managedModelErrorMessage } from './model-error-message.ts';
 import type { ToolEvidence } from './tool-evidence.ts';
@@ -68,7 +68,9 @@ export function createToolCalls({
     const caller = { runId, workflowId, conversationId, userMessageOrder, modelOptions: options };
     const result = await executeServerNewAgentTool(caller, call).catch(
       (error): AgentToolResult => ({
-        ...{ ok: false, toolCallId, toolName },
+        ok: false,
+        toolCallId,
+        toolName,
         error: managedModelErrorMessage(error),
       }),
     );

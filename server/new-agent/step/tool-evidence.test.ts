@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
-import { openAgentStores } from '../agent-stores.ts';
-import { newRun } from '../testing.ts';
+import { openAgentStores } from '../store/agent-stores.ts';
+import { newRun } from '../store/testing.ts';
 import { repairBrokenCreateNodesInput } from './broken-tool-calls.ts';
 import { createToolEvidence } from './tool-evidence.ts';
 
@@ -32,7 +32,8 @@ test('remembers what was made, connected and queued as far as it is still there'
   learn('deleteNodes', { ok: false, error: 'User rejected this tool call' });
   learn('updateNodes', { ok: false, error: 'No such node' });
   const { evidence, queueLedger } = learn('queueNodes', {
-    ...{ queueRunId: 'queue-1', queuedNodeIds: ['clip'] },
+    queueRunId: 'queue-1',
+    queuedNodeIds: ['clip'],
   });
   expect(evidence).toMatchObject({
     createdNodeIds: { still: 'frame', clip: 'clip' },
@@ -41,9 +42,13 @@ test('remembers what was made, connected and queued as far as it is still there'
     failedTools: [{ toolName: 'updateNodes', error: 'No such node' }],
   });
   expect(evidence.latestToolSummaries.map(({ summary }) => summary)).toEqual([
-    ...['created still=frame, clip=clip', 'connectNodes completed', 'disconnectNodes completed'],
+    'created still=frame, clip=clip',
+    'connectNodes completed',
+    'disconnectNodes completed',
     'deleteNodes completed',
-    ...['User rejected this tool call', 'No such node', 'queued clip'],
+    'User rejected this tool call',
+    'No such node',
+    'queued clip',
   ]);
   expect(queueLedger.jobs).toMatchObject([{ runId: 'queue-1', nodeId: 'clip', status: 'queued' }]);
   expect(run.workflowAgentState.queueLedger).toEqual(queueLedger);

@@ -2,11 +2,11 @@ import type { NodeRef } from '../../../shared/agent/node-schema.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
 import { observeAgentSpan } from '../../../shared/product-analytics.ts';
-import type { AgentRunRecord } from '../run-record.ts';
-import type { RunStore } from '../run-store.ts';
 import { telemetryIdsOf } from '../runs/run-telemetry.ts';
-import type { WorkflowAgentStates } from '../workflow-agent-state.ts';
-import type { AgentEvidence } from '../workflow-agent-state-types.ts';
+import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
+import type { AgentEvidence } from '../state/workflow-agent-state-types.ts';
+import type { AgentRunRecord } from '../store/run-record.ts';
+import type { RunStore } from '../store/run-store.ts';
 import { summarizeToolResult } from './tool-summary.ts';
 
 const REMEMBERED_RESULTS = 10;
@@ -44,8 +44,12 @@ export function createToolEvidence({
     const { queueRunId, queuedNodeIds = [], skippedNodeIds } = result;
     if (toolName === 'queueNodes' && result.ok && queuedNodeIds.length) {
       run.workflowAgentState = states.recordQueueLedgerEntry(workflowId, {
-        ...{ runId: queueRunId, queuedNodeIds, skippedNodeIds },
-        ...{ sourceRunId: runId, sourceToolCallId: toolCallId, origin: 'agent' },
+        runId: queueRunId,
+        queuedNodeIds,
+        skippedNodeIds,
+        sourceRunId: runId,
+        sourceToolCallId: toolCallId,
+        origin: 'agent',
       });
     }
     runs.saveRunRecord(run);

@@ -85,7 +85,12 @@ test('documents of one name stand beside each other, and nobody else reads them'
   const saved = [];
   for (const name of names) saved.push((await save(name)).name);
   expect(saved).toEqual([
-    ...['Brief.md', 'Brief_2.md', 'Brief_3.md', 'a_b_.md', '.md.md', 'document.md'],
+    'Brief.md',
+    'Brief_2.md',
+    'Brief_3.md',
+    'a_b_.md',
+    '.md.md',
+    'document.md',
   ]);
   const file = join(libraryDir, 'workspaces/film/docs/Brief.md');
   expect(readFileSync(file, 'utf8')).toBe('A boat');
@@ -108,7 +113,9 @@ test('the assistant gets as much as it can take in', async () => {
   for (const name of ['a', 'b', 'c']) await save(`${name}.md`, name.repeat(50_000), 'long');
   const read = () =>
     readWorkflowDocsForAgent(libraryDir, 'long').map(({ name, content, truncated }) => [
-      ...[name, content.length, truncated],
+      name,
+      content.length,
+      truncated,
     ]);
   for (const [name, seconds] of Object.entries({ a: 1, b: 3, c: 2 })) {
     utimesSync(join(libraryDir, `workspaces/long/docs/${name}.md`), seconds, seconds);

@@ -16,15 +16,26 @@ const FORMATS = new Map(
     docx: ['.docx', '.docm'],
     pptx: ['.pptx', '.pptm', '.ppsx', '.ppsm'],
     xlsx: ['.xlsx', '.xlsm'],
-    ...{ odt: ['.odt'], ods: ['.ods'], odp: ['.odp'], rtf: ['.rtf'], epub: ['.epub'] },
-    ...{ csv: ['.csv'], pdf: ['.pdf'] },
+    odt: ['.odt'],
+    ods: ['.ods'],
+    odp: ['.odp'],
+    rtf: ['.rtf'],
+    epub: ['.epub'],
+    csv: ['.csv'],
+    pdf: ['.pdf'],
   }).flatMap(([format, extensions]) => extensions.map((extension) => [extension, format])),
 );
 
 /** The formats of before 2007 are taken as documents, and then refused by name. */
 export const WORKFLOW_DOCUMENT_EXTENSIONS: readonly string[] = [
-  ...['.md', ...FORMATS.keys()],
-  ...['.doc', '.ppt', '.pps', '.pot', '.xls', '.xlsb'],
+  '.md',
+  ...FORMATS.keys(),
+  '.doc',
+  '.ppt',
+  '.pps',
+  '.pot',
+  '.xls',
+  '.xlsb',
 ];
 
 const unsupported = (extension: string) =>
@@ -43,15 +54,15 @@ export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array)
   if (!type) throw unsupported(extension);
   const markdown = await readApart(type, bytes).catch((cause) => {
     throw new Failure(`"${name}" could not be read. Save it in another format and try again.`, {
-      ...{ code: 'VALIDATION_ERROR', statusCode: 400, cause },
+      code: 'VALIDATION_ERROR',
+      statusCode: 400,
+      cause,
     });
   });
   if (/[\p{L}\p{N}]/u.test(markdown)) return markdown;
   throw new Failure(
     `"${name}" holds no text, only pictures of it. Attach them as images instead.`,
-    {
-      ...{ code: 'VALIDATION_ERROR', statusCode: 400 },
-    },
+    { code: 'VALIDATION_ERROR', statusCode: 400 },
   );
 }
 

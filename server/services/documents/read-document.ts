@@ -37,7 +37,9 @@ export async function readDocument(bytes: Uint8Array, fileType: DocumentType) {
 }
 
 const headingOf = (text: string): OfficeContentNode => ({
-  ...{ type: 'heading', text, metadata: { level: 2 } },
+  type: 'heading',
+  text,
+  metadata: { level: 2 },
   children: [{ type: 'text', text }],
 });
 

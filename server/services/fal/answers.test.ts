@@ -37,8 +37,12 @@ test.each([
 
 test('results are found wherever a model puts them, in a fixed order and once', () => {
   const data = {
-    ...{ videos: [{ url: 'f' }, 'a'], images: ['e', { url: '' }, null], url: 'd' },
-    ...{ output: { url: 'c', images: ['g'], videos: ['h'] }, image: 'b', video: { url: 'a' } },
+    videos: [{ url: 'f' }, 'a'],
+    images: ['e', { url: '' }, null],
+    url: 'd',
+    output: { url: 'c', images: ['g'], videos: ['h'] },
+    image: 'b',
+    video: { url: 'a' },
   };
   expect(extractFalResultUrls({ data })).toEqual(['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']);
   expect(extractFalResultUrls(undefined)).toEqual([]);

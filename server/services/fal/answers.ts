@@ -1,6 +1,6 @@
 import type { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
-import { taskEnded } from '../providers/follow-task.ts';
+import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 
 const listOf = (value: unknown): unknown[] =>

@@ -48,7 +48,8 @@ export function configureFal(apiKey: string | undefined): FalConnection {
       if (ok && (json || !text)) return json ?? {};
       const fallback = `${failure}: HTTP ${ok ? 502 : statusCode}`;
       throw new Failure(extractFalErrorMessage(json, fallback), {
-        ...{ statusCode: ok ? 502 : statusCode, providerError: json ?? {} },
+        statusCode: ok ? 502 : statusCode,
+        providerError: json ?? {},
         retryAfterMs,
       });
     },

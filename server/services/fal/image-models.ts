@@ -19,8 +19,19 @@ const whenAny = (images: string[]) => (images.length ? images : undefined);
 
 function grokImagine({ images, aspectRatio, resolution, prompt, count }: FalImageInputs) {
   const ratios = [
-    ...['2:1', '20:9', '19.5:9', '16:9', '4:3', '3:2', '1:1'],
-    ...['2:3', '3:4', '9:16', '9:19.5', '9:20', '1:2'],
+    '2:1',
+    '20:9',
+    '19.5:9',
+    '16:9',
+    '4:3',
+    '3:2',
+    '1:1',
+    '2:3',
+    '3:4',
+    '9:16',
+    '9:19.5',
+    '9:20',
+    '1:2',
   ];
   return {
     endpoint: `xai/grok-imagine-image/quality/${images.length ? 'edit' : 'text-to-image'}`,
@@ -53,8 +64,23 @@ const reve =
   (version: string) =>
   ({ images, aspectRatio, prompt, count }: FalImageInputs) => {
     const ratios = [
-      ...['4:1', '3:1', '21:9', '2:1', '17:9', '16:9', '3:2', '4:3', '5:4', '1:1'],
-      ...['4:5', '3:4', '2:3', '9:16', '1:2', '1:3', '1:4'],
+      '4:1',
+      '3:1',
+      '21:9',
+      '2:1',
+      '17:9',
+      '16:9',
+      '3:2',
+      '4:3',
+      '5:4',
+      '1:1',
+      '4:5',
+      '3:4',
+      '2:3',
+      '9:16',
+      '1:2',
+      '1:3',
+      '1:4',
     ];
     const operation = ['text-to-image', 'edit'][images.length] ?? 'remix';
     return {
@@ -106,8 +132,20 @@ const nanoBanana =
   (base: string) =>
   ({ images, aspectRatio, resolution, prompt, count }: FalImageInputs) => {
     const ratios = [
-      ...['21:9', '16:9', '3:2', '4:3', '5:4', '1:1', '4:5', '3:4', '2:3', '9:16'],
-      ...['4:1', '1:4', '8:1', '1:8'],
+      '21:9',
+      '16:9',
+      '3:2',
+      '4:3',
+      '5:4',
+      '1:1',
+      '4:5',
+      '3:4',
+      '2:3',
+      '9:16',
+      '4:1',
+      '1:4',
+      '8:1',
+      '1:8',
     ];
     return {
       endpoint: images.length ? `${base}/edit` : base,

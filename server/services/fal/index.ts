@@ -36,7 +36,9 @@ export async function generateFalImage(request: Order<ImageAdapterRequest>): Pro
   const connection = configureFal(apiKey);
   const { uploadFalImages } = createFalUploads(connection);
   const call = model.call({
-    ...{ prompt, aspectRatio, resolution },
+    prompt,
+    aspectRatio,
+    resolution,
     images: await uploadFalImages(imageBase64Array, model.maxImages),
     count: variations === 2 || variations === 4 ? variations : 1,
   });
@@ -66,9 +68,16 @@ export async function generateFalVideo(request: FalVideoRequest): Promise<FalRes
     uploads.uploadFalMedia(request.motionReferenceBase64, 'video'),
   ]);
   const call = model.call({
-    ...{ firstFrame, lastFrame, sourceVideo },
-    ...{ referenceImages: images, referenceVideos: videos, referenceAudios: audios },
-    ...{ prompt, aspectRatio, resolution, duration: request.duration },
+    firstFrame,
+    lastFrame,
+    sourceVideo,
+    referenceImages: images,
+    referenceVideos: videos,
+    referenceAudios: audios,
+    prompt,
+    aspectRatio,
+    resolution,
+    duration: request.duration,
     generateAudio: request.generateAudio !== false,
   });
   return subscribeFal(call, connection, request);

@@ -28,8 +28,11 @@ const imageCases: Case<FalImageInputs>[] = [
     { aspectRatio: 'Auto', images: ['a'] },
     'xai/grok-imagine-image/quality/edit',
     {
-      ...{ num_images: 1, output_format: 'jpeg', resolution: '1k' },
-      ...{ aspect_ratio: 'auto', image_urls: ['a'] },
+      num_images: 1,
+      output_format: 'jpeg',
+      resolution: '1k',
+      aspect_ratio: 'auto',
+      image_urls: ['a'],
     },
   ],
   ['fal-muse-image', { aspectRatio: 'Auto' }, 'meta/muse-image/text-to-image', png],
@@ -98,7 +101,9 @@ const imageCases: Case<FalImageInputs>[] = [
     { images: list('image', 12), resolution: '3k' },
     'bytedance/seedream/v5/pro/edit',
     {
-      ...{ ...png, image_size: 'auto_3K', enable_safety_checker: true },
+      ...png,
+      image_size: 'auto_3K',
+      enable_safety_checker: true,
       image_urls: list('image', 12).slice(2),
     },
   ],
@@ -108,7 +113,9 @@ const imageCases: Case<FalImageInputs>[] = [
       { aspectRatio: '2:3' },
       'ideogram/v4',
       {
-        ...{ ...png, image_size: 'portrait_4_3', enable_safety_checker: true },
+        ...png,
+        image_size: 'portrait_4_3',
+        enable_safety_checker: true,
         rendering_speed: tier === 'DEFAULT' ? 'BALANCED' : tier,
       },
     ],
@@ -121,20 +128,28 @@ const imageCases: Case<FalImageInputs>[] = [
 ];
 
 const wan = {
-  ...{ resolution: '1080p', aspect_ratio: 'adaptive', duration: 5, audio: true },
-  ...{ enable_prompt_expansion: true, enable_safety_checker: true },
+  resolution: '1080p',
+  aspect_ratio: 'adaptive',
+  duration: 5,
+  audio: true,
+  enable_prompt_expansion: true,
+  enable_safety_checker: true,
 };
 const flux = { aspect_ratio: 'auto', duration: 5, generate_audio: true };
 const veo = { aspect_ratio: '16:9', duration: '8s', resolution: '720p', generate_audio: true };
 const omni = { aspect_ratio: '16:9', duration: 8, resolution: '720p' };
 const seedance25 = {
-  ...{ aspect_ratio: 'auto', duration: 'auto', resolution: '720p', generate_audio: true },
+  aspect_ratio: 'auto',
+  duration: 'auto',
+  resolution: '720p',
+  generate_audio: true,
 };
-const seedance2 = {
-  ...{ aspect_ratio: '16:9', duration: '5', resolution: '720p', generate_audio: true },
-};
+const seedance2 = { aspect_ratio: '16:9', duration: '5', resolution: '720p', generate_audio: true };
 const horse = {
-  ...{ aspect_ratio: '16:9', resolution: '1080p', duration: 5, enable_safety_checker: true },
+  aspect_ratio: '16:9',
+  resolution: '1080p',
+  duration: 5,
+  enable_safety_checker: true,
 };
 const [first, last] = [{ firstFrame: 'first' }, { lastFrame: 'last' }];
 const frames = { ...first, ...last };
@@ -145,7 +160,10 @@ const videoCases: Case<FalVideoInputs>[] = [
     { ...first, referenceImages: list('image', 10), aspectRatio: 'Adaptive', duration: 2.6 },
     'alibaba/wan-3.0/reference-to-video',
     {
-      ...{ ...wan, duration: 3, reference_video_urls: [], reference_audio_urls: [] },
+      ...wan,
+      duration: 3,
+      reference_video_urls: [],
+      reference_audio_urls: [],
       reference_image_urls: ['first', ...list('image', 9)],
     },
   ],
@@ -195,19 +213,20 @@ const videoCases: Case<FalVideoInputs>[] = [
     { ...first, referenceVideos: ['clip'], resolution: '480P', duration: 6.4 },
     'minimax/h3-max/reference-to-video',
     {
-      ...{ duration: 6, resolution: '480P', prompt_expansion_mode: 'balanced' },
-      ...{ aspect_ratio: '16:9', reference_image_urls: ['first'] },
-      ...{ reference_video_urls: ['clip'], reference_audio_urls: [] },
+      duration: 6,
+      resolution: '480P',
+      prompt_expansion_mode: 'balanced',
+      aspect_ratio: '16:9',
+      reference_image_urls: ['first'],
+      reference_video_urls: ['clip'],
+      reference_audio_urls: [],
     },
   ],
   [
     'fal-minimax-h3-max-turbo',
     {},
     'minimax/h3-max-turbo/text-to-video',
-    {
-      ...{ duration: 5, resolution: '768P', prompt_expansion_mode: 'balanced' },
-      aspect_ratio: '16:9',
-    },
+    { duration: 5, resolution: '768P', prompt_expansion_mode: 'balanced', aspect_ratio: '16:9' },
   ],
   [
     'fal-minimax-h3-max-turbo',
@@ -336,8 +355,10 @@ const videoCases: Case<FalVideoInputs>[] = [
     { ...first, sourceVideo: 'clip' },
     'fal-ai/kling-video/v3/standard/motion-control',
     {
-      ...{ image_url: 'first', video_url: 'clip' },
-      ...{ character_orientation: 'image', keep_original_sound: true },
+      image_url: 'first',
+      video_url: 'clip',
+      character_orientation: 'image',
+      keep_original_sound: true,
     },
   ],
   [

@@ -67,7 +67,11 @@ function describeTask(modelId: string, { taskId, providerTaskKind, draftId }: Fa
   return {
     ...task,
     providerGeneration: createProviderGenerationMetadata({
-      ...{ providerId: 'fal', modelId, ...task, draftId, statefulEditable: false },
+      providerId: 'fal',
+      modelId,
+      ...task,
+      draftId,
+      statefulEditable: false,
     }),
     providerDetails: { requestId: taskId, endpoint: providerTaskKind },
   };

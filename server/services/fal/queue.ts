@@ -1,7 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
-import { followTask } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST, type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import { followTask } from '../../../shared/services/follow-task.ts';
+import {
+  MAY_HAVE_COST,
+  type OrderWatch,
+  paidRequest,
+} from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
   createFalTerminalError,
@@ -62,8 +66,12 @@ export async function subscribeFal(
   const requestId = await submit(call, connection, watch);
   const report = (phase: string, providerState: string, detail: string) =>
     onStatus?.({
-      ...{ phase, providerState, detail, label: LABEL },
-      ...{ providerTaskId: requestId, providerTaskKind: endpoint },
+      phase,
+      providerState,
+      detail,
+      label: LABEL,
+      providerTaskId: requestId,
+      providerTaskKind: endpoint,
     });
   report('running', 'IN_QUEUE', 'Fal task accepted by provider');
 
@@ -71,7 +79,9 @@ export async function subscribeFal(
   const { resultUrls = [], draftId } = await followTask(
     () => readTask(connection, endpoint, requestId),
     {
-      ...{ service: 'Fal', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_INTERVAL_MS },
+      service: 'Fal',
+      limitMs: LONGEST_WAIT_MS,
+      pauseMs: POLL_INTERVAL_MS,
       describeEnd: createFalTerminalError,
       signal,
       onPending({ providerState }) {

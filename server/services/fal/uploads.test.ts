@@ -20,7 +20,10 @@ test('a picture that is too wide shrinks, and a photo taken upright stays uprigh
     await normalizeImageForFal(toDataUrl(photo)),
   ).metadata();
   expect({ format, width, height, orientation }).toEqual({
-    ...{ format: 'jpeg', width: 100, height: 3840, orientation: undefined },
+    format: 'jpeg',
+    width: 100,
+    height: 3840,
+    orientation: undefined,
   });
 });
 

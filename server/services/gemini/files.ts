@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import type { OrderWatch } from '../../../shared/services/paid-request.ts';
 import { splitDataUrl } from '../../utils/data-url.ts';
-import type { OrderWatch } from '../providers/paid-request.ts';
 import {
   askGoogle,
   googleApiAddress,
@@ -74,7 +74,8 @@ export async function uploadDataUrlToGeminiFile(
       },
       body: JSON.stringify({ file: { display_name: displayName } }),
       failure: 'Gemini Files API upload start failed',
-      ...{ signal, requestSummary },
+      signal,
+      requestSummary,
     },
   );
   const uploadUrl = headers.get('x-goog-upload-url');
@@ -85,7 +86,8 @@ export async function uploadDataUrlToGeminiFile(
     headers: { 'X-Goog-Upload-Offset': '0', 'X-Goog-Upload-Command': 'upload, finalize' },
     body: bytes,
     failure: 'Gemini Files API upload failed',
-    ...{ signal, requestSummary },
+    signal,
+    requestSummary,
   });
   const { file, state } = fileIn(answer);
   if (state === 'FAILED') {

@@ -90,7 +90,8 @@ test('requests go through the proxy of the moment, whose password is not logged'
   const folder = temporaryFolder('google');
   vi.stubEnv('MORLAVEX_GEMINI_API_URL', google.url);
   const [film] = mediaOfTask('video', {
-    ...{ status: 'success', ...(await resultAt(`${google.url}/film`, 'secret')) },
+    status: 'success',
+    ...(await resultAt(`${google.url}/film`, 'secret')),
   });
   await fetchResult('video', folder, film!, 'Google');
   vi.stubEnv('MORLAVEX_GOOGLE_API_PROXY_URL', '');

@@ -1,12 +1,12 @@
 import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { retryAfterOf } from '../../../shared/services/http.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 import { withinSilence } from '../../utils/within-silence.ts';
 import { modelEnded } from '../providers/failures.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
 const MOST_REDIRECTS = 5;
@@ -145,7 +145,9 @@ export async function sendToGoogle(
   if (ok) return { answer, headers };
   // No `statusCode`: the user then reads Google's own reason.
   throw new Failure(`${failure}: ${httpStatus}`, {
-    ...{ providerError: answer, requestSummary, httpStatus },
+    providerError: answer,
+    requestSummary,
+    httpStatus,
     retryAfterMs: retryAfterOf(response) || retryDelayIn(answer),
   });
 }

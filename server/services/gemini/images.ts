@@ -27,8 +27,10 @@ const MODELS = new Map<string, GeminiImageModel>([
   [
     'gemini-flash',
     {
-      ...{ apiModelId: 'gemini-3.1-flash-image', aspectRatios: ALL_RATIOS },
-      ...{ webSearch: true, thinking: true },
+      apiModelId: 'gemini-3.1-flash-image',
+      aspectRatios: ALL_RATIOS,
+      webSearch: true,
+      thinking: true,
     },
   ],
   [
@@ -36,7 +38,8 @@ const MODELS = new Map<string, GeminiImageModel>([
     {
       apiModelId: 'gemini-3.1-flash-lite-image',
       aspectRatios: ratios('1:1 3:2 2:3 3:4 4:3 4:5 5:4 9:16 16:9 21:9'),
-      ...{ thinking: true, imageSize: '1K' },
+      thinking: true,
+      imageSize: '1K',
     },
   ],
 ]);
@@ -116,7 +119,9 @@ export function buildGeminiImageInteraction(request: GeminiImageRequest) {
       model: model.apiModelId,
       input: [{ type: 'text', text: prompt }, ...images.map(imagePart)],
       response_format: {
-        ...{ type: 'image', mime_type: 'image/jpeg', image_size: size },
+        type: 'image',
+        mime_type: 'image/jpeg',
+        image_size: size,
         ...(ratio && { aspect_ratio: ratio }),
       },
       ...controls,
@@ -140,7 +145,9 @@ export async function generateGeminiImageWithMetadata(request: GeminiImageReques
   const { mappedRatio, mappedResolution, imageReferenceCount } = requestSummary;
   const { model: apiModelId } = body;
   console.log('[Gemini Image] Generating with:', {
-    ...{ model: apiModelId, images: imageReferenceCount, resolution: mappedResolution },
+    model: apiModelId,
+    images: imageReferenceCount,
+    resolution: mappedResolution,
     aspectRatio: mappedRatio ?? 'Auto (provider default)',
     prompt: `${request.prompt?.slice(0, 80)}...`,
   });

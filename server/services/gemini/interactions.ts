@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { type GoogleCall, googleFileAddress, readGeminiFile } from './files.ts';
@@ -26,7 +26,12 @@ export const postGeminiInteraction = (
   requestSummary: object,
 ) =>
   payGoogle(INTERACTIONS, {
-    ...{ apiKey, body, signal, onStatus, recall, requestSummary },
+    apiKey,
+    body,
+    signal,
+    onStatus,
+    recall,
+    requestSummary,
     failure: 'Gemini Interactions request failed',
   });
 
@@ -55,7 +60,10 @@ export async function followInteraction(
     id ? readGeminiInteraction(apiKey, id) : interaction,
   );
   const task = await followTask(async () => describeInteraction(await read(), apiKey, mediaType), {
-    ...{ service: 'Google', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, sleep },
+    service: 'Google',
+    limitMs: LONGEST_WAIT_MS,
+    pauseMs: POLL_MS,
+    sleep,
     describeEnd: ({ providerError }) => taskEnded(noMedia, { providerError }),
     onPending: ({ providerState }, round) =>
       onStatus?.({

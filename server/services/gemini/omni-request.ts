@@ -73,13 +73,18 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   const duration = mapDuration(request.duration);
   const ratio = aspectRatio === '9:16' ? '9:16' : '16:9';
   const responseFormat = {
-    ...{ type: 'video', delivery: 'uri', resolution: mapResolution(resolution) },
+    type: 'video',
+    delivery: 'uri',
+    resolution: mapResolution(resolution),
     ...(!goesOn && { aspect_ratio: ratio }),
     // Each second costs, and without this there are ten.
     ...(task !== 'edit' && { duration: `${duration}s` }),
   };
   return {
-    ...{ sourceVideo, images, videos, previousInteractionId },
+    sourceVideo,
+    images,
+    videos,
+    previousInteractionId,
     settings: {
       response_format: responseFormat,
       ...(previousInteractionId && { previous_interaction_id: previousInteractionId }),

@@ -52,9 +52,14 @@ export async function generateGeminiOmniVideo(request: GeminiOmniRequest) {
 }
 
 const describe = (interactionId: string): ProviderGeneration => ({
-  ...{ providerId: 'google', modelId: 'gemini-omni', apiModelId: GEMINI_OMNI_MODEL },
-  ...{ providerTaskId: interactionId, providerTaskKind: 'interactions', interactionId },
-  ...{ statefulEditable: true, generatedAt: new Date().toISOString() },
+  providerId: 'google',
+  modelId: 'gemini-omni',
+  apiModelId: GEMINI_OMNI_MODEL,
+  providerTaskId: interactionId,
+  providerTaskKind: 'interactions',
+  interactionId,
+  statefulEditable: true,
+  generatedAt: new Date().toISOString(),
 });
 
 type Plan = ReturnType<typeof planGeminiOmniRequest>;

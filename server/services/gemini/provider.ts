@@ -41,8 +41,12 @@ export const google: GenerationProvider = {
         media,
         ...task,
         providerGeneration: createProviderGenerationMetadata({
-          ...{ providerId: 'google', modelId: request.modelId || 'gemini-pro', apiModelId },
-          ...{ ...task, interactionId, statefulEditable: Boolean(interactionId) },
+          providerId: 'google',
+          modelId: request.modelId || 'gemini-pro',
+          apiModelId,
+          ...task,
+          interactionId,
+          statefulEditable: Boolean(interactionId),
         }),
       };
     },
@@ -77,7 +81,8 @@ export const google: GenerationProvider = {
       // Pictures are interactions as well.
       recover: ({ providerTaskId = '', type }, apiKey) =>
         getGeminiOmniInteractionRecord({
-          ...{ interactionId: providerTaskId, apiKey },
+          interactionId: providerTaskId,
+          apiKey,
           mediaType: type === 'image' ? 'image' : 'video',
         }),
     },

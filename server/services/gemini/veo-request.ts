@@ -34,7 +34,9 @@ export async function buildVeoRequest(request: VeoRequest) {
 
   const references = (request.referenceImages ?? []).slice(0, MOST_REFERENCE_IMAGES);
   const parameters = {
-    ...{ sampleCount: 1, durationSeconds: mappedDuration, aspectRatio },
+    sampleCount: 1,
+    durationSeconds: mappedDuration,
+    aspectRatio,
     resolution: resolution.toLowerCase(),
   };
   const instance: Record<string, unknown> = { prompt };
@@ -59,10 +61,15 @@ export async function buildVeoRequest(request: VeoRequest) {
     }
   }
   return {
-    ...{ model, debugAssets, body: { instances: [instance], parameters } },
+    model,
+    debugAssets,
+    body: { instances: [instance], parameters },
     requestSummary: {
-      ...{ model, mappedRatio: aspectRatio, mappedResolution: parameters.resolution },
-      ...{ requestedDuration: duration, mappedDuration },
+      model,
+      mappedRatio: aspectRatio,
+      mappedResolution: parameters.resolution,
+      requestedDuration: duration,
+      mappedDuration,
     },
   };
 }

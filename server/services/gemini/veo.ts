@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { payGoogle, startingWith } from './google-api.ts';
 import {
@@ -22,8 +22,11 @@ export async function generateVeoVideo(request: VeoRequest) {
   const { model, body, debugAssets, requestSummary } = await buildVeoRequest(request);
   const { prompt, ...images } = body.instances[0]!;
   console.log('Calling Veo API with args:', {
-    ...{ model, prompt: String(prompt).slice(0, 100), ...body.parameters },
-    ...{ images: Object.keys(images), requestedDuration: request.duration },
+    model,
+    prompt: String(prompt).slice(0, 100),
+    ...body.parameters,
+    images: Object.keys(images),
+    requestedDuration: request.duration,
   });
   if (Object.keys(debugAssets).length > 0) {
     console.log('[Veo] Normalized debug assets:', debugAssets);
@@ -35,7 +38,11 @@ export async function generateVeoVideo(request: VeoRequest) {
     detail: 'Creating provider task',
   });
   const submitted = await payGoogle(`/v1beta/models/${model}:predictLongRunning`, {
-    ...{ apiKey, body, onStatus, recall, living: 'Gemini Omni 1.1' },
+    apiKey,
+    body,
+    onStatus,
+    recall,
+    living: 'Gemini Omni 1.1',
     failure: 'Google answered',
   }).catch((error: Failure) => {
     console.error('[Veo] generateVideos request failed:', messageOf(error), requestSummary);
@@ -57,7 +64,10 @@ export async function generateVeoVideo(request: VeoRequest) {
 
   const read = startingWith(submitted, () => readVeoOperation(apiKey, operationName));
   const task = await followTask(async () => describeVeoOperation(await read(), apiKey), {
-    ...{ service: 'Google Veo', limitMs: LONGEST_WAIT_MS, pauseMs: REFRESH_MS, sleep },
+    service: 'Google Veo',
+    limitMs: LONGEST_WAIT_MS,
+    pauseMs: REFRESH_MS,
+    sleep,
     describeEnd({ raw }) {
       const [message, providerError] = explainEnd(fieldsOf(raw));
       return taskEnded(message, { providerError, debugAssets, requestSummary });
@@ -68,7 +78,8 @@ export async function generateVeoVideo(request: VeoRequest) {
         phase: 'running',
         label: 'Waiting on Google Veo',
         detail: refresh === 1 ? 'Provider task is running' : `Still running after ${seconds}s`,
-        ...{ providerTaskId: operationName, providerState: 'running' },
+        providerTaskId: operationName,
+        providerState: 'running',
       });
     },
   });

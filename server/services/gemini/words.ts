@@ -13,7 +13,8 @@ export async function askGeminiForWords(parts: QuestionPart[]): Promise<string[]
   const apiKey = process.env.GEMINI_API_KEY;
   if (!apiKey) throw new Failure('Gemini API key not configured');
   const { candidates } = await payGoogle(`/v1beta/models/${MODEL}:generateContent`, {
-    ...{ apiKey, body: { contents: [{ role: 'user', parts }] } },
+    apiKey,
+    body: { contents: [{ role: 'user', parts }] },
     failure: 'Gemini request failed',
     signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
   });

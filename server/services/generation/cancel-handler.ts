@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
+import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import { generationCancelled } from '../providers/follow-task.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { refuseOrder } from './job-claim.ts';
 import { findOrder, isOpen } from './job-status.ts';

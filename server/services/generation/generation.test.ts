@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
+import { followTask } from '../../../shared/services/follow-task.ts';
+import { paidRequest } from '../../../shared/services/paid-request.ts';
+import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench, FAL_KEY, picture } from '../../testing/generation-bench.ts';
-import { startLocalService } from '../../testing/local-service.ts';
 import { PNG } from '../../testing/media-samples.ts';
-import { followTask } from '../providers/follow-task.ts';
-import { paidRequest } from '../providers/paid-request.ts';
 import type { HandlerRequest } from './parts.ts';
 
 const node = { workflowId: 'w', nodeId: 'n' };
@@ -26,7 +26,8 @@ function setUp() {
   const bench = createGenerationBench();
   const service = bench.start();
   return {
-    ...{ bench, service },
+    bench,
+    service,
     generate: (body: object, { generateImageHandler } = service) =>
       bench.call(generateImageHandler, { body }),
     status: (request: Omit<HandlerRequest, 'settings'>, { generationStatusHandler } = service) =>
@@ -181,7 +182,8 @@ test('a paid result is not lost when its host is out of order', async () => {
     body: { status: 'pending', phase: 'reconnecting' },
   });
   expect((await nodeStatus()).body).toMatchObject({
-    ...{ status: 'pending', label: 'Provider result awaiting attachment' },
+    status: 'pending',
+    label: 'Provider result awaiting attachment',
     detail: 'Failed to download image 1 from Fal recovery',
   });
   isBusy = false;
@@ -222,7 +224,8 @@ test('a result that ends the process again and again is left alone', async () =>
   bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job', metadata } as object);
   await service.reconcileRecoverableGenerationJobs(bench.settings);
   expect((await nodeStatus()).body).toMatchObject({
-    ...{ status: 'error', errorMessage: expect.stringContaining('stopped 3 times') },
+    status: 'error',
+    errorMessage: expect.stringContaining('stopped 3 times'),
   });
 });
 
@@ -232,7 +235,8 @@ test('nobody waits longer than a day for a task', async () => {
   bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'old', providerTaskId: 'a' } as object);
   await service.reconcileRecoverableGenerationJobs(bench.settings);
   expect(bench.jobs.getGenerationJob('old')).toMatchObject({
-    ...{ status: 'failed', errorMessage: 'The provider did not finish this in a day.' },
+    status: 'failed',
+    errorMessage: 'The provider did not finish this in a day.',
   });
 });
 
@@ -241,7 +245,10 @@ test('an order that is given up stops at the provider, or ends in the media hist
   bench.images.mockImplementation(({ onStatus, signal }) => {
     onStatus({ phase: 'running', providerTaskId: 'task' });
     return followTask(() => bench.readTask('task') as Promise<never>, {
-      ...{ service: 'Fal', limitMs: 60_000, pauseMs: 10, signal },
+      service: 'Fal',
+      limitMs: 60_000,
+      pauseMs: 10,
+      signal,
     }).then(() => picture('late'));
   });
   // The project may have been saved as a copy meanwhile, and the node belongs to that.
@@ -307,8 +314,12 @@ test('a hundred tasks that cannot be read keep no other from its turn', async ()
   const open = { type: 'image', status: 'running', providerId: 'fal', startedAt: ago(3000) };
   for (let index = 0; index < 100; index += 1) {
     bench.jobs.createGenerationJob({
-      ...{ ...open, workflowId: 'w', nodeId: `dead-${index}`, jobId: `dead-${index}` },
-      ...{ providerTaskId: `dead-${index}`, updatedAt: ago(3000) },
+      ...open,
+      workflowId: 'w',
+      nodeId: `dead-${index}`,
+      jobId: `dead-${index}`,
+      providerTaskId: `dead-${index}`,
+      updatedAt: ago(3000),
     } as object);
   }
   bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'job', providerTaskId: 'a' } as object);
@@ -362,7 +373,9 @@ test('earlier results of a node stay in the media history', async () => {
 test('the parallel variations of one run count as one generation', async () => {
   const { bench, generate, nodeStatus } = setUp();
   const run = [1, 2, 3].map((number) => ({
-    ...{ ...request, runId: 'run', jobId: `job:variation:${number}` },
+    ...request,
+    runId: 'run',
+    jobId: `job:variation:${number}`,
   }));
   bench.images.mockImplementation(async ({ onStatus }) => {
     onStatus({});

@@ -80,7 +80,10 @@ export function createGenerationHandler<
     identity.metadata = { ...identity.metadata, submitted: true };
     report(run, { phase: 'running', label: `Waiting on ${identity.provider}` });
     const result = await branch.generate({
-      ...{ modelId, apiKey, prompt: sent.prompt, jobId: identity.generationJobId },
+      modelId,
+      apiKey,
+      prompt: sent.prompt,
+      jobId: identity.generationJobId,
       ...prepared,
       onStatus: (event) => report(run, event),
       ...run.signals,
@@ -121,18 +124,28 @@ export function createGenerationHandler<
       result.providerGeneration ??
       (isVideo
         ? createProviderGenerationMetadata({
-            ...{ providerId, modelId: modelId || model, ...task, statefulEditable: false },
+            providerId,
+            modelId: modelId || model,
+            ...task,
+            statefulEditable: false,
           })
         : undefined);
     const ownDetails = providerDetails && { [id]: providerDetails };
     const canComeAgain = recovery.canFetchAgain(identity.generationJobId);
     const collected = await collectResults({
-      ...{ type, media: results, asList, label },
+      type,
+      media: results,
+      asList,
+      label,
       folder: isVideo ? settings.VIDEOS_DIR : settings.IMAGES_DIR,
       names: { nodeId, jobId: identity.generationJobId },
       description: {
-        ...{ prompt: identity.prompt, model, ...kind.describe?.(run) },
-        ...{ ...task, ...ownDetails, providerGeneration },
+        prompt: identity.prompt,
+        model,
+        ...kind.describe?.(run),
+        ...task,
+        ...ownDetails,
+        providerGeneration,
       },
       ...(!canComeAgain && {
         onHold: (reason) =>
@@ -152,14 +165,20 @@ export function createGenerationHandler<
     const details = { ...task, providerGeneration };
     if (run.isTracked) {
       tracker.completeGeneration(nodeId, {
-        ...{ ...identity, ...details, resultUrl: urls[0], resultUrls: urls },
+        ...identity,
+        ...details,
+        resultUrl: urls[0],
+        resultUrls: urls,
         label: 'Generation complete',
         detail: missingResults ?? `${typeName} saved to library`,
         metadata: { ...identity.metadata, ...ownDetails, missingResults },
       });
     }
     return {
-      ...{ resultUrl: urls[0], ...(asList && { resultUrls: urls }), ...details, providerCost },
+      resultUrl: urls[0],
+      ...(asList && { resultUrls: urls }),
+      ...details,
+      providerCost,
       missingResults,
     };
   }
@@ -184,11 +203,13 @@ export function createGenerationHandler<
 
     if (run.isTracked) {
       tracker.failGeneration(nodeId, {
-        ...{ ...identity, ...run.task },
+        ...identity,
+        ...run.task,
         label: 'Task failed',
         detail: message,
         errorMessage: message,
-        ...{ code: given.code, statusCode: given.statusCode },
+        code: given.code,
+        statusCode: given.statusCode,
       });
     }
     const status = given.statusCode;
@@ -197,7 +218,9 @@ export function createGenerationHandler<
       payload: keys.fromValue({
         error: message,
         code: typeof given.code === 'string' ? given.code : undefined,
-        ...{ providerError, debugAssets, requestSummary },
+        providerError,
+        debugAssets,
+        requestSummary,
       }),
     };
   }

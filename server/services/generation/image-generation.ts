@@ -19,7 +19,11 @@ export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapte
     const { aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId } = sent;
     const inputs = sent.imageBase64?.slice(0, MAX_ACTIVE_MEDIA_INPUTS);
     return {
-      ...{ aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId },
+      aspectRatio,
+      resolution,
+      imageQuality,
+      thinkingLevel,
+      previousInteractionId,
       imageBase64Array: await readEach(inputs, 'image', 'Connected picture'),
       variations: sent.variations ?? 1,
       transparentBackground: sent.transparentBackground === true,

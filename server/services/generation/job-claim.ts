@@ -1,7 +1,7 @@
+import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import { recordOrder } from '../../db/record-order.ts';
-import { generationCancelled } from '../providers/follow-task.ts';
 import { describeJob, isOpen, wasSubmitted } from './job-status.ts';
 import type { GenerationParts, HandlerAnswer } from './parts.ts';
 import type { GenerationRun } from './run.ts';
@@ -16,7 +16,9 @@ export const refuseOrder = (
   order: { workflowId: string; nodeId: string; jobId: string },
 ) =>
   jobs.createGenerationJob({
-    ...{ ...order, status: 'cancelled', errorMessage: GIVEN_UP },
+    ...order,
+    status: 'cancelled',
+    errorMessage: GIVEN_UP,
     // No news for a node that asks for its latest generation.
     startedAt: new Date(0).toISOString(),
   });
@@ -68,7 +70,9 @@ function claimJob(
     !active.activeImageGenerationJobIds.has(jobId) && !(known && wasSubmitted(known));
   return jobs.claimGenerationJob(
     {
-      ...{ ...identity, jobId, nodeId },
+      ...identity,
+      jobId,
+      nodeId,
       status: 'queued',
       phase: 'preparing',
       label: `Preparing ${identity.provider}`,

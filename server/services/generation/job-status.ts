@@ -39,7 +39,12 @@ export function describeJob(job: GenerationJob): GenerationStatus {
   const { providerTaskId, providerTaskKind, providerState } = job;
   const common = {
     type: job.type === 'image' ? ('image' as const) : ('video' as const),
-    ...{ provider, model, providerTaskId, providerTaskKind, providerState, updatedAt },
+    provider,
+    model,
+    providerTaskId,
+    providerTaskKind,
+    providerState,
+    updatedAt,
     generationStartedAt: startOf(job),
   };
   if (isOpen(job)) {

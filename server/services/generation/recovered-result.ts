@@ -1,8 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
-import { taskEnded } from '../providers/follow-task.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderGenerationMetadata,
@@ -27,7 +27,8 @@ export async function saveRecoveredProviderResult(
   const { provider, providerId, providerState, draftId, resultCosts, providerDetails } = recovery;
   const providerCost = recovery.cost ?? recovery.providerCost;
   const cost = providerCost !== undefined && {
-    ...{ cost: providerCost, ...(resultCosts && { resultCosts }) },
+    cost: providerCost,
+    ...(resultCosts && { resultCosts }),
   };
   const ownDetails = (cost || providerDetails) && { [providerId]: { ...providerDetails, ...cost } };
   const task = { providerTaskId, providerTaskKind };
@@ -53,7 +54,10 @@ export async function saveRecoveredProviderResult(
   const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
   const isOmni = model === 'gemini-omni';
   const providerGeneration = createProviderGenerationMetadata({
-    ...{ ...earlier, providerId, modelId: model ?? earlier?.modelId ?? 'unknown', ...task },
+    ...earlier,
+    providerId,
+    modelId: model ?? earlier?.modelId ?? 'unknown',
+    ...task,
     interactionId: isOmni ? providerTaskId : earlier?.interactionId,
     statefulEditable: isOmni || earlier?.statefulEditable,
     draftId: draftId ?? earlier?.draftId,
@@ -62,7 +66,10 @@ export async function saveRecoveredProviderResult(
   const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
   const label = `${provider} recovery`;
   const collected = await collectResults({
-    ...{ type, media, label, asList: media.length > 1 },
+    type,
+    media,
+    label,
+    asList: media.length > 1,
     folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
     names: { nodeId: isNewest ? nodeId : undefined, jobId },
     description: {
@@ -80,17 +87,27 @@ export async function saveRecoveredProviderResult(
   const missingResults = loss?.failure.message;
   const result = {
     resultUrl: resultUrls[0],
-    ...{ resultUrls, provider, model, ...task, providerGeneration, providerState },
+    resultUrls,
+    provider,
+    model,
+    ...task,
+    providerGeneration,
+    providerState,
     label: 'Generation recovered',
     detail: missingResults ?? 'Provider task finished after restart and result was saved',
   };
   tracker.completeGeneration(nodeId, {
-    ...{ ...identity, ...result, providerId },
+    ...identity,
+    ...result,
+    providerId,
     metadata: { ...metadata, missingResults },
   });
   return {
-    ...{ status: 'success', type, phase: 'recovered', ...result },
-    ...{ missingResults, providerCost },
+    status: 'success',
+    type,
+    phase: 'recovered',
+    ...result,
+    missingResults,
     createdAt: new Date().toISOString(),
     generationStartedAt: startOf(job),
   };

@@ -1,10 +1,10 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST, wasUnreachable } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import { LONGEST_TASK_MS } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST, wasUnreachable } from '../providers/paid-request.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { startOf, wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';

@@ -1,9 +1,9 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import { hasTaskEnded } from '../providers/follow-task.ts';
 import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,

@@ -9,7 +9,11 @@ function setUp(nodeId = 'n') {
   const isMedia = (name: string) => !/^\.(sidecar|lock)/.test(name);
   const collect = (...contents: string[]) =>
     collectResults({
-      ...{ type: 'image', folder, asList: true, label: 'Fal', names: { nodeId } },
+      type: 'image',
+      folder,
+      asList: true,
+      label: 'Fal',
+      names: { nodeId },
       media: contents.map((text) => ({ bytes: Buffer.from(text), extension: 'png' })),
       description: { prompt: '', model: 'm', providerTaskId: 'task' },
     });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
+import { mayComeLater } from '../../../shared/services/follow-task.ts';
 import { variationNumber } from '../../../shared/variation-jobs.ts';
 import { withFolderLock } from '../../utils/files.ts';
 import { mediaIdOfTask, newMediaFile } from '../library/library-paths.ts';
@@ -15,7 +16,6 @@ import {
   type ResultKind,
   WITHHELD,
 } from '../providers/fetch-result.ts';
-import { mayComeLater } from '../providers/follow-task.ts';
 import type { GeneratedMedia } from '../providers/provider-adapter.ts';
 
 interface ResultNames {
@@ -159,8 +159,12 @@ function keepResult(collection: Collection, { path, extension }: ResultFile, ind
   try {
     if (path !== file.path) renameSync(path, file.path);
     replaceSidecar(folder, {
-      ...{ id: sidecarName(names, file.id, asList ? index : undefined), filename: file.filename },
-      ...{ prompt, model, createdAt: new Date().toISOString(), type: `${type}s` },
+      id: sidecarName(names, file.id, asList ? index : undefined),
+      filename: file.filename,
+      prompt,
+      model,
+      createdAt: new Date().toISOString(),
+      type: `${type}s`,
       ...(asList && { index }),
       ...details,
     });

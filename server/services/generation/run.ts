@@ -59,10 +59,21 @@ export async function startRun<Sent extends SentRequest, Request extends Adapter
   const providerId = getProviderId(model);
   const { nodeId = '', prompt, workflowId, runId, jobId: generationJobId } = sent;
   return {
-    ...{ sent, settings, model, providerId, nodeId, modelId: normalizeModelId(sentModel) },
+    sent,
+    settings,
+    model,
+    providerId,
+    nodeId,
+    modelId: normalizeModelId(sentModel),
     identity: {
-      ...{ type: kind.type, providerId, model, provider: getProviderLabel(model) },
-      ...{ prompt, workflowId, runId, generationJobId },
+      type: kind.type,
+      providerId,
+      model,
+      provider: getProviderLabel(model),
+      prompt,
+      workflowId,
+      runId,
+      generationJobId,
     },
     task: {},
     isTracked: false,

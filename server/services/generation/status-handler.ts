@@ -99,7 +99,10 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       const resultUrls = succeeded.flatMap(resultUrlsOf);
       const lost = run.find((one) => !succeeded.includes(one));
       return {
-        ...{ ...describeJob(first), type: 'image', resultUrl: resultUrls[0], resultUrls },
+        ...describeJob(first),
+        type: 'image',
+        resultUrl: resultUrls[0],
+        resultUrls,
         ...(lost && { missingResults: lost.errorMessage ?? 'A variation failed' }),
       };
     }
@@ -123,9 +126,17 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
         describeJob(job);
       const { provider, model, providerTaskId, providerTaskKind, providerGeneration } = described;
       return {
-        ...{ jobId: job.jobId, attempt: job.attempt },
-        ...{ resultUrl, resultUrls, createdAt, generationStartedAt },
-        ...{ provider, model, providerTaskId, providerTaskKind, providerGeneration },
+        jobId: job.jobId,
+        attempt: job.attempt,
+        resultUrl,
+        resultUrls,
+        createdAt,
+        generationStartedAt,
+        provider,
+        model,
+        providerTaskId,
+        providerTaskKind,
+        providerGeneration,
       };
     });
     const own = [status.resultUrl, ...(status.resultUrls ?? [])];
@@ -176,7 +187,10 @@ function readStoredResult(
     return {
       status: 'success',
       resultUrl: `/library/${type}s/${filename}`,
-      ...{ type, createdAt, providerTaskId, providerTaskKind },
+      type,
+      createdAt,
+      providerTaskId,
+      providerTaskKind,
       providerGeneration: normalizeProviderGenerationMetadata(sidecar.providerGeneration),
     };
   }

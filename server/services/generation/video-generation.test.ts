@@ -22,7 +22,9 @@ function setUp() {
   const generate = (body: object) =>
     bench.call(service.generateVideoHandler, { body: { ...request, ...body } });
   return {
-    ...{ bench, service, generate },
+    bench,
+    service,
+    generate,
     /** What the provider is asked for. */
     async sent(body: object) {
       expect(await generate(body)).toMatchObject({ status: 200 });
@@ -55,7 +57,10 @@ test('a node makes one video at a time', async () => {
     },
   });
   expect(bench.sidecar('n', 'videos')).toMatchObject({
-    ...{ model: 'fal-known', type: 'videos', aspectRatio: 'Auto', resolution: 'Auto' },
+    model: 'fal-known',
+    type: 'videos',
+    aspectRatio: 'Auto',
+    resolution: 'Auto',
   });
 });
 
@@ -160,11 +165,16 @@ test('a recording from a Mac reaches the provider as a video', async () => {
   const motionReferenceUrl = '/library/videos/take.mov';
   const motion = { videoModel: 'fal-known-motion-control', videoMode: 'motion-control' };
   expect(await sent({ ...motion, motionReferenceUrl, imageBase64: PNG })).toMatchObject({
-    ...{ motionReferenceUrl: mov, imageBase64: PNG, referenceVideos: [], generateAudio: true },
+    motionReferenceUrl: mov,
+    imageBase64: PNG,
+    referenceVideos: [],
+    generateAudio: true,
   });
   const edit = { videoMode: 'video-edit', motionReferenceUrl, generateAudio: false };
   expect(await sent({ ...edit, referenceVideos: [motionReferenceUrl] })).toMatchObject({
-    ...{ motionReferenceUrl: mov, referenceVideos: [mov], generateAudio: false },
+    motionReferenceUrl: mov,
+    referenceVideos: [mov],
+    generateAudio: false,
   });
 });
 
@@ -172,7 +182,8 @@ test('only the draft that the same service made with the matching model is enhan
   const { bench, generate, sent } = setUp();
   const draft = { providerId: 'fal', modelId: 'fal-known-draft', draftId: 'draft' };
   const enhance = (motionReferenceProviderGeneration: object) => ({
-    ...{ videoMode: 'draft-enhance', motionReferenceProviderGeneration },
+    videoMode: 'draft-enhance',
+    motionReferenceProviderGeneration,
     motionReferenceUrl: '/library/videos/gone.mp4',
   });
   for (const foreign of [

@@ -23,7 +23,10 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
     const { aspectRatio, resolution, duration, videoMode } = sent;
     const source = findSourceVideo(run);
     return {
-      ...{ aspectRatio, resolution, duration, videoMode },
+      aspectRatio,
+      resolution,
+      duration,
+      videoMode,
       ...(await readVideoInputs(sent, source)),
       sourceVideoProviderGeneration: source.generation,
       draftId: source.draftId,

@@ -43,7 +43,8 @@ export async function readVideoInputs(
   const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
   return {
-    ...{ imageBase64: firstFrame, lastFrameBase64: lastFrame },
+    imageBase64: firstFrame,
+    lastFrameBase64: lastFrame,
     motionReferenceUrl: source,
     referenceImages: images,
     referenceVideos: [...new Set([...edited, ...videos])].slice(0, mostVideos),

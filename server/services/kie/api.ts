@@ -48,13 +48,18 @@ export async function askKie(address: string, question: Question): Promise<KieAn
   if (!raw) {
     const preview = previewOf(text) || '(empty body)';
     throw new Failure(`Kie returned non-JSON response (HTTP ${status}): ${preview}`, {
-      ...{ statusCode: ok ? 502 : status, retryAfterMs },
+      statusCode: ok ? 502 : status,
+      retryAfterMs,
     });
   }
   const { code, data, msg, message } = raw;
   const isError = Number(code) >= 400 && Number(code) < 600;
   return {
-    ...{ code, data, raw, retryAfterMs, reason: textOf(msg) || textOf(message) },
+    code,
+    data,
+    raw,
+    retryAfterMs,
+    reason: textOf(msg) || textOf(message),
     statusCode: isError ? Number(code) : ok ? undefined : status,
   };
 }
@@ -69,7 +74,8 @@ export const refusalOf = (
 /** What is left to spend, which only a good key may ask. */
 export async function readKieCredits(apiKey: string) {
   const { code, data, reason, statusCode } = await askKie(kieAddress('/api/v1/chat/credit'), {
-    ...{ apiKey, signal: AbortSignal.timeout(30_000) },
+    apiKey,
+    signal: AbortSignal.timeout(30_000),
   });
   const isUnauthorized = /unauthor/i.test(reason);
   if (!isUnauthorized && !statusCode && [undefined, null, 200].includes(code as number)) {

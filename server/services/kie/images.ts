@@ -23,12 +23,20 @@ interface KieImageModel {
 }
 
 const nanoBanana = (name: string, label: string): KieImageModel => ({
-  ...{ label, names: [name], pictures: 'image_input', wantsPictures: true, otherRatio: 'auto' },
-  ...{ hasResolution: true, fields: { output_format: 'png' } },
+  label,
+  names: [name],
+  pictures: 'image_input',
+  wantsPictures: true,
+  otherRatio: 'auto',
+  hasResolution: true,
+  fields: { output_format: 'png' },
 });
 
 const seedream = (tier: string, label: string): KieImageModel => ({
-  ...{ label, pictures: 'image_urls', otherRatio: '1:1', usualRatio: '16:9' },
+  label,
+  pictures: 'image_urls',
+  otherRatio: '1:1',
+  usualRatio: '16:9',
   names: [`seedream/5-${tier}-text-to-image`, `seedream/5-${tier}-image-to-image`],
   fields: { quality: 'basic', output_format: 'png' },
 });
@@ -38,22 +46,29 @@ const MODELS: Record<string, KieImageModel> = {
   'kie-gpt-image-2': {
     label: 'Kie GPT Image 2',
     names: ['gpt-image-2-text-to-image', 'gpt-image-2-image-to-image'],
-    ...{ pictures: 'input_urls', otherRatio: 'auto' },
+    pictures: 'input_urls',
+    otherRatio: 'auto',
   },
   'nano-banana-2': nanoBanana('nano-banana-2', 'Kie Nano Banana 2'),
   'kie-nano-banana-pro': nanoBanana('nano-banana-pro', 'Kie Nano Banana Pro'),
   'kie-nano-banana-2-lite': {
-    ...{ label: 'Kie Nano Banana 2 Lite', names: ['nano-banana-2-lite'], otherRatio: 'auto' },
-    ...{ pictures: 'image_urls', wantsPictures: true },
+    label: 'Kie Nano Banana 2 Lite',
+    names: ['nano-banana-2-lite'],
+    otherRatio: 'auto',
+    pictures: 'image_urls',
+    wantsPictures: true,
   },
   'kie-grok-imagine-image-2-0': {
-    ...{ label: 'Kie Grok Imagine Image 2.0', otherRatio: '3:2' },
+    label: 'Kie Grok Imagine Image 2.0',
+    otherRatio: '3:2',
     names: ['grok-imagine-image-2-0/text-to-image'],
   },
   'kie-gpt-image-1-5': {
     label: 'Kie GPT Image 1.5',
     names: ['gpt-image/1.5-text-to-image', 'gpt-image/1.5-image-to-image'],
-    ...{ pictures: 'input_urls', otherRatio: '1:1', fields: { quality: 'medium' } },
+    pictures: 'input_urls',
+    otherRatio: '1:1',
+    fields: { quality: 'medium' },
   },
   'kie-seedream-5-lite': seedream('lite', 'Kie Seedream 5 Lite'),
   'kie-seedream-5-pro': seedream('pro', 'Kie Seedream 5 Pro'),
@@ -84,9 +99,12 @@ export function toKieImageTask(request: ImageOrder): KieTaskOrder {
   const ratio = aspectRatios.find((one) => one === (aspectRatio || usualRatio) && one !== 'Auto');
   const size = RESOLUTIONS.find((one) => one === resolution) ?? RESOLUTIONS[0];
   return {
-    ...{ label, model: (taken.length > 0 && names[1]) || names[0] },
+    label,
+    model: (taken.length > 0 && names[1]) || names[0],
     fields: {
-      ...{ prompt, aspect_ratio: ratio ?? otherRatio, ...entry.fields },
+      prompt,
+      aspect_ratio: ratio ?? otherRatio,
+      ...entry.fields,
       ...(hasResolution && { resolution: size }),
       ...(pictures && (wantsPictures || taken.length > 0) && { [pictures]: taken }),
     },

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST, paidRequest } from '../providers/paid-request.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST, paidRequest } from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askKie, kieAddress, refusalOf, taskIdOf } from './api.ts';
 import { getKieJobTaskRecord, kieTaskKindOf } from './tasks.ts';
@@ -38,9 +38,7 @@ export async function runKieTask(
   const providerTaskKind = kieTaskKindOf(modelId);
   const input = await uploadMediaIn(fields, apiKey);
   const body = providerTaskKind === 'veo' ? { model, ...input } : { model, input, callBackUrl };
-  onStatus?.({
-    ...{ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` },
-  });
+  onStatus?.({ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` });
   const order = async () => {
     const answer = await askKie(kieAddress(PATHS[providerTaskKind]), { apiKey, body });
     if (answer.code === 200) return answer;
@@ -51,12 +49,19 @@ export async function runKieTask(
 
   const report = (providerState: string, detail: string) =>
     onStatus?.({
-      ...{ phase: 'running', label: 'Waiting on Kie', detail, providerState },
-      ...{ providerTaskId: taskId, providerTaskKind },
+      phase: 'running',
+      label: 'Waiting on Kie',
+      detail,
+      providerState,
+      providerTaskId: taskId,
+      providerTaskKind,
     });
   report('queued', `${what[0]!.toUpperCase()}${what.slice(1)} task accepted by provider`);
   const task = await followTask(() => getKieJobTaskRecord({ taskId, modelId, apiKey }), {
-    ...{ service: 'Kie', limitMs, pauseMs: PAUSES_MS[providerTaskKind], signal },
+    service: 'Kie',
+    limitMs,
+    pauseMs: PAUSES_MS[providerTaskKind],
+    signal,
     describeEnd: ({ errorMessage }) => taskEnded(`${label} failed: ${errorMessage}`),
     describeTimeout: (cause) => new Failure(`${label} timed out`, { cause }),
     onPending: ({ providerState }) => report(providerState, `Task status: ${providerState}`),

@@ -51,7 +51,9 @@ export const kie: GenerationProvider = {
       async recover({ providerTaskId: taskId = '', model: modelId }, apiKey) {
         const task = await getKieJobTaskRecord({ taskId, modelId, apiKey });
         const { providerDetails } = describeTask({
-          ...{ ...task, taskId, providerTaskKind: kieTaskKindOf(modelId) },
+          ...task,
+          taskId,
+          providerTaskKind: kieTaskKindOf(modelId),
         });
         return { ...task, providerDetails };
       },
@@ -62,9 +64,15 @@ export const kie: GenerationProvider = {
 function describeTask(task: KieTask & { taskId: string; providerTaskKind: KieTaskKind }) {
   const { taskId, providerTaskKind, creditsConsumed, costTime, providerCost: cost } = task;
   return {
-    ...{ providerTaskId: taskId, providerTaskKind, providerCost: cost },
+    providerTaskId: taskId,
+    providerTaskKind,
+    providerCost: cost,
     providerDetails: withoutAbsent({
-      ...{ taskId, endpoint: providerTaskKind, creditsConsumed, costTime, cost },
+      taskId,
+      endpoint: providerTaskKind,
+      creditsConsumed,
+      costTime,
+      cost,
     }),
   };
 }

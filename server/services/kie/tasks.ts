@@ -85,8 +85,14 @@ export function parseKieResultJson(result: unknown, label: string): Fields {
 
 const INNER_NAMES = ['resultUrls', 'urls', 'url', 'videoUrl'];
 const NAMES = [
-  ...['resultUrls', 'result_urls', 'urls', 'url', 'videoUrl', 'video_url'],
-  ...['outputUrl', 'output_url'],
+  'resultUrls',
+  'result_urls',
+  'urls',
+  'url',
+  'videoUrl',
+  'video_url',
+  'outputUrl',
+  'output_url',
 ];
 
 export function extractKieResultUrls(result: Fields): string[] {

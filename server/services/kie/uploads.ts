@@ -81,10 +81,12 @@ async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
   const answer =
     payload.length > LARGEST_IN_TEXT
       ? await askKie(kieUploadAddress('/api/file-stream-upload'), {
-          ...{ ...question, body: await toForm(Buffer.from(payload, 'base64'), type, place) },
+          ...question,
+          body: await toForm(Buffer.from(payload, 'base64'), type, place),
         })
       : await askKie(kieUploadAddress('/api/file-base64-upload'), {
-          ...{ ...question, body: { base64Data: `data:${type};base64,${payload}`, ...place } },
+          ...question,
+          body: { base64Data: `data:${type};base64,${payload}`, ...place },
         });
   const { downloadUrl, fileUrl } = fieldsOf(answer.data);
   const address = textOf(downloadUrl) || textOf(fileUrl);

@@ -56,7 +56,13 @@ function read(id: string, request: VideoOrder): Given {
   const wanted = textOf(request.aspectRatio) || usual;
   const isAuto = /^(?:auto|adaptive)$/i.test(wanted);
   return {
-    ...{ id, first, last, images, videos, audios, source },
+    id,
+    first,
+    last,
+    images,
+    videos,
+    audios,
+    source,
     hasFrames: Boolean(first || last),
     hasReferences: images.length + videos.length + audios.length > 0,
     pictures: [...(first ? [first] : []), ...images],
@@ -105,7 +111,10 @@ const veo =
           : ['TEXT_2_VIDEO', undefined];
     const aspect_ratio = images.length > 0 ? '16:9' : ratio('Auto');
     return {
-      ...{ model, label: 'Kie Veo generation', api: 'Kie Veo', what: 'Veo' },
+      model,
+      label: 'Kie Veo generation',
+      api: 'Kie Veo',
+      what: 'Veo',
       fields: { aspect_ratio, enableTranslation: true, generationType, imageUrls },
     };
   };
@@ -127,9 +136,11 @@ const wan =
     return {
       model,
       fields: {
-        ...{ ...framesOf(given), ...referencesOf(given) },
+        ...framesOf(given),
+        ...referencesOf(given),
         resolution: given.resolution('1080p').toUpperCase(),
-        ...{ aspect_ratio: given.ratio('adaptive', 'adaptive'), duration: seconds },
+        aspect_ratio: given.ratio('adaptive', 'adaptive'),
+        duration: seconds,
         audio: hasSound,
       },
     };
@@ -156,7 +167,8 @@ const minimax: Write = (given) => {
   );
   if (hasReferences) {
     const references = {
-      ...{ reference_image_urls: pictures, reference_video_urls: videos },
+      reference_image_urls: pictures,
+      reference_video_urls: videos,
       reference_audio_urls: audios,
     };
     const aspect_ratio = given.ratio('adaptive');
@@ -188,9 +200,13 @@ const seedance =
     return {
       model,
       fields: {
-        ...{ ...framesOf(given), ...referencesOf({ images: images.slice(0, 7), videos }) },
-        ...{ return_last_frame: false, generate_audio: hasSound, web_search: webSearch },
-        ...{ resolution: given.resolution('720p'), duration: seconds },
+        ...framesOf(given),
+        ...referencesOf({ images: images.slice(0, 7), videos }),
+        return_last_frame: false,
+        generate_audio: hasSound,
+        web_search: webSearch,
+        resolution: given.resolution('720p'),
+        duration: seconds,
         aspect_ratio: given.ratio(id === 'kie-seedance-2-mini' ? 'adaptive' : '16:9'),
       },
     };
@@ -214,9 +230,13 @@ const newSeedance: Write = (given) => {
   return {
     model: 'bytedance/seedance-2-5',
     fields: {
-      ...{ ...framesOf(given), ...referencesOf({ images, videos, audios }) },
-      ...{ return_last_frame: false, generate_audio: hasSound, web_search: webSearch },
-      ...{ resolution: given.resolution('720p'), duration: seconds },
+      ...framesOf(given),
+      ...referencesOf({ images, videos, audios }),
+      return_last_frame: false,
+      generate_audio: hasSound,
+      web_search: webSearch,
+      resolution: given.resolution('720p'),
+      duration: seconds,
       aspect_ratio: given.ratio('adaptive', 'adaptive'),
     },
   };
@@ -235,7 +255,8 @@ const happyHorse =
     return {
       model: `happyhorse-1-1/${way}-to-video`,
       fields: {
-        ...{ duration: seconds, resolution: resolution('1080p') },
+        duration: seconds,
+        resolution: resolution('1080p'),
         ...(way === 'image' ? { image_urls: [first] } : { aspect_ratio: ratio('16:9') }),
         ...(way === 'reference' && { reference_image: pictures.slice(0, 9) }),
       },
@@ -248,11 +269,17 @@ const MODELS: Record<string, Write> = {
   'kie-veo3-lite': veo('veo3_lite'),
 
   'kie-kling-3.0': ({ first, seconds, hasSound, ratio }) => ({
-    ...{ model: 'kling-3.0/video', label: 'Kie Kling Video' },
-    ...{ api: 'Kie Kling video', what: 'Kling video' },
+    model: 'kling-3.0/video',
+    label: 'Kie Kling Video',
+    api: 'Kie Kling video',
+    what: 'Kling video',
     fields: {
-      ...{ sound: hasSound, duration: `${seconds}`, mode: 'pro', multi_shots: false },
-      ...{ image_urls: first && [first], aspect_ratio: ratio('1:1', '1:1') },
+      sound: hasSound,
+      duration: `${seconds}`,
+      mode: 'pro',
+      multi_shots: false,
+      image_urls: first && [first],
+      aspect_ratio: ratio('1:1', '1:1'),
     },
   }),
 
@@ -262,11 +289,15 @@ const MODELS: Record<string, Write> = {
       [!source, 'Kie Kling Motion Control requires a motion reference video input'],
     );
     return {
-      ...{ model: 'kling-3.0/motion-control', label: 'Kie Kling Motion Control' },
+      model: 'kling-3.0/motion-control',
+      label: 'Kie Kling Motion Control',
       what: 'motion control',
       fields: {
-        ...{ input_urls: [first], video_urls: [source], mode: resolution('720p') },
-        ...{ character_orientation: 'image', background_source: 'input_video' },
+        input_urls: [first],
+        video_urls: [source],
+        mode: resolution('720p'),
+        character_orientation: 'image',
+        background_source: 'input_video',
       },
     };
   },
@@ -274,7 +305,8 @@ const MODELS: Record<string, Write> = {
   'kie-kling-3-turbo': ({ first, seconds, resolution, ratio }) => ({
     model: `kling/v3-turbo-${first ? 'image' : 'text'}-to-video`,
     fields: {
-      ...{ duration: `${seconds}`, resolution: resolution('720p') },
+      duration: `${seconds}`,
+      resolution: resolution('720p'),
       ...(first ? { image_urls: [first] } : { aspect_ratio: ratio('1:1', '1:1') }),
     },
   }),
@@ -282,7 +314,8 @@ const MODELS: Record<string, Write> = {
   'kie-grok-imagine-video-1-5-preview': ({ pictures, seconds, resolution, ratio }) => ({
     model: 'grok-imagine-video-1-5-preview',
     fields: {
-      ...{ image_urls: filled(pictures.slice(0, 7)), duration: seconds },
+      image_urls: filled(pictures.slice(0, 7)),
+      duration: seconds,
       resolution: resolution('720p'),
       // A single picture gives the clip its shape.
       ...(pictures.length !== 1 && { aspect_ratio: ratio('auto') }),
@@ -292,8 +325,9 @@ const MODELS: Record<string, Write> = {
   'kie-gemini-omni-video': ({ pictures, source, seconds, ratio }) => ({
     model: 'gemini-omni-video',
     fields: {
-      ...{ duration: `${seconds}`, image_urls: filled(pictures.slice(0, 7)) },
-      ...{ video_list: source && [{ url: source, start: 0, ends: seconds }] },
+      duration: `${seconds}`,
+      image_urls: filled(pictures.slice(0, 7)),
+      video_list: source && [{ url: source, start: 0, ends: seconds }],
       aspect_ratio: ratio('16:9'),
     },
   }),

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { mountSmallDisk } from '../../../tests/full-disk.ts';
+import { mountSmallDisk } from '../../../tests/kit/full-disk.ts';
 import { createAccountCallbacks } from '../../ipc/account-callbacks.ts';
 import { createLocalAccountCache } from '../../ipc/local-account-cache.ts';
 import { createBlueprint, deleteBlueprintById } from './blueprint-store.ts';

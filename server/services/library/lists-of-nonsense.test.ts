@@ -35,7 +35,9 @@ test.each([
   const { folder, texts, list } = one;
   const documents = NONSENSE.map((value, index) => ({
     ...Object.fromEntries([...texts, 'faceIndex'].map((name) => [name, value])),
-    ...{ id: `${index}`, filename: 'a.png', nodes: [] },
+    id: `${index}`,
+    filename: 'a.png',
+    nodes: [],
   }));
   const library = temporaryFolder('nonsense');
   const write = (name: string, content: unknown) =>

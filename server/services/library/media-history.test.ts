@@ -119,7 +119,10 @@ test('a file is copied, converted if need be, and may have 100 MB', async () => 
 
 test('pages follow the time of each description, also of foreign and replaced ones', () => {
   const describe = (id: string, minute: number) => ({
-    ...{ id, filename: `${id}.png`, prompt: '', type: 'images' as const },
+    id,
+    filename: `${id}.png`,
+    prompt: '',
+    type: 'images' as const,
     createdAt: new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString(),
   });
   expect(list()).toEqual([]);

@@ -70,9 +70,15 @@ function filmOf(video: Stream, audio?: Stream) {
   return {
     extension: 'mp4',
     options: [
-      ...['-map', `0:${video.index}`, ...(audio ? ['-map', `0:${audio.index}`] : [])],
-      ...['-c:v', ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', evenSides])],
-      ...['-c:a', copiesAudio ? 'copy' : 'aac', '-movflags', '+faststart'],
+      '-map',
+      `0:${video.index}`,
+      ...(audio ? ['-map', `0:${audio.index}`] : []),
+      '-c:v',
+      ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', evenSides]),
+      '-c:a',
+      copiesAudio ? 'copy' : 'aac',
+      '-movflags',
+      '+faststart',
     ],
   };
 }

@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { startLocalService } from '../../testing/local-service.ts';
+import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createMediaSources, getUniqueTargetPath, sanitizeSaveFilename } from './media-source.ts';
 
 let root: string;

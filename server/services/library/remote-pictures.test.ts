@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type ServiceAnswer, startLocalService } from '../../testing/local-service.ts';
+import { type ServiceAnswer, startLocalService } from '../../../shared/testing/local-service.ts';
 import { PNG } from '../../testing/media-samples.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { readDataUrl } from '../../utils/data-url.ts';

@@ -55,9 +55,13 @@ const toListEntry = (workflow: StoredDocument): ListEntry => ({
 function toDamagedEntry(path: string, known?: ListEntry): ListEntry {
   const { title, ...owners } = known ? { ...known, title: known.summary.title } : remainsOf(path);
   const summary = {
-    ...{ nodeCount: 0, imageUrls: [], updatedAt: statSync(path).mtime.toISOString() },
+    nodeCount: 0,
+    imageUrls: [],
+    updatedAt: statSync(path).mtime.toISOString(),
     ...known?.summary,
-    ...{ id: idOf(path), title, isDamaged: true as const },
+    id: idOf(path),
+    title,
+    isDamaged: true as const,
   };
   return { ...owners, summary };
 }

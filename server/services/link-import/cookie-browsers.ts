@@ -28,34 +28,43 @@ const chromium = (windows: string, mac: string) => (home: Home) => [
 
 const BROWSERS: readonly Browser[] = [
   {
-    ...{
-      id: 'chrome',
-      label: 'Chrome',
-      bundles: ['com.google.chrome', 'com.google.chrome.canary'],
-    },
+    id: 'chrome',
+    label: 'Chrome',
+    bundles: ['com.google.chrome', 'com.google.chrome.canary'],
     folders: chromium('Google/Chrome/User Data', 'Google/Chrome'),
   },
   {
-    ...{ id: 'brave', label: 'Brave', bundles: ['com.brave.browser'] },
+    id: 'brave',
+    label: 'Brave',
+    bundles: ['com.brave.browser'],
     folders: chromium('BraveSoftware/Brave-Browser/User Data', 'BraveSoftware/Brave-Browser'),
   },
   {
-    ...{ id: 'edge', label: 'Edge', bundles: ['com.microsoft.edgemac', 'com.microsoft.edge'] },
+    id: 'edge',
+    label: 'Edge',
+    bundles: ['com.microsoft.edgemac', 'com.microsoft.edge'],
     folders: chromium('Microsoft/Edge/User Data', 'Microsoft Edge'),
   },
   {
-    ...{ id: 'arc', label: 'Arc', name: 'chrome', bundles: ['company.thebrowser.browser'] },
+    id: 'arc',
+    label: 'Arc',
+    name: 'chrome',
+    bundles: ['company.thebrowser.browser'],
     folders: chromium(
       'Packages/TheBrowserCompany.Arc_tba.Arc/LocalCache/Local/Arc/User Data',
       'Arc/User Data',
     ),
   },
   {
-    ...{ id: 'vivaldi', label: 'Vivaldi', bundles: ['com.vivaldi.vivaldi'] },
+    id: 'vivaldi',
+    label: 'Vivaldi',
+    bundles: ['com.vivaldi.vivaldi'],
     folders: chromium('Vivaldi/User Data', 'Vivaldi'),
   },
   {
-    ...{ id: 'opera', label: 'Opera', bundles: ['com.operasoftware.opera'] },
+    id: 'opera',
+    label: 'Opera',
+    bundles: ['com.operasoftware.opera'],
     folders: (home) => [
       home.platform === 'win32'
         ? join(roamingFolder(home), 'Opera Software/Opera Stable')
@@ -63,7 +72,9 @@ const BROWSERS: readonly Browser[] = [
     ],
   },
   {
-    ...{ id: 'chromium', label: 'Chromium', bundles: ['org.chromium.chromium'] },
+    id: 'chromium',
+    label: 'Chromium',
+    bundles: ['org.chromium.chromium'],
     folders: chromium('Chromium/User Data', 'Chromium'),
   },
   { id: 'firefox', label: 'Firefox', bundles: ['org.mozilla.firefox'] },
@@ -82,9 +93,7 @@ export interface CookieBrowserSpec {
 }
 
 const AUTO = 'auto';
-const thisHome = (): Home => ({
-  ...{ homeDir: homedir(), env: process.env, platform: process.platform },
-});
+const thisHome = (): Home => ({ homeDir: homedir(), env: process.env, platform: process.platform });
 const preferenceFile = ({ homeDir }: Home) => join(homeDir, '.morlavex/link-download.json');
 
 const knownOrAuto = (id: unknown) =>
@@ -138,7 +147,10 @@ export async function listCookieBrowsers(home = thisHome()): Promise<CookieBrows
     browsers: [
       { id: AUTO, label: 'Auto', installed: true, isDefault: !detected },
       ...installedBrowsers(home).map(({ id, label }) => ({
-        ...{ id, label, installed: true, isDefault: id === detected },
+        id,
+        label,
+        installed: true,
+        isDefault: id === detected,
       })),
     ],
   };
@@ -204,7 +216,15 @@ async function askRegistry() {
 }
 
 const ORDER = [
-  ...['chrome', 'brave', 'edge', 'arc', 'firefox', 'zen', 'safari', 'vivaldi', 'opera'],
+  'chrome',
+  'brave',
+  'edge',
+  'arc',
+  'firefox',
+  'zen',
+  'safari',
+  'vivaldi',
+  'opera',
   'chromium',
 ];
 

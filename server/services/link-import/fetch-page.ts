@@ -42,7 +42,8 @@ export function fetchLinked(url: string, options: RequestInit) {
 export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
   fetchLinked(url, {
     headers: {
-      ...{ Accept: PAGE, 'User-Agent': crawler ?? USER_AGENT },
+      Accept: PAGE,
+      'User-Agent': crawler ?? USER_AGENT,
       ...(crawler && { 'Accept-Language': 'en-US,en;q=0.9' }),
     },
     signal: AbortSignal.timeout(timeoutMs),

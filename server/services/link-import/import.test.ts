@@ -71,11 +71,9 @@ test('the film of a page comes into the library, with where it comes from', asyn
   });
   const result = await bring('http://boats.example/film?utm_source=x');
   expect(result).toMatchObject({
-    ...{
-      mediaType: 'video',
-      sourceUrl: 'http://boats.example/film',
-      title: expect.stringMatching(/^Boats/),
-    },
+    mediaType: 'video',
+    sourceUrl: 'http://boats.example/film',
+    title: expect.stringMatching(/^Boats/),
   });
   expect(existsSync(join(folders.videosDir, result.filename))).toBe(true);
   expect(progress.map(({ phase }) => phase)).toContain('downloading');
@@ -117,7 +115,8 @@ test.each([
   scriptYtDlp(script);
   const { bring } = await openLibrary();
   await expect(bring('http://boats.example/post')).rejects.toMatchObject({
-    ...{ statusCode, message: expect.stringContaining(message) },
+    statusCode,
+    message: expect.stringContaining(message),
   });
   expect(leftovers()).toEqual([]);
 });

@@ -75,7 +75,8 @@ export async function importLinkMedia(order: LinkImport): Promise<LinkImportResu
   const nodeId = order.nodeId || crypto.randomUUID();
   if (running.has(nodeId)) {
     throw new Failure('This link is already downloading.', {
-      ...{ code: 'LINK_IN_PROGRESS', statusCode: 409 },
+      code: 'LINK_IN_PROGRESS',
+      statusCode: 409,
     });
   }
   const control = new AbortController();
@@ -100,8 +101,7 @@ const fault = (message: string, code = 'LINK_IMPORT_FAILED', statusCode = 400) =
 async function download(order: LinkImport, link: string, folder: string, signal: AbortSignal) {
   const { nodeId, onProgress } = order;
   let title: string | undefined;
-  const report: Report = (progress) =>
-    onProgress?.({ ...{ nodeId, url: link, title }, ...progress });
+  const report: Report = (progress) => onProgress?.({ nodeId, url: link, title, ...progress });
   report({ phase: 'preparing', label: 'Preparing yt-dlp' });
   const source = threadsToInstagramUrl(link) ?? link;
   const isGallery = isSocialGalleryUrl(link) || isSocialGalleryUrl(source);
@@ -266,8 +266,14 @@ async function saveAll(
   }
   const [{ url, id, filename }] = saved as [(typeof saved)[number]];
   return {
-    ...{ success: true, url, id, filename, mediaType: first.kind, mimeType: first.mimeType },
+    success: true,
+    url,
+    id,
+    filename,
+    mediaType: first.kind,
+    mimeType: first.mimeType,
     ...(saved.length > 1 && { urls: saved.map((one) => one.url) }),
-    ...{ title, sourceUrl: link },
+    title,
+    sourceUrl: link,
   };
 }

@@ -13,8 +13,10 @@ export const roamingFolder = ({ homeDir, env }: Home) =>
 
 const rootsOf = {
   zen: (home: Home) => [
-    ...[join(roamingFolder(home), 'zen'), join(roamingFolder(home), 'Zen')],
-    ...[join(home.homeDir, 'Library/Application Support/zen'), join(home.homeDir, '.zen')],
+    join(roamingFolder(home), 'zen'),
+    join(roamingFolder(home), 'Zen'),
+    join(home.homeDir, 'Library/Application Support/zen'),
+    join(home.homeDir, '.zen'),
   ],
   firefox: (home: Home) => [
     join(roamingFolder(home), 'Mozilla/Firefox'),

@@ -56,8 +56,11 @@ export function previewFromOEmbed(
   if (!fields) return undefined;
   const { description = '', imageUrl, ...rest } = fields;
   return {
-    ...{ url, faviconUrl: getHostnameFaviconUrl(url), description },
-    ...{ ...rest, imageUrl: textOf(imageUrl) || null },
+    url,
+    faviconUrl: getHostnameFaviconUrl(url),
+    description,
+    ...rest,
+    imageUrl: textOf(imageUrl) || null,
   };
 }
 
@@ -111,7 +114,9 @@ const readers: Record<JsonKind, (payload: Fields) => Said | undefined> = {
     const title = decodeHtml(given || author);
     if (!title && !imageUrl) return undefined;
     return {
-      ...{ title, imageUrl, description: decodeHtml(author) },
+      title,
+      imageUrl,
+      description: decodeHtml(author),
       siteName: decodeHtml(provider || author),
     };
   },

@@ -36,8 +36,11 @@ test('a page says what it is called and how it looks', () => {
     <meta name=description content=' A  boat
     "here" '><meta property="og:image" content="/boat.png?a=1&amp;b=2"><link rel="shortcut icon" href="i.ico">`;
   expect(extractOpenGraphFromHtml(html, 'https://a.org/b/c')).toEqual({
-    ...{ url: 'https://a.org/b/c', title: "Don't &amp; 🚢", description: 'A boat "here"' },
-    ...{ siteName: '', imageUrl: 'https://a.org/boat.png?a=1&b=2' },
+    url: 'https://a.org/b/c',
+    title: "Don't &amp; 🚢",
+    description: 'A boat "here"',
+    siteName: '',
+    imageUrl: 'https://a.org/boat.png?a=1&b=2',
     faviconUrl: 'https://a.org/b/i.ico',
   });
   const plain = extractOpenGraphFromHtml('<title>A <b>boat</title>', 'https://a.org');
@@ -101,14 +104,17 @@ test('a preview brings its pictures along, as far as they are any', async () => 
   });
   const inside = expect.stringMatching(/^data:image\/webp;base64,/);
   expect(await fetchShownPreview('https://a.org/boats')).toMatchObject({
-    ...{ imageUrl: inside, faviconUrl: '' },
+    imageUrl: inside,
+    faviconUrl: '',
   });
 });
 
 test('nothing is asked about what is no public link', async () => {
   vi.mocked(fetchPublicly).mockClear();
   await expect(fetchLinkPreview('http://10.0.0.1/a')).rejects.toMatchObject({
-    ...{ code: 'LINK_IMPORT_FAILED', statusCode: 400, message: 'Paste a public http(s) link.' },
+    code: 'LINK_IMPORT_FAILED',
+    statusCode: 400,
+    message: 'Paste a public http(s) link.',
   });
   expect(fetchPublicly).not.toHaveBeenCalled();
 });

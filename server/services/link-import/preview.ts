@@ -25,8 +25,14 @@ export async function fetchLinkPreview(rawLink: unknown): Promise<LinkPreview> {
     throw new Failure(reason ?? '', { code: 'LINK_IMPORT_FAILED', statusCode: 400 });
   }
   const bare: LinkPreview = {
-    ...{ url: link, title: '', description: '', siteName: '', imageUrl: null },
-    ...{ faviconUrl: getHostnameFaviconUrl(link), support: level, supportReason: reason },
+    url: link,
+    title: '',
+    description: '',
+    siteName: '',
+    imageUrl: null,
+    faviconUrl: getHostnameFaviconUrl(link),
+    support: level,
+    supportReason: reason,
   };
   try {
     const known = await askSource(getOEmbedEndpoint(link), link);
@@ -119,7 +125,11 @@ const readProfile: Reader = {
 function describeProfile(link: string): PreviewFields {
   const name = getInstagramUsername(link);
   return {
-    ...{ url: link, title: `@${name}`, siteName: `@${name}`, description: '', imageUrl: null },
+    url: link,
+    title: `@${name}`,
+    siteName: `@${name}`,
+    description: '',
+    imageUrl: null,
     faviconUrl: getHostnameFaviconUrl(link),
   };
 }
@@ -152,7 +162,10 @@ export function extractInstagramProfileFromHtml(html: string, link: string): Pre
   const title = name ? `@${name}` : 'Instagram';
   const ownPicture = stored('profile_pic_url_hd') || stored('profile_pic_url');
   return {
-    ...{ url: link, title, siteName: title, faviconUrl: said.faviconUrl },
+    url: link,
+    title,
+    siteName: title,
+    faviconUrl: said.faviconUrl,
     description: stored('biography') || (isLogin ? '' : said.description),
     imageUrl: (isLogin ? null : said.imageUrl) || ownPicture || null,
   };

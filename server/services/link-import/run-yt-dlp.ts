@@ -42,7 +42,10 @@ export function runYtDlp(run: Run) {
   return new Promise<string>((succeed, fail) => {
     if (signal.aborted) return fail(cancelled());
     const child = spawn(program, args, {
-      ...{ env, cwd: folder, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
+      env,
+      cwd: folder,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
       // In a group of its own, since it starts FFmpeg and others.
       detached: process.platform !== 'win32',
     });

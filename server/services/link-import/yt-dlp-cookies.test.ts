@@ -55,7 +55,8 @@ test('a browser is asked only for sites that want a login, with the profile that
   const profile = join(homeDir, PROFILES, 'Profiles/mine');
   expect(await resolve(POST)).toEqual({
     args: ['--cookies-from-browser', `firefox:${profile}`],
-    ...{ source: 'firefox', label: 'Using Firefox cookies' },
+    source: 'firefox',
+    label: 'Using Firefox cookies',
   });
   expect(await resolve(FILM)).toEqual({ args: [] });
   const named = await resolve(FILM, { YTDLP_COOKIES_FROM_BROWSER: 'brave' });
@@ -76,7 +77,10 @@ test('on Windows a browser that guards its cookies is asked only when it was cho
   expect((await resolve(POST)).source).toBe('chrome');
   const { selected, browsers } = await listCookieBrowsers(home);
   expect([selected, ...browsers.map(({ id }) => id)]).toEqual([
-    ...['chrome', 'auto', 'chrome', 'firefox'],
+    'chrome',
+    'auto',
+    'chrome',
+    'firefox',
   ]);
 });
 

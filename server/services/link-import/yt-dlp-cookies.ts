@@ -17,8 +17,13 @@ export interface YtDlpCookieArgs {
 
 /** They show their posts only to people who are signed in. */
 const COOKIE_REQUIRED_HOSTS = [
-  ...['instagram.com', 'instagr.am', 'facebook.com', 'fb.com', 'fb.watch'],
-  ...['threads.net', 'threads.com'],
+  'instagram.com',
+  'instagr.am',
+  'facebook.com',
+  'fb.com',
+  'fb.watch',
+  'threads.net',
+  'threads.com',
 ];
 
 export function shouldUseBrowserCookiesForUrl(url: string) {

@@ -53,15 +53,26 @@ export async function createYtDlp(order: Download) {
 
   const run = (args: readonly string[], timeoutMs: number, onLine?: (line: string) => void) =>
     runYtDlp({
-      ...{ program, env, folder, timeoutMs, signal, onLine },
+      program,
+      env,
+      folder,
+      timeoutMs,
+      signal,
+      onLine,
       args: [
-        ...['--ignore-config', ...PROXIED_ONLY, ...args],
+        '--ignore-config',
+        ...PROXIED_ONLY,
+        ...args,
         ...(personal ? ['--proxy', personal] : []),
-        ...[...cookies.args, '--', source],
+        ...cookies.args,
+        '--',
+        source,
       ],
       wordFailure: (details) =>
         friendlyYtDlpError(details, {
-          ...{ usedCookies: cookies.args.length > 0, source: cookies.source, url: link },
+          usedCookies: cookies.args.length > 0,
+          source: cookies.source,
+          url: link,
         }),
     });
 
@@ -90,22 +101,37 @@ export async function createYtDlp(order: Download) {
     async download(format = FORMAT) {
       const name = isGallery ? 'download-%(autonumber)03d.%(ext)s' : 'download.%(ext)s';
       const gallery = [
-        ...['--yes-playlist', '--playlist-end', `${GALLERY_PLAYLIST_END}`],
-        ...['--ignore-no-formats-error', '--write-thumbnail', '--convert-thumbnails', 'jpg'],
+        '--yes-playlist',
+        '--playlist-end',
+        `${GALLERY_PLAYLIST_END}`,
+        '--ignore-no-formats-error',
+        '--write-thumbnail',
+        '--convert-thumbnails',
+        'jpg',
       ];
       oversized = 0;
       await run(
         [
           ...(isGallery ? gallery : ONE_ENTRY),
-          ...['--no-warnings', '--newline', '--restrict-filenames', '--retries', '2'],
-          ...['--fragment-retries', '2', '--socket-timeout', '20'],
-          ...['--max-filesize', `${MAX_DOWNLOAD_BYTES}`],
+          '--no-warnings',
+          '--newline',
+          '--restrict-filenames',
+          '--retries',
+          '2',
+          '--fragment-retries',
+          '2',
+          '--socket-timeout',
+          '20',
+          '--max-filesize',
+          `${MAX_DOWNLOAD_BYTES}`,
           ...(isGallery ? [] : ['-f', format]),
-          ...['--merge-output-format', 'mp4'],
+          '--merge-output-format',
+          'mp4',
           ...(FFMPEG_PATH && existsSync(FFMPEG_PATH)
             ? ['--ffmpeg-location', dirname(resolve(FFMPEG_PATH))]
             : []),
-          ...['-o', join(folder, name)],
+          '-o',
+          join(folder, name),
         ],
         DOWNLOAD_TIMEOUT_MS,
         (line) => {
@@ -128,8 +154,12 @@ function environmentFor(proxy: string, folder: string): NodeJS.ProcessEnv {
   const kept = Object.entries(process.env).filter(([name]) => !/_proxy$/i.test(name));
   return {
     ...Object.fromEntries(kept),
-    ...{ http_proxy: proxy, https_proxy: proxy, ftp_proxy: proxy },
-    ...{ TMPDIR: side, TEMP: side, TMP: side },
+    http_proxy: proxy,
+    https_proxy: proxy,
+    ftp_proxy: proxy,
+    TMPDIR: side,
+    TEMP: side,
+    TMP: side,
   };
 }
 

@@ -1,10 +1,10 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { lookUp } from '../../../shared/fields.ts';
+import { retryAfterOf } from '../../../shared/services/http.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { retryAfterOf } from '../../utils/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 
 export const openaiAddress = (path: string) =>
@@ -42,7 +42,9 @@ export async function generateOpenAIImage({
   const quality = lookUp(QUALITIES, resolution);
   const size = sizeFor(modelId, aspectRatio);
   const fields = {
-    ...{ model: modelId, prompt, n: count },
+    model: modelId,
+    prompt,
+    n: count,
     ...(quality && { quality }),
     ...(size && { size }),
     ...(transparentBackground && { background: 'transparent', output_format: 'png' }),
@@ -91,7 +93,9 @@ const submit = (path: string, apiKey: string, body: FormData | string, watch: Or
       const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
       const { message, code } = providerError?.error ?? {};
       throw new Failure(message || `OpenAI refused the request: HTTP ${statusCode}`, {
-        ...{ statusCode, code: code ?? undefined, providerError },
+        statusCode,
+        code: code ?? undefined,
+        providerError,
         retryAfterMs: retryAfterOf(response),
       });
     },

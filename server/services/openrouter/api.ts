@@ -1,8 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService } from '../providers/ask-service.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 
 export const openRouterAddress = (path: string) =>
   withoutTrailingSlashes(
@@ -24,7 +24,8 @@ export const askOpenRouter = (address: string, question: Question) =>
 
 async function ask(address: string, { apiKey, label, body }: Question): Promise<Fields> {
   const { ok, statusCode, retryAfterMs, json } = await askService(address, {
-    ...{ apiKey, body },
+    apiKey,
+    body,
     headers: { Authorization: `Bearer ${apiKey}` },
   });
   const answer = asObject(json);
@@ -33,7 +34,8 @@ async function ask(address: string, { apiKey, label, body }: Question): Promise<
   }
   if (ok) return answer ?? {};
   throw new Failure(`${label} failed: ${(answer && reasonIn(answer)) || `HTTP ${statusCode}`}`, {
-    ...{ statusCode, retryAfterMs },
+    statusCode,
+    retryAfterMs,
     ...(answer && { providerError: answer.error ?? answer }),
   });
 }

@@ -16,7 +16,10 @@ export async function readOpenRouterBalance(key = ''): Promise<ProviderBalance> 
   }
   const { limit_remaining: left, usage } = await ask('/key');
   return {
-    ...{ amount: numberOf(left) ?? null, currency: 'USD', scope: 'key' },
-    ...{ unlimited: left === null, usage: numberOf(usage) ?? null },
+    amount: numberOf(left) ?? null,
+    currency: 'USD',
+    scope: 'key',
+    unlimited: left === null,
+    usage: numberOf(usage) ?? null,
   };
 }

@@ -33,9 +33,12 @@ export async function generateOpenRouterImage({
   const quality = matchOption(qualities, imageQuality);
   const references = imageBase64Array.filter(Boolean).slice(0, getImageInputLimit(modelId));
   const answer = await askOpenRouter(openRouterAddress('/images'), {
-    ...{ ...watch, apiKey, label: 'OpenRouter image generation' },
+    ...watch,
+    apiKey,
+    label: 'OpenRouter image generation',
     body: {
-      ...{ model, prompt },
+      model,
+      prompt,
       n: MANY_AT_ONCE.includes(model) && [2, 4].includes(variations) ? variations : 1,
       ...(size && { resolution: size }),
       ...(shape && { aspect_ratio: shape }),

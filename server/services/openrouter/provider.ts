@@ -36,11 +36,9 @@ export const openrouter: GenerationProvider = {
       async generate(request) {
         const { url, headers, cost, apiModelId, ...task } = await generateOpenRouterVideo(request);
         return {
-          ...{
-            ...task,
-            media: { url, ...(headers && { headers }) },
-            providerCost: cost ?? undefined,
-          },
+          ...task,
+          media: { url, ...(headers && { headers }) },
+          providerCost: cost ?? undefined,
           providerDetails: { apiModelId, cost },
         };
       },

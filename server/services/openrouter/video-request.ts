@@ -24,7 +24,8 @@ export function toOpenRouterVideoRequest(request: Order<VideoAdapterRequest>) {
     ...(lastFrameBase64 ? [{ ...imageInput(lastFrameBase64), frame_type: 'last_frame' }] : []),
   ];
   return {
-    ...{ model, prompt },
+    model,
+    prompt,
     duration: durations.includes(seconds) ? seconds : durations[0],
     // Some are written with a capital in the catalog, and with none there.
     resolution: (matchOption(resolutions, resolution) ?? usual.resolution)?.replace(/P$/, 'p'),

@@ -1,8 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import { listOf, textOf } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
 import { msFrom } from '../../utils/ms-from.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -25,21 +25,29 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
   const { apiKey, onStatus, recall, signal } = request;
   const body = toOpenRouterVideoRequest(request);
   const order = await askOpenRouter(openRouterAddress('/videos'), {
-    ...{ apiKey, body, onStatus, recall, label: 'OpenRouter video generation' },
+    apiKey,
+    body,
+    onStatus,
+    recall,
+    label: 'OpenRouter video generation',
   });
   const taskId = textOf(order.id);
   if (!taskId)
     throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_COST}`);
   const task = { providerTaskId: taskId, providerTaskKind: KIND };
   onStatus?.({
-    ...{ ...task, phase: 'submitting', label: 'Submitting to OpenRouter' },
+    ...task,
+    phase: 'submitting',
+    label: 'Submitting to OpenRouter',
     detail: `Creating ${body.model} task`,
     providerState: textOf(order.status).toLowerCase() || 'pending',
   });
   const { resultUrls, resultHeaders, cost } = await followTask(
     () => getOpenRouterVideoTaskRecord({ taskId, apiKey }),
     {
-      ...{ service: 'OpenRouter', limitMs: LONGEST_WAIT_MS, signal },
+      service: 'OpenRouter',
+      limitMs: LONGEST_WAIT_MS,
+      signal,
       pauseMs: (round) => (round === 1 ? FIRST_POLL_MS : LATER_POLLS_MS),
       describeEnd: ({ errorMessage, providerState, providerError }) =>
         taskEnded(`OpenRouter video generation failed: ${errorMessage || providerState}`, {
@@ -47,7 +55,10 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
         }),
       onPending: ({ providerState }, round) =>
         onStatus?.({
-          ...{ ...task, phase: 'running', label: 'Waiting on OpenRouter', providerState },
+          ...task,
+          phase: 'running',
+          label: 'Waiting on OpenRouter',
+          providerState,
           detail: `Task status: ${providerState} (poll ${round})`,
         }),
     },
@@ -78,7 +89,10 @@ export async function getOpenRouterVideoTaskRecord({
   if (providerState !== 'completed') return { status: 'pending', ...task };
   const url = listOf(raw.unsigned_urls).map(textOf).find(Boolean) ?? `${address}/content?index=0`;
   return {
-    ...{ status: 'success', ...task, resultUrls: [url], cost: costOf(raw) },
+    status: 'success',
+    ...task,
+    resultUrls: [url],
+    cost: costOf(raw),
     // Other hosts have signed addresses, and no business with the key.
     ...(isOwnHost(url) && { resultHeaders: { Authorization: `Bearer ${apiKey}` } }),
   };

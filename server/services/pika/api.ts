@@ -32,7 +32,10 @@ interface Request {
 
 export const sendToPika = (path: string, { apiKey, body, headers, signal }: Request) =>
   askService(pikaAddress() + path, {
-    ...{ apiKey, body, signal, send },
+    apiKey,
+    body,
+    signal,
+    send,
     headers: { ...headers, ...keyHeaders(apiKey) },
   });
 
@@ -94,7 +97,8 @@ export function mapPikaFailure(answer: Fields, fallback: string, statusCode = 50
     reason && reason.length <= LONGEST_REASON ? reason : fallback,
   ];
   return new Failure(message, {
-    ...{ statusCode: status, providerError: answer.error ?? answer },
+    statusCode: status,
+    providerError: answer.error ?? answer,
     ...(code && { code }),
   });
 }

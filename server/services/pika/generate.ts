@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import type {
   ImageAdapterRequest,
   Order,
@@ -29,9 +29,7 @@ async function generate(order: PikaOrder, type: 'image' | 'video') {
   // It comes with the first order, since it would hold up the start.
   const { uploadPikaMedia } = await import('./uploads.ts');
   const input = await uploadPikaMedia(given, apiKey);
-  onStatus?.({
-    ...{ phase: 'submitting', label: 'Submitting to Pika', detail: `Creating ${type} task` },
-  });
+  onStatus?.({ phase: 'submitting', label: 'Submitting to Pika', detail: `Creating ${type} task` });
   const job = await submitPikaJob({ operationPath, input, apiKey, onStatus, recall });
   const wanted = { taskId: textOf(job.id), apiKey, type };
   const task = { providerTaskId: wanted.taskId, providerTaskKind: operationPath };
@@ -46,7 +44,10 @@ async function generate(order: PikaOrder, type: 'image' | 'video') {
     return record;
   };
   const { media = [] } = await followTask(read, {
-    ...{ service: 'Pika', limitMs: LONGEST_WAIT_MS, pauseMs: PAUSE_MS, signal },
+    service: 'Pika',
+    limitMs: LONGEST_WAIT_MS,
+    pauseMs: PAUSE_MS,
+    signal,
     describeEnd: ({ errorMessage = '', errorCode: code, statusCode, providerError }) =>
       taskEnded(errorMessage, { code, statusCode, providerError }),
     describeTimeout: (cause) =>

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { MAY_HAVE_COST, type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import {
+  MAY_HAVE_COST,
+  type OrderWatch,
+  paidRequest,
+} from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askPika, isPikaAddress, isPikaRefusal, keyHeaders, mapPikaFailure, urlOf } from './api.ts';
 
@@ -14,7 +18,9 @@ interface Submission extends OrderWatch {
 /** Orders the job that costs money. */
 export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: Submission) {
   const order = {
-    ...{ apiKey, label: 'Pika submit', body: input },
+    apiKey,
+    label: 'Pika submit',
+    body: input,
     headers: { 'Idempotency-Key': randomUUID() },
   };
   const answer = await paidRequest(
@@ -61,8 +67,13 @@ export async function readPikaJob(
   if (providerState === 'failed') {
     const { message, code, statusCode } = mapPikaFailure(job, 'Pika generation failed');
     return {
-      ...{ status: 'error', providerState, errorMessage: message, errorCode: code, statusCode },
-      ...{ providerError: job.error, raw: job },
+      status: 'error',
+      providerState,
+      errorMessage: message,
+      errorCode: code,
+      statusCode,
+      providerError: job.error,
+      raw: job,
     };
   }
   if (providerState !== 'completed') return { status: 'pending', providerState, raw: job };
@@ -80,7 +91,9 @@ export async function readPikaJob(
     }),
   );
   return {
-    ...{ status: 'success', providerState, raw: job },
+    status: 'success',
+    providerState,
+    raw: job,
     media: type === 'image' ? media : media.slice(0, 1),
   };
 }

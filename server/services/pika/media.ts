@@ -24,7 +24,10 @@ export function sortMedia(order: PikaOrder): PikaMedia {
   const images = order.imageBase64Array?.filter(Boolean) ?? references.images;
   const clip = order.motionReferenceUrl || references.videos[0];
   return {
-    ...{ first: order.imageBase64 || images[0], last: order.lastFrameBase64, images, clip },
+    first: order.imageBase64 || images[0],
+    last: order.lastFrameBase64,
+    images,
+    clip,
     videos: clip ? [...new Set([clip, ...references.videos])] : [],
     audios: references.audios,
   };

@@ -41,10 +41,16 @@ export const PIKA_IMAGE_MODELS: Readonly<Record<string, PikaModel>> = {
     ['mask_image_url'],
   ),
   'pika-grok-imagine-image-quality': images('x-ai/grok-imagine-image-quality', [
-    ...['prompt', 'resolution', 'aspect_ratio', 'num_images'],
+    'prompt',
+    'resolution',
+    'aspect_ratio',
+    'num_images',
   ]),
   'pika-muse-image': images('meta/muse-image-1.0', [
-    ...['prompt', 'num_images', 'size', 'output_format'],
+    'prompt',
+    'num_images',
+    'size',
+    'output_format',
   ]),
 };
 
@@ -59,7 +65,12 @@ function happyhorse(version: string) {
 
 function seedance(slug: string) {
   const fields = [
-    ...['prompt', 'duration', 'ratio', 'generate_audio', 'watermark', 'output_format'],
+    'prompt',
+    'duration',
+    'ratio',
+    'generate_audio',
+    'watermark',
+    'output_format',
     'resolution',
   ];
   return offer(`bytedance/${slug}`, {
@@ -70,8 +81,13 @@ function seedance(slug: string) {
 }
 
 const VEO = [
-  ...['prompt', 'negative_prompt', 'duration', 'aspect_ratio', 'person_generation'],
-  ...['generate_audio', 'resolution'],
+  'prompt',
+  'negative_prompt',
+  'duration',
+  'aspect_ratio',
+  'person_generation',
+  'generate_audio',
+  'resolution',
 ];
 const veo = (slug: string) =>
   offer(`google/${slug}`, {
@@ -85,8 +101,12 @@ function wan3(slug: string) {
     'text-to-video': fields,
     'image-to-video': [...fields, 'first_frame_url', 'last_frame_url'],
     'reference-to-video': [
-      ...[...fields, 'reference_image_urls', 'reference_video_urls', 'reference_audio_urls'],
-      ...['file_url', 'web_url'],
+      ...fields,
+      'reference_image_urls',
+      'reference_video_urls',
+      'reference_audio_urls',
+      'file_url',
+      'web_url',
     ],
   };
   return offer(`alibaba/${slug}`, operations, { 'reference-to-video': 'omni-video' });
@@ -131,18 +151,33 @@ export const PIKA_VIDEO_MODELS: Readonly<Record<string, PikaModel>> = {
   'pika-kling-3-standard': offer('kling/kling-3.0', {
     'text-to-video': [...KLING, 'aspect_ratio', 'audio', 'multi_shot'],
     'image-to-video': [
-      ...[...KLING, 'image_url', 'last_frame_url', 'elements', 'watermark', 'audio'],
+      ...KLING,
+      'image_url',
+      'last_frame_url',
+      'elements',
+      'watermark',
+      'audio',
       'multi_shot',
     ],
   }),
   'pika-kling-3-motion-control': offer('kling/kling-3.0', {
     'motion-control': [
-      ...['image_url', 'video_url', 'prompt', 'character_orientation', 'resolution', 'audio'],
+      'image_url',
+      'video_url',
+      'prompt',
+      'character_orientation',
+      'resolution',
+      'audio',
     ],
   }),
   'pika-kling-3-omni': offer('kling/kling-3.0', {
     'omni-video': [
-      ...['contents', 'duration', 'resolution', 'aspect_ratio', 'audio', 'multi_shot'],
+      'contents',
+      'duration',
+      'resolution',
+      'aspect_ratio',
+      'audio',
+      'multi_shot',
       'watermark',
     ],
   }),

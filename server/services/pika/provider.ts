@@ -58,7 +58,11 @@ const describe = <
 ) => ({
   ...result,
   providerGeneration: createProviderGenerationMetadata({
-    ...{ providerId: 'pika', modelId, apiModelId, statefulEditable: false },
-    ...{ providerTaskId: result.providerTaskId, providerTaskKind: result.providerTaskKind },
+    providerId: 'pika',
+    modelId,
+    apiModelId,
+    statefulEditable: false,
+    providerTaskId: result.providerTaskId,
+    providerTaskKind: result.providerTaskKind,
   }),
 });

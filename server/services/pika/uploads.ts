@@ -47,7 +47,8 @@ async function toPublicAddress(media: string, apiKey: string) {
 
 const notOrdered = (cause: unknown) =>
   new Failure('The connection to Pika broke, and nothing was ordered. Try again.', {
-    ...{ statusCode: 503, cause },
+    statusCode: 503,
+    cause,
   });
 
 function isPublic(address: string) {
@@ -61,7 +62,9 @@ function isPublic(address: string) {
 
 async function store(bytes: Buffer, type: string, apiKey: string) {
   const place = await askPika('/uploads', {
-    ...{ apiKey, label: 'Pika upload request', signal: lookTimeout() },
+    apiKey,
+    label: 'Pika upload request',
+    signal: lookTimeout(),
     body: { content_type: type, size_bytes: bytes.length },
   });
   const [target, url] = [textOf(place.upload_url), textOf(place.url)];

@@ -1,5 +1,5 @@
 import type { FormData, RequestInit, Response } from 'undici';
-import { retryAfterOf } from '../../utils/http.ts';
+import { retryAfterOf } from '../../../shared/services/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 
 /** A question that costs nothing can be asked again, and others wait behind it. */
@@ -40,7 +40,8 @@ export async function askService(
 ): Promise<ServiceAnswer> {
   const isForm = body?.constructor.name === 'FormData';
   const response = await (send ?? fetchPatiently)(address, {
-    ...{ method, signal: signal ?? (body ? undefined : lookTimeout()) },
+    method,
+    signal: signal ?? (body ? undefined : lookTimeout()),
     headers: { ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
     body: isForm ? (body as FormData) : body && JSON.stringify(body),
   });

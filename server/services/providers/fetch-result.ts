@@ -3,10 +3,10 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { LARGEST_DOWNLOAD } from '../../utils/bounded-body.ts';
+import { LARGEST_DOWNLOAD } from '../../../shared/services/bounded-body.ts';
+import { mayComeLater } from '../../../shared/services/follow-task.ts';
 import { withinSilence } from '../../utils/within-silence.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
-import { mayComeLater } from './follow-task.ts';
 import type { GeneratedMedia } from './provider-adapter.ts';
 
 const LONGEST_SILENCE_MS = 2 * 60_000;
@@ -105,7 +105,9 @@ const REASONS: Record<string, string> = {
 
 export const notWritten = (cause: unknown) =>
   new Failure(REASONS[(cause as NodeJS.ErrnoException).code ?? ''] ?? messageOf(cause), {
-    ...{ code: 'NOT_WRITTEN', statusCode: 500, cause },
+    code: 'NOT_WRITTEN',
+    statusCode: 500,
+    cause,
   });
 
 async function* mediaIn(

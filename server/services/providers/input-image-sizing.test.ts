@@ -40,8 +40,13 @@ test('a small photo on its side fills the upright frame with its middle', async 
   const dataUrl = `data:image/png;base64,${photo.toString('base64')}`;
   const frame = (await normalizeImageForVeo(dataUrl, '1:1', '512p'))!;
   expect(frame).toMatchObject({
-    ...{ mimeType: 'image/jpeg', sourceWidth: 300, sourceHeight: 100 },
-    ...{ outputWidth: 910, outputHeight: 910, targetAspectRatio: '1:1', targetResolution: '512p' },
+    mimeType: 'image/jpeg',
+    sourceWidth: 300,
+    sourceHeight: 100,
+    outputWidth: 910,
+    outputHeight: 910,
+    targetAspectRatio: '1:1',
+    targetResolution: '512p',
   });
   const { width, height, format } = await sharp(frame.buffer).metadata();
   expect([width, height, format]).toEqual([910, 910, 'jpeg']);

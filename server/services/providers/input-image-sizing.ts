@@ -31,8 +31,13 @@ export async function normalizeImageForVeo(
     .jpeg({ quality: 92 })
     .toBuffer();
   console.log('[Veo Input Normalize]', {
-    ...{ mimeType, sourceWidth, sourceHeight, targetAspectRatio, targetResolution },
-    ...{ outputWidth: output.width, outputHeight: output.height },
+    mimeType,
+    sourceWidth,
+    sourceHeight,
+    targetAspectRatio,
+    targetResolution,
+    outputWidth: output.width,
+    outputHeight: output.height,
   });
   return {
     mimeType: 'image/jpeg',

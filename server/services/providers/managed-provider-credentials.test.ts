@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedScope } from '../../../shared/account-session.ts';
-import { type ServiceAnswer, startLocalService } from '../../testing/local-service.ts';
+import { type ServiceAnswer, startLocalService } from '../../../shared/testing/local-service.ts';
 import {
   createManagedProviderCredentials,
   type KeyedAccountSession,

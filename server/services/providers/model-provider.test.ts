@@ -9,7 +9,10 @@ const serve = (...ids: string[]): ImageBranch => ({
   generate: () => Promise.reject(new Error('not called')),
 });
 const provider = (id: string, label: string, images: ImageBranch): GenerationProvider => ({
-  ...{ id, label, images, keys: [] },
+  id,
+  label,
+  images,
+  keys: [],
   credential: () => '',
   checkKeys: async () => {},
 });

@@ -1,7 +1,7 @@
 import type { Dispatcher } from 'undici';
 import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { OnProviderStatus } from '../../../shared/services/provider-status.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
-import type { OnProviderStatus } from './provider-status.ts';
 
 /**
  * What passes between the generation handlers, the recovery of interrupted tasks and the adapter of
@@ -9,7 +9,7 @@ import type { OnProviderStatus } from './provider-status.ts';
  * sends the request that creates a paid task once, whatever happens to the answer, and reports the
  * task's id through `onStatus` before its first wait.
  */
-export type * from './provider-status.ts';
+export type * from '../../../shared/services/provider-status.ts';
 
 /** What every order of a picture or a clip comes with. */
 interface AdapterRequest {

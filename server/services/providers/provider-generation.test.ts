@@ -22,7 +22,9 @@ test.each([
 test('a video is found by its file, though its description has the name of its node', () => {
   const folder = temporaryFolder('videos');
   const providerGeneration = createProviderGenerationMetadata({
-    ...{ providerId: 'google', modelId: 'gemini-omni', interactionId: 'i' },
+    providerId: 'google',
+    modelId: 'gemini-omni',
+    interactionId: 'i',
   });
   const describe = (id: string, fields: object) =>
     writeFileSync(join(folder, `${id}.json`), JSON.stringify({ id, ...fields }));

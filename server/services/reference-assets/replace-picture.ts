@@ -30,7 +30,8 @@ export async function replaceAssetPicture(
     const imageUrls = [...current.imageUrls];
     [replaced] = imageUrls.splice(slot, 1, url);
     return {
-      ...{ imageUrls, faceIndex: slot },
+      imageUrls,
+      faceIndex: slot,
       prompt: typeof request.prompt === 'string' ? textOf(request.prompt) : current.prompt,
       specifics: filledTextOf(request.specifics) ?? current.specifics,
     };

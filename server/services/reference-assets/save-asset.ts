@@ -58,9 +58,16 @@ async function createAsset(order: AssetOrder, name: string) {
   const specifics = filledTextOf(request.specifics);
   const { url, prompt } = await makePicture(order, asset, 0, specifics);
   const created = sanitizeAssetEntry({
-    ...{ ...asset, url, imageUrls: [url], faceIndex: 0, type: 'image', prompt, specifics },
+    ...asset,
+    url,
+    imageUrls: [url],
+    faceIndex: 0,
+    type: 'image',
+    prompt,
+    specifics,
     styleId: filledTextOf(styleId) ?? (category === 'Style' ? generateStyleId() : undefined),
-    ...{ createdAt: now, updatedAt: now },
+    createdAt: now,
+    updatedAt: now,
   });
   return withFolderLock(libraryAssetsDir, () => {
     const assets = loadLibraryAssets({ libraryAssetsDir });
@@ -93,7 +100,11 @@ async function makePicture(
   const prompts = [...listOf(request.promptCandidates), fieldsOf(request.meta).prompt];
   const prompt = await distillAssetPrompt(category, [...knownPrompts, ...prompts], specifics);
   const picture = await generateIsolatedAssetImage({
-    ...{ category, sourceImageUrl, distilledPrompt: prompt, specifics, apiKey },
+    category,
+    sourceImageUrl,
+    distilledPrompt: prompt,
+    specifics,
+    apiKey,
   });
   return { prompt, url: await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture) };
 }

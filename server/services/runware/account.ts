@@ -42,7 +42,8 @@ export async function getRunwareAccountDetails(
   const { amount: left, freeBalance, currency } = fieldsOf(balance);
   return {
     balance: {
-      ...{ amount: numberOf(left) ?? null, freeBalance: numberOf(freeBalance) ?? null },
+      amount: numberOf(left) ?? null,
+      freeBalance: numberOf(freeBalance) ?? null,
       currency: textOf(currency) || null,
     },
   };

@@ -28,7 +28,9 @@ export async function askRunware(
 ): Promise<RunwareAnswer> {
   const isOrder = task.taskType.endsWith('Inference');
   const { ok, statusCode, retryAfterMs, json } = await askService(runwareAddress(), {
-    ...{ apiKey, body: [task], signal: isOrder ? undefined : lookTimeout() },
+    apiKey,
+    body: [task],
+    signal: isOrder ? undefined : lookTimeout(),
     headers: { Authorization: `Bearer ${apiKey}` },
   });
   const answer = Array.isArray(json) ? json : asObject(json);
@@ -41,10 +43,7 @@ export async function askRunware(
   const items = listOf(Array.isArray(answer) ? answer : data).map(fieldsOf);
   const given = errors === undefined ? [] : [errors].flat().map(toError);
   const silent = { message: `HTTP ${statusCode}` };
-  return {
-    ...{ items, statusCode, retryAfterMs },
-    errors: ok || given.length > 0 ? given : [silent],
-  };
+  return { items, statusCode, retryAfterMs, errors: ok || given.length > 0 ? given : [silent] };
 }
 
 const toError = (error: unknown): Fields => asObject(error) ?? { message: textOf(error) };
@@ -82,7 +81,8 @@ export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {
   const message = reasonOf(error, 'Unknown provider error');
   const status = statusOf(error, answer.statusCode);
   return new Failure(`${label} failed: ${message}`, {
-    ...{ statusCode: status === 200 ? undefined : status, retryAfterMs: answer.retryAfterMs },
+    statusCode: status === 200 ? undefined : status,
+    retryAfterMs: answer.retryAfterMs,
     providerError: { provider: 'runware', code: error.code, status, message },
   });
 }

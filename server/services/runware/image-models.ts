@@ -12,11 +12,17 @@ export interface RunwareImageModel {
 }
 
 const SEEDREAM_2K: Sizes = {
-  ...{ '1:1': [2048, 2048], '4:3': [2304, 1728], '16:9': [2848, 1600] },
-  ...{ '3:2': [2496, 1664], '21:9': [3136, 1344] },
+  '1:1': [2048, 2048],
+  '4:3': [2304, 1728],
+  '16:9': [2848, 1600],
+  '3:2': [2496, 1664],
+  '21:9': [3136, 1344],
 };
 const LARGE: Sizes = {
-  ...{ '1:1': [2048, 2048], '4:3': [2304, 1728], '16:9': [2560, 1440], '3:2': [2496, 1664] },
+  '1:1': [2048, 2048],
+  '4:3': [2304, 1728],
+  '16:9': [2560, 1440],
+  '3:2': [2496, 1664],
 };
 
 const GPT_IMAGE: SizeTable = {
@@ -31,27 +37,41 @@ const OLD_GPT_IMAGE: SizeTable = {
 
 const NANO_BANANA: SizeTable = {
   '1k': {
-    ...{ '1:1': [1024, 1024], '4:3': [1200, 896], '16:9': [1376, 768] },
-    ...{ '3:2': [1264, 848], '21:9': [1584, 672] },
+    '1:1': [1024, 1024],
+    '4:3': [1200, 896],
+    '16:9': [1376, 768],
+    '3:2': [1264, 848],
+    '21:9': [1584, 672],
   },
   '2k': {
-    ...{ '1:1': [2048, 2048], '4:3': [2400, 1792], '16:9': [2752, 1536] },
-    ...{ '3:2': [2528, 1696], '21:9': [3168, 1344] },
+    '1:1': [2048, 2048],
+    '4:3': [2400, 1792],
+    '16:9': [2752, 1536],
+    '3:2': [2528, 1696],
+    '21:9': [3168, 1344],
   },
   '4k': {
-    ...{ '1:1': [4096, 4096], '4:3': [4800, 3584], '16:9': [5504, 3072] },
-    ...{ '3:2': [5056, 3392], '21:9': [6336, 2688] },
+    '1:1': [4096, 4096],
+    '4:3': [4800, 3584],
+    '16:9': [5504, 3072],
+    '3:2': [5056, 3392],
+    '21:9': [6336, 2688],
   },
 };
 const NANO_BANANA_HALF: SizeTable = {
   '0.5k': {
-    ...{ '1:1': [512, 512], '4:3': [600, 448], '16:9': [688, 384] },
-    ...{ '3:2': [632, 424], '21:9': [792, 336] },
+    '1:1': [512, 512],
+    '4:3': [600, 448],
+    '16:9': [688, 384],
+    '3:2': [632, 424],
+    '21:9': [792, 336],
   },
 };
 
 const ideogram = (renderingSpeed: string) => ({
-  ...{ model: 'ideogram:4@0', sizes: { '2k': LARGE }, renderingSpeed },
+  model: 'ideogram:4@0',
+  sizes: { '2k': LARGE },
+  renderingSpeed,
 });
 
 const GROK_IMAGINE: RunwareImageModel = {
@@ -64,9 +84,7 @@ const GROK_IMAGINE: RunwareImageModel = {
 
 /** What they take beside their sizes stands in the catalog. */
 export const RUNWARE_IMAGE_MODELS: Record<string, RunwareImageModel> = {
-  'runware-seedream-5-lite': {
-    ...{ model: 'bytedance:seedream@5.0-lite', sizes: { '2k': SEEDREAM_2K } },
-  },
+  'runware-seedream-5-lite': { model: 'bytedance:seedream@5.0-lite', sizes: { '2k': SEEDREAM_2K } },
   'runware-seedream-5-pro': {
     model: 'bytedance:seedream@5.0-pro',
     sizes: { '1k': { '1:1': [1024, 1024], '16:9': [1312, 736] }, '2k': SEEDREAM_2K },
@@ -76,7 +94,9 @@ export const RUNWARE_IMAGE_MODELS: Record<string, RunwareImageModel> = {
   'runware-ideogram-4-quality': ideogram('QUALITY'),
   'runware-gpt-image-2': { model: 'openai:gpt-image@2', sizes: GPT_IMAGE },
   'runware-gpt-image-1-5': {
-    ...{ model: 'openai:4@1', sizes: OLD_GPT_IMAGE, listedAs: 'runware-gpt-image-2' },
+    model: 'openai:4@1',
+    sizes: OLD_GPT_IMAGE,
+    listedAs: 'runware-gpt-image-2',
   },
   'runware-nano-banana-pro': {
     model: 'google:4@2',

@@ -19,9 +19,13 @@ export const countRunwareImages = (variations = 1) =>
 export async function generateRunwareImage(request: Order<ImageAdapterRequest>) {
   const { apiKey, variations, jobId, onStatus, recall } = request;
   const task = {
-    ...{ taskType: 'imageInference', taskUUID: stableTaskUUID(jobId) },
+    taskType: 'imageInference',
+    taskUUID: stableTaskUUID(jobId),
     ...toImageTask(request),
-    ...{ deliveryMethod: 'async', outputType: 'URL', outputFormat: 'PNG', includeCost: true },
+    deliveryMethod: 'async',
+    outputType: 'URL',
+    outputFormat: 'PNG',
+    includeCost: true,
   };
   const label = 'Runware image generation';
   const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
@@ -47,7 +51,9 @@ function toImageTask(request: Order<ImageAdapterRequest>) {
   const settings = { ...(quality && { quality }), ...(renderingSpeed && { renderingSpeed }) };
   const referenceImages = images.slice(0, maxInputImages);
   return {
-    ...{ model, positivePrompt: prompt, ...sizeFor(known, ratio ?? aspectRatio) },
+    model,
+    positivePrompt: prompt,
+    ...sizeFor(known, ratio ?? aspectRatio),
     numberResults: countRunwareImages(variations),
     ...(Object.keys(settings).length > 0 && { settings }),
     ...(referenceImages.length > 0 && { inputs: { referenceImages } }),

@@ -1,5 +1,5 @@
 import type { Failure } from '../../../shared/failure.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import {
   askRunware,
   errorOf,
@@ -22,9 +22,11 @@ export async function orderFromRunware(
   { apiKey, label, ...watch }: OrderWatch & { apiKey: string; label: string },
 ): Promise<RunwareAnswer> {
   watch.onStatus?.({
-    ...{ phase: 'submitting', label: 'Submitting to Runware' },
-    ...{ detail: `Creating ${task.model} task` },
-    ...{ providerTaskId: task.taskUUID, providerTaskKind: RUNWARE_TASK },
+    phase: 'submitting',
+    label: 'Submitting to Runware',
+    detail: `Creating ${task.model} task`,
+    providerTaskId: task.taskUUID,
+    providerTaskKind: RUNWARE_TASK,
   });
   const send = async () => {
     const answer = await askRunware(task, apiKey, label);

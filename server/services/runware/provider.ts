@@ -29,13 +29,18 @@ export const runware: GenerationProvider = {
       const task = { providerTaskId: taskId, providerTaskKind: RUNWARE_TASK };
       if (!media) {
         return {
-          ...{ status: 'pending', phase: 'generating', label: 'Runware is generating' },
-          ...{ detail: 'Task accepted for asynchronous processing', providerState: 'processing' },
+          status: 'pending',
+          phase: 'generating',
+          label: 'Runware is generating',
+          detail: 'Task accepted for asynchronous processing',
+          providerState: 'processing',
           ...task,
         };
       }
       return {
-        ...{ media, ...task, providerCost: cost ?? undefined },
+        media,
+        ...task,
+        providerCost: cost ?? undefined,
         providerDetails: { taskUUID: taskId, cost, resultCosts },
       };
     },
@@ -47,9 +52,14 @@ export const runware: GenerationProvider = {
         const { videoUrl, taskId, cost, draftId } = await generateRunwareVideo(request);
         const task = { providerTaskId: taskId, providerTaskKind: RUNWARE_TASK };
         return {
-          ...{ media: { url: videoUrl }, ...task, providerCost: cost ?? undefined },
+          media: { url: videoUrl },
+          ...task,
+          providerCost: cost ?? undefined,
           providerGeneration: createProviderGenerationMetadata({
-            ...{ providerId: 'runware', modelId: request.modelId, ...task, draftId },
+            providerId: 'runware',
+            modelId: request.modelId,
+            ...task,
+            draftId,
             statefulEditable: false,
           }),
           providerDetails: { taskUUID: taskId, cost },
@@ -67,7 +77,9 @@ export const runware: GenerationProvider = {
         providerId === 'runware' || label.includes('runware') || modelId.startsWith('runware-'),
       recover: ({ providerTaskId: taskId = '', type, metadata, startedAt, createdAt }, apiKey) =>
         getRunwareTaskRecord({
-          ...{ taskId, apiKey, type: type === 'image' ? 'image' : 'video' },
+          taskId,
+          apiKey,
+          type: type === 'image' ? 'image' : 'video',
           orderedAt: Date.parse(startedAt ?? createdAt),
           expectedResults: countRunwareImages(Number(metadata.requestedVariations)),
         }),

@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { MAY_HAVE_COST } from '../providers/paid-request.ts';
+import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
   askRunware,
@@ -84,11 +84,11 @@ const hasFailed = (item: Fields) => FAILED.includes(stateOf(item));
 
 function failed(item: Fields, httpStatus?: number): RunwareTaskRecord {
   return {
-    ...{ status: 'error', providerState: stateOf(item) || 'error', providerError: item },
-    ...{
-      errorMessage: reasonOf(item, 'Runware task failed'),
-      statusCode: statusOf(item, httpStatus),
-    },
+    status: 'error',
+    providerState: stateOf(item) || 'error',
+    providerError: item,
+    errorMessage: reasonOf(item, 'Runware task failed'),
+    statusCode: statusOf(item, httpStatus),
   };
 }
 
@@ -115,9 +115,7 @@ function readClip(item: Fields): RunwareTaskRecord {
   if (url) {
     const drafts = [...listOf(item.outputs).map(fieldsOf), item];
     const draftId = drafts.map(({ draftCache }) => textOf(draftCache)).find(Boolean);
-    return {
-      ...{ status: 'success', providerState, resultUrls: [url], draftId, ...costsOf([item]) },
-    };
+    return { status: 'success', providerState, resultUrls: [url], draftId, ...costsOf([item]) };
   }
   if (hasFailed(item)) return failed(item);
   const { progress } = item;

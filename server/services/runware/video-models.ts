@@ -35,7 +35,8 @@ const WAN: Omit<RunwareVideoModel, 'model'> = {
     '720p': { '16:9': [1280, 720] },
     '480p': { '16:9': [832, 480] },
   },
-  ...{ hasSound: true, shapesByReferences: true },
+  hasSound: true,
+  shapesByReferences: true,
 };
 
 const FLUX: RunwareVideoModel = {
@@ -44,15 +45,22 @@ const FLUX: RunwareVideoModel = {
     '720p': { '16:9': [1280, 704], '2:1': [1344, 672] },
     '1080p': { '16:9': [1920, 1088] },
   },
-  ...{ hasSound: true, framesAlone: true },
+  hasSound: true,
+  framesAlone: true,
 };
 
 const SEEDANCE_720P: Sizes = {
-  ...{ '1:1': [960, 960], '4:3': [1112, 834], '16:9': [1280, 720], '21:9': [1470, 630] },
+  '1:1': [960, 960],
+  '4:3': [1112, 834],
+  '16:9': [1280, 720],
+  '21:9': [1470, 630],
 };
 const SEEDANCE_SMALL: Sizes = { '4:3': [752, 560], '16:9': [864, 496], '21:9': [992, 432] };
 const SEEDANCE_1080P: Sizes = {
-  ...{ '1:1': [1440, 1440], '4:3': [1664, 1248], '16:9': [1920, 1080], '21:9': [2206, 946] },
+  '1:1': [1440, 1440],
+  '4:3': [1664, 1248],
+  '16:9': [1920, 1080],
+  '21:9': [2206, 946],
 };
 const SEEDANCE: SizeTable = {
   '480p': { ...SEEDANCE_SMALL, '1:1': [512, 512] },
@@ -74,18 +82,25 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
     },
   },
   'runware-kling-3-turbo': {
-    ...{ model: 'klingai:kling-video@3.0-turbo', sizes: FULL_HD, takesAnyLength: true },
+    model: 'klingai:kling-video@3.0-turbo',
+    sizes: FULL_HD,
+    takesAnyLength: true,
   },
   'runware-kling-3-omni': {
-    ...{ model: 'klingai:kling-video@o3-standard', sizes: HD, framesAlone: true },
+    model: 'klingai:kling-video@o3-standard',
+    sizes: HD,
+    framesAlone: true,
   },
   'runware-kling-3-standard': {
-    ...{ model: 'klingai:kling-video@3-standard', sizes: HD, framesAlone: true },
+    model: 'klingai:kling-video@3-standard',
+    sizes: HD,
+    framesAlone: true,
   },
   'runware-gemini-omni': {
     model: 'google:gemini@omni-flash-1.1',
     sizes: { ...VEO.sizes, '360p': { '16:9': [640, 360] } },
-    ...{ words: VEO.words, takesSource: true },
+    words: VEO.words,
+    takesSource: true,
   },
   'runware-seedance-2': {
     model: 'bytedance:seedance@2.0',
@@ -107,7 +122,8 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
       '480p': { '16:9': [854, 480] },
       '1080p': SEEDANCE_1080P,
     },
-    ...{ hasSound: true, takesSource: true },
+    hasSound: true,
+    takesSource: true,
   },
   'runware-grok-imagine-video-1-5': {
     model: 'xai:grok-imagine@video-1.5',
@@ -124,7 +140,8 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
   'runware-minimax-h3': {
     model: 'minimax:h3@0',
     sizes: { '2k': { '16:9': [2560, 1440], '21:9': [2944, 1248] } },
-    ...{ framesAlone: true, maxPromptLength: 2000 },
+    framesAlone: true,
+    maxPromptLength: 2000,
   },
   'runware-minimax-h3-max': {
     model: 'minimax:h3@max',

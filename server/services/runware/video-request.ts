@@ -34,12 +34,11 @@ export function toRunwareVideoTask(request: VideoOrder) {
   if (refusal) throw new Failure(`${id} ${refusal}`);
   const audio = request.generateAudio !== false;
   return {
-    ...{ model, positivePrompt: request.prompt ?? '' },
-    ...{
-      duration: durationOf(id, entry, request.duration),
-      outputType: 'URL',
-      outputFormat: 'MP4',
-    },
+    model,
+    positivePrompt: request.prompt ?? '',
+    duration: durationOf(id, entry, request.duration),
+    outputType: 'URL',
+    outputFormat: 'MP4',
     ...(hasSound && { settings: { audio, ...(isDraft && { draft: true }) } }),
     ...inputsAndSize(id, request, media, entry),
   };

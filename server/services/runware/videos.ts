@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lookUp } from '../../../shared/fields.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { msFrom } from '../../utils/ms-from.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { orderFromRunware, RUNWARE_TASK } from './order.ts';
@@ -21,8 +21,11 @@ export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) 
   const { apiKey, onStatus, recall, signal } = request;
   const taskId = randomUUID();
   const task = {
-    ...{ taskType: 'videoInference', taskUUID: taskId, ...toRunwareVideoTask(request) },
-    ...{ deliveryMethod: 'async', includeCost: true },
+    taskType: 'videoInference',
+    taskUUID: taskId,
+    ...toRunwareVideoTask(request),
+    deliveryMethod: 'async',
+    includeCost: true,
   };
   const label = 'Runware video generation';
   const orderedAt = Date.now();
@@ -35,14 +38,19 @@ export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) 
     return record;
   };
   const { resultUrls, cost, draftId } = await followTask(read, {
-    ...{ service: 'Runware', limitMs: LONGEST_WAIT_MS, signal },
+    service: 'Runware',
+    limitMs: LONGEST_WAIT_MS,
+    signal,
     pauseMs: (round) => (round === 1 ? FIRST_POLL_MS : LATER_POLLS_MS),
     describeEnd: ({ errorMessage, statusCode, providerError }) =>
       taskEnded(`${label} failed: ${errorMessage}`, { statusCode, providerError }),
     onPending: ({ providerState, progress }, round) =>
       onStatus?.({
-        ...{ phase: 'running', label: 'Waiting on Runware', providerState },
-        ...{ providerTaskId: taskId, providerTaskKind: RUNWARE_TASK },
+        phase: 'running',
+        label: 'Waiting on Runware',
+        providerState,
+        providerTaskId: taskId,
+        providerTaskKind: RUNWARE_TASK,
         detail:
           progress === undefined
             ? `Task status: ${providerState} (poll ${round})`

@@ -1,9 +1,9 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { parseDataUrl } from '../gemini/files.ts';
 import { askGoogle } from '../gemini/google-api.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { parseCredentials, signIn } from './account.ts';
 
 export const SERVICE = 'Google Vertex';
@@ -30,7 +30,8 @@ export function createClient(serviceAccountJson: string, location: Location) {
       method: body ? 'POST' : 'GET',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
       body: body && JSON.stringify(body),
-      ...{ longestSilenceMs, failure: FAILURE },
+      longestSilenceMs,
+      failure: FAILURE,
     });
 
   return {

@@ -4,13 +4,13 @@ import {
   getVideoReferenceImageLimit,
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
 import { isAboutModel } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { extractProviderErrorMessage } from '../providers/failures.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST } from '../providers/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -33,13 +33,19 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   if (!interactionId)
     throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
   onStatus?.({
-    ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: textOf(order.status) },
-    ...{ providerTaskId: interactionId, providerTaskKind: VERTEX_INTERACTION },
+    phase: 'running',
+    label: 'Waiting on Google Vertex',
+    providerState: textOf(order.status),
+    providerTaskId: interactionId,
+    providerTaskKind: VERTEX_INTERACTION,
   });
   const { videoBuffer } = await followTask(
     () => getVertexOmniInteractionRecord({ interactionId, apiKey }),
     {
-      ...{ service: SERVICE, limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, signal },
+      service: SERVICE,
+      limitMs: LONGEST_WAIT_MS,
+      pauseMs: POLL_MS,
+      signal,
       describeEnd: ({ errorMessage }) =>
         taskEnded(errorMessage || 'Google Vertex Gemini Omni generation failed.'),
     },
@@ -100,7 +106,9 @@ async function toOmniOrder(request: Order<VideoAdapterRequest>) {
     input: [...images, ...videos, { type: 'text', text: prompt }],
     response_format: [
       {
-        ...{ type: 'video', delivery: 'inline', resolution: mapResolution(request.resolution) },
+        type: 'video',
+        delivery: 'inline',
+        resolution: mapResolution(request.resolution),
         ...(!goesOn && { aspect_ratio: request.aspectRatio === '9:16' ? '9:16' : '16:9' }),
         // An edited clip keeps its length.
         ...(task !== 'edit' && { duration: `${seconds}s` }),
@@ -143,7 +151,8 @@ function describeInteraction(raw: Fields): ProviderTaskRecord {
     return { status: 'success', providerState: 'completed', videoBuffer };
   }
   return {
-    ...{ status: 'error', providerState },
+    status: 'error',
+    providerState,
     errorMessage: errorMessage || 'Google Vertex Omni returned no inline video data.',
   };
 }

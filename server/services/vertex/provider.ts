@@ -24,7 +24,10 @@ const waiting = { providerLabel: 'Google Vertex', waitingLabel: 'Waiting on Goog
 
 const describe = (modelId: string, apiModelId: string, task = {}) =>
   createProviderGenerationMetadata({
-    ...{ providerId: id, modelId, apiModelId, ...task },
+    providerId: id,
+    modelId,
+    apiModelId,
+    ...task,
     statefulEditable: false,
   });
 

@@ -1,8 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { getVideoReferenceImageLimit } from '../../../shared/providers.ts';
-import { followTask, taskEnded } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST } from '../providers/paid-request.ts';
+import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -33,13 +33,19 @@ export async function generateVertexVeoVideo(request: Order<VideoAdapterRequest>
   if (!operationName)
     throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
   onStatus?.({
-    ...{ phase: 'running', label: 'Waiting on Google Vertex', providerState: 'running' },
-    ...{ providerTaskId: operationName, providerTaskKind: VERTEX_OPERATION },
+    phase: 'running',
+    label: 'Waiting on Google Vertex',
+    providerState: 'running',
+    providerTaskId: operationName,
+    providerTaskKind: VERTEX_OPERATION,
   });
   const { videoBuffer } = await followTask(
     () => getVertexVeoOperationRecord({ operationName, apiKey }),
     {
-      ...{ service: SERVICE, limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, signal },
+      service: SERVICE,
+      limitMs: LONGEST_WAIT_MS,
+      pauseMs: POLL_MS,
+      signal,
       describeEnd: ({ errorMessage }) => taskEnded(errorMessage || FAILED),
     },
   );

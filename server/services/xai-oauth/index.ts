@@ -28,7 +28,8 @@ export function getXaiOAuthStatus(): XaiSignInStatus {
   const connected = refreshToken !== undefined;
   const { status, error } = latestSignIn() ?? {};
   return {
-    ...{ connected, activeMode },
+    connected,
+    activeMode,
     ...(connected && { email, accountId }),
     loginStatus: status ?? (connected ? 'connected' : 'idle'),
     ...(status === 'error' && { error }),

@@ -66,8 +66,11 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
     const code = query.get('code');
     if (!code) throw new Failure('xAI OAuth callback did not include a code');
     const form = {
-      ...{ grant_type: 'authorization_code', client_id: clientId, code },
-      ...{ redirect_uri: redirectUri, code_verifier: verifier },
+      grant_type: 'authorization_code',
+      client_id: clientId,
+      code,
+      redirect_uri: redirectUri,
+      code_verifier: verifier,
     };
     const answer = await requestTokens(endpoints.token, form, signal);
     // The user may have given up in the meantime.

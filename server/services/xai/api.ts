@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject } from '../../../shared/fields.ts';
+import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { askService, previewOf } from '../providers/ask-service.ts';
-import { type OrderWatch, paidRequest } from '../providers/paid-request.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
 export const xaiAddress = (path: string) =>
@@ -28,7 +28,9 @@ export const askXai = (path: string, question: Question) =>
 
 async function ask(path: string, { apiKey, label, body, signal }: Question): Promise<XaiAnswer> {
   const { ok, text, json, ...answered } = await askService(xaiAddress(path), {
-    ...{ apiKey, body, signal },
+    apiKey,
+    body,
+    signal,
     headers: { Accept: 'application/json', Authorization: `Bearer ${apiKey}` },
   });
   const answer: XaiAnswer | undefined = asObject(json);

@@ -22,7 +22,9 @@ test.each([
 test('pictures are cut to the shape of the film, web addresses stay', async () => {
   const address = 'https://example.com/fox.png';
   const { imageBase64 = '', referenceImages } = await fitGrokVideoInputs({
-    ...{ aspectRatio: '1:1', imageBase64: await picture(300, 200), referenceImages: [address] },
+    aspectRatio: '1:1',
+    imageBase64: await picture(300, 200),
+    referenceImages: [address],
   });
   expect(referenceImages).toEqual([address]);
   const bytes = Buffer.from(imageBase64.replace('data:image/jpeg;base64,', ''), 'base64');

@@ -1,5 +1,5 @@
 import type { Failure } from '../../../shared/failure.ts';
-import { followTask } from '../providers/follow-task.ts';
+import { followTask } from '../../../shared/services/follow-task.ts';
 import type { GeneratedMedia, ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askXai } from './api.ts';
 import { picturesIn, readXaiTask, xaiTaskEnded } from './tasks.ts';
@@ -24,12 +24,18 @@ export async function generateXAIImage(request: Order<ImageAdapterRequest>): Pro
   const taskId = answer.request_id;
   if (typeof taskId !== 'string' || !taskId) return { media: picturesIn(answer) };
   onStatus?.({
-    ...{ phase: 'running', label: 'Waiting on xAI', providerState: 'pending' },
-    ...{ detail: 'Grok Imagine task accepted by provider' },
-    ...{ providerTaskId: taskId, providerTaskKind: 'images' },
+    phase: 'running',
+    label: 'Waiting on xAI',
+    providerState: 'pending',
+    detail: 'Grok Imagine task accepted by provider',
+    providerTaskId: taskId,
+    providerTaskKind: 'images',
   });
   const { media = [] } = await followTask(() => readXaiTask('images', taskId, apiKey), {
-    ...{ service: 'xAI', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_INTERVAL_MS, signal },
+    service: 'xAI',
+    limitMs: LONGEST_WAIT_MS,
+    pauseMs: POLL_INTERVAL_MS,
+    signal,
     describeEnd: xaiTaskEnded('images'),
   });
   return { media, taskId };

@@ -55,7 +55,8 @@ export const xai: GenerationProvider = {
       async generate(request) {
         const fitted = await fitGrokVideoInputs(request);
         const { videoUrl, taskId } = await generateXAIVideo({
-          ...{ ...request, ...fitted },
+          ...request,
+          ...fitted,
           duration: request.duration ?? DEFAULT_SECONDS,
           mode: modeOf(request),
         });

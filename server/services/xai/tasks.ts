@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
-import { taskEnded } from '../providers/follow-task.ts';
+import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
@@ -16,7 +16,8 @@ export interface XaiTask extends ProviderTaskRecord {
 export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string): Promise<XaiTask> {
   const what = kind === 'videos' ? 'video' : 'image';
   const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, {
-    ...{ apiKey, label: `xAI ${what} status` },
+    apiKey,
+    label: `xAI ${what} status`,
   });
   const media = kind === 'videos' ? [raw.video] : listOf(raw.data);
   const resultUrls = media.flatMap((one) => (fieldsOf(one).url as string) || []);

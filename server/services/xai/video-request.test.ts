@@ -30,7 +30,8 @@ test('another model edits and extends', () => {
   const body = { model: 'grok-next', prompt: 'A fox', video: { url: 'data:video' } };
   expect(order({ ...source, mode: 'edit-video' })).toEqual({ path: '/videos/edits', body });
   expect(order({ ...source, mode: 'extend-video' })).toEqual({
-    ...{ path: '/videos/extensions', body: { ...body, duration: 10 } },
+    path: '/videos/extensions',
+    body: { ...body, duration: 10 },
   });
 });
 

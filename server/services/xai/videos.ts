@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { followTask } from '../providers/follow-task.ts';
-import { MAY_HAVE_COST } from '../providers/paid-request.ts';
+import { followTask } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -29,32 +29,47 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     detail: 'Creating Grok Imagine video task',
   });
   const { request_id: taskId, status } = await askXai(path, {
-    ...{ apiKey, body, label: 'xAI video create', onStatus, recall },
+    apiKey,
+    body,
+    label: 'xAI video create',
+    onStatus,
+    recall,
     signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
   if (typeof taskId !== 'string' || !taskId) {
     throw new Failure(`xAI video API did not return request_id. ${MAY_HAVE_COST}`);
   }
   onStatus?.({
-    ...{ phase: 'running', label: 'Waiting on xAI', providerTaskId: taskId },
+    phase: 'running',
+    label: 'Waiting on xAI',
+    providerTaskId: taskId,
     detail: 'Grok Imagine video task accepted by provider',
     providerState: String(status || 'pending'),
   });
   const { resultUrls = [], providerState } = await followTask(
     () => readXaiTask('videos', taskId, apiKey),
     {
-      ...{ service: 'xAI', limitMs: LONGEST_WAIT_MS, pauseMs: POLL_INTERVAL_MS, signal },
+      service: 'xAI',
+      limitMs: LONGEST_WAIT_MS,
+      pauseMs: POLL_INTERVAL_MS,
+      signal,
       describeEnd: xaiTaskEnded('videos'),
       onPending: (task, round) =>
         onStatus?.({
-          ...{ phase: 'running', label: 'Waiting on xAI', detail: describeProgress(task, round) },
-          ...{ providerTaskId: taskId, providerState: task.providerState },
+          phase: 'running',
+          label: 'Waiting on xAI',
+          detail: describeProgress(task, round),
+          providerTaskId: taskId,
+          providerState: task.providerState,
         }),
     },
   );
   onStatus?.({
-    ...{ phase: 'downloading', label: 'Downloading result', providerTaskId: taskId },
-    ...{ detail: `Task status: ${providerState}`, providerState },
+    phase: 'downloading',
+    label: 'Downloading result',
+    providerTaskId: taskId,
+    detail: `Task status: ${providerState}`,
+    providerState,
   });
   return { videoUrl: resultUrls[0]!, taskId };
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { McpCanvasRequest } from '../../../shared/mcp/types.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { CAPABILITIES } from '../../document/transactions/testing.ts';
 import { buildAgentCanvasContext } from '../canvas-snapshot.ts';
@@ -19,7 +19,9 @@ async function openWindow(nodes: WorkflowNode[] = []) {
   const { canvas, queue } = await openWithAgent(nodes);
   const library = new Map([['other', 'Other']]);
   const state = {
-    ...{ accountId: 'ada' as string | undefined, isMorlyRunning: false, isCanvasInUse: false },
+    accountId: 'ada' as string | undefined,
+    isMorlyRunning: false,
+    isCanvasInUse: false,
     /** What happens while something is saved or opened. */
     meanwhile: (): unknown => undefined,
     canSave: true,
@@ -57,18 +59,29 @@ async function openWindow(nodes: WorkflowNode[] = []) {
     async describe() {
       const { workflowId = '', title, nodes, groups, selectedNodeIds } = canvas.getState();
       return buildAgentCanvasContext({
-        ...{ workflowId, workflowTitle: title, nodes, groups, selectedNodeIds },
-        ...{ recentlyCreatedNodeIds: [], availableReferenceAssets: [], capabilities: CAPABILITIES },
+        workflowId,
+        workflowTitle: title,
+        nodes,
+        groups,
+        selectedNodeIds,
+        recentlyCreatedNodeIds: [],
+        availableReferenceAssets: [],
+        capabilities: CAPABILITIES,
         viewport: {} as AgentCanvasContext['viewport'],
       });
     },
     listProjects: async ({ offset, limit }) =>
       Array.from({ length: 51 }, (_, index) => ({
-        ...{ id: index === 3 ? 'w' : `p${index}`, nodeCount: 0, imageUrls: [] },
+        id: index === 3 ? 'w' : `p${index}`,
+        nodeCount: 0,
+        imageUrls: [],
       })).slice(offset, offset + limit),
     createTools: () =>
       createAgentCanvasTools({
-        ...{ canvas, queue, getCapabilities: () => CAPABILITIES, getReferenceAssets: () => [] },
+        canvas,
+        queue,
+        getCapabilities: () => CAPABILITIES,
+        getReferenceAssets: () => [],
         isWritingOnCard: () => false,
       }),
     focusNodes: (ids) => canvas.select(ids),
@@ -78,8 +91,13 @@ async function openWindow(nodes: WorkflowNode[] = []) {
   const ask = (toolName: string, input: object = {}, more: Partial<McpCanvasRequest> = {}) => {
     requests += 1;
     return handle({
-      ...{ id: `request-${requests}`, toolName, input: { ...input }, workflowId: 'w' },
-      ...{ clientId: 'default', expiresAt: Date.now() + 30_000, ...more },
+      id: `request-${requests}`,
+      toolName,
+      input: { ...input },
+      workflowId: 'w',
+      clientId: 'default',
+      expiresAt: Date.now() + 30_000,
+      ...more,
     });
   };
   return { canvas, state, ask, library };
@@ -125,7 +143,9 @@ test('what was changed is told as changed, whatever happens before it is saved',
   const { ask, state, canvas } = await openWindow();
   state.canSave = false;
   expect(await ask('createNodes', { nodes: [entry('a')] })).toMatchObject({
-    ...{ ok: false, applied: true, createdNodeIds: { a: expect.any(String) } },
+    ok: false,
+    applied: true,
+    createdNodeIds: { a: expect.any(String) },
     error: expect.stringContaining('Do not repeat the mutation'),
   });
   state.canSave = true;
@@ -133,7 +153,8 @@ test('what was changed is told as changed, whatever happens before it is saved',
     state.accountId = undefined;
   };
   expect(await ask('createNodes', { nodes: [entry('b')] })).toMatchObject({
-    ...{ ok: false, applied: true },
+    ok: false,
+    applied: true,
     error: expect.stringMatching(/account changed.* Do not repeat an applied mutation/),
   });
   expect(canvas.getState().nodes).toHaveLength(2);
@@ -145,7 +166,10 @@ test('an agent hears of what it has queued before its time is up, though the sav
   state.meanwhile = () => new Promise(() => {});
   const input = { nodeIds: ['a'], mode: 'targets_only' };
   expect(await ask('queueNodes', input, { expiresAt: Date.now() + 1200 })).toMatchObject({
-    ...{ ok: false, applied: true, queuedNodeIds: ['a'], queueRunId: expect.any(String) },
+    ok: false,
+    applied: true,
+    queuedNodeIds: ['a'],
+    queueRunId: expect.any(String),
   });
 });
 
@@ -195,7 +219,12 @@ test('another project opens only when the open one can spare the canvas', async 
   });
 
   expect(await ask('createProject', { title: 'Boat' })).toEqual({
-    ...{ ok: true, projectId: 'made', workflowId: 'made', title: 'Boat', nodeCount: 0 },
-    ...{ created: true, opened: true },
+    ok: true,
+    projectId: 'made',
+    workflowId: 'made',
+    title: 'Boat',
+    nodeCount: 0,
+    created: true,
+    opened: true,
   });
 });

@@ -21,8 +21,14 @@ import {
 import { switchProject } from './switch-project.ts';
 
 const MCP_CANVAS_TOOLS = [
-  ...['createNodes', 'updateNodes', 'connectNodes', 'disconnectNodes', 'deleteNodes'],
-  ...['readImageNodes', 'queueNodes', 'focusNodes'],
+  'createNodes',
+  'updateNodes',
+  'connectNodes',
+  'disconnectNodes',
+  'deleteNodes',
+  'readImageNodes',
+  'queueNodes',
+  'focusNodes',
 ];
 /** These go well with a canvas on which something is being generated. */
 const TOOLS_WHILE_GENERATING = ['readImageNodes', 'queueNodes'];
@@ -85,10 +91,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     const { workflowId } = request;
     if (!workflowId) throw new Failure('Provide the active workflowId returned by getCanvas.');
     if (isSwitch) {
-      return switchProject(window, {
-        ...{ toolName, input, workflowId },
-        check: () => check(workflowId),
-      });
+      return switchProject(window, { toolName, input, workflowId, check: () => check(workflowId) });
     }
     return toolName === 'focusNodes' ? focusNodes(workflowId, input) : operate(task, workflowId);
   }
@@ -106,7 +109,11 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
       ok: true,
       activeProjectId: start.workflowId ?? null,
       projects: projects.map(({ id, title, nodeCount = 0, createdAt, updatedAt }) => ({
-        ...{ projectId: id, title, nodeCount, createdAt, updatedAt },
+        projectId: id,
+        title,
+        nodeCount,
+        createdAt,
+        updatedAt,
         active: id === start.workflowId,
       })),
       pagination: { offset, limit, hasMore, nextOffset: hasMore ? nextOffset : null },
@@ -161,7 +168,11 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     const isApplied = nodes !== undefined;
     /** With all that it has done, or the agent would do and pay for it once more. */
     const failWith = (error: string) => ({
-      ...{ ...result, ok: false, applied: isApplied, workflowId, error },
+      ...result,
+      ok: false,
+      applied: isApplied,
+      workflowId,
+      error,
     });
     const findTrouble = () => {
       try {

@@ -67,7 +67,11 @@ export async function switchProject(
     }
     const { title, nodes } = canvas.getState();
     return {
-      ...{ ok: true, projectId: targetId, workflowId: targetId, title, nodeCount: nodes.length },
+      ok: true,
+      projectId: targetId,
+      workflowId: targetId,
+      title,
+      nodeCount: nodes.length,
       ...(createdId && { created: true }),
       opened: true,
     };
@@ -75,7 +79,11 @@ export async function switchProject(
     const message = messageOf(error) || 'Project switch failed.';
     if (!createdId) return { ok: false, opened: false, error: message };
     return {
-      ...{ ok: false, opened: false, created: true, projectId: createdId, applied: true },
+      ok: false,
+      opened: false,
+      created: true,
+      projectId: createdId,
+      applied: true,
       error: `${message} The project was created; use openProject with its projectId instead of creating it again.`,
     };
   }

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { getAttachmentOverflowState } from '../../document/node-attachments.ts';
+import { getAttachmentOverflowState } from '../../document/results/node-attachments.ts';
 import styles from './attachments.module.css';
 
 const FITS = { isOverflowing: false, left: false, right: false };

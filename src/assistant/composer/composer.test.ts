@@ -4,7 +4,11 @@ import { rankModelTags, removeModelTagAtCaret } from './model-tags.ts';
 import { placeSlashMenu } from './place-slash-menu.ts';
 
 const model = (name: string, fields = {}): ModelTagEntry => ({
-  ...{ id: name.toLowerCase(), name, provider: 'openai', kind: 'image', providerValid: true },
+  id: name.toLowerCase(),
+  name,
+  provider: 'openai',
+  kind: 'image',
+  providerValid: true,
   ...fields,
 });
 
@@ -42,7 +46,10 @@ test('the menu of models stays within the panel', () => {
   const editor = { left: 1020, right: 1420, top: 800, width: 400 };
   const at = (left: number, top = 800) =>
     placeSlashMenu({
-      ...{ container, editor, menuWidth: 208, maxHeight: 240 },
+      container,
+      editor,
+      menuWidth: 208,
+      maxHeight: 240,
       slash: { left, right: left + 5, top, width: 5 },
     });
   expect(at(1020)).toEqual({ left: 1029, bottom: 798, openLeft: false, maxHeight: 240 });

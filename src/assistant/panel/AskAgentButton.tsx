@@ -1,4 +1,4 @@
-import { openAssistant, useOpenView } from '../../document/open-view.ts';
+import { openAssistant, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import styles from './ask-agent-button.module.css';
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useOpenView } from '../../document/open-view.ts';
+import { useOpenView } from '../../ui/open-view.ts';
 import { PromptInput, PromptInputHeader } from '../../ui/prompt-input/prompt-input.tsx';
 import { insertTextAtCursor } from '../../voice/insert-text.ts';
 import { useVoiceInput } from '../../voice/use-voice-input.ts';
@@ -35,7 +35,10 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
   const editor = useRef<HTMLDivElement>(null);
   const voice = useVoiceInput();
   const menu = useSlashMenu({
-    ...{ editor, text, cursorIndex, panelWidth },
+    editor,
+    text,
+    cursorIndex,
+    panelWidth,
     tags: useModelTags(),
     write: writeAndReturn,
   });
@@ -120,7 +123,8 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
       </PromptInputHeader>
       <div className={styles.field}>
         <AgentPromptEditor
-          {...{ editor, cursorIndex }}
+          editor={editor}
+          cursorIndex={cursorIndex}
           value={text}
           placeholder="Send a message to Morly"
           testId="new-agent-prompt-input"

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
-import { openAssistant } from '../../document/open-view.ts';
 import { acceptAgreement } from '../../session/agreement.ts';
 import { PolicyLinks } from '../../session/PolicyLinks.tsx';
 import { Button } from '../../ui/button.tsx';
+import { openAssistant } from '../../ui/open-view.ts';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';

@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
-import { openAssistant } from '../../document/open-view.ts';
 import { Button } from '../../ui/button.tsx';
+import { openAssistant } from '../../ui/open-view.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { assistant } from '../assistant.ts';
 import { CopyMessageButton } from '../chat/CopyMessageButton.tsx';

@@ -104,7 +104,9 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
       if (mine !== era) return true;
       const { workflowId, workflowTitle } = canvasContext;
       const run = await routes.start({
-        ...{ workflowId, workflowTitle, canvasContext },
+        workflowId,
+        workflowTitle,
+        canvasContext,
         chatId: conversationId,
         message: canonicalizeModelTags(text, surroundings.modelTags()),
         attachments: toRunAttachments(turn.attachments),

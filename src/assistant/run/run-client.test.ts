@@ -22,8 +22,12 @@ test('a turn changes the canvas once, answers, and ends', async () => {
   await say(' A paper boat ');
   const { body } = opened.posted('/runs')[0]!;
   expect(body).toMatchObject({
-    ...{ workflowId: 'film', workflowTitle: 'Film', message: 'A paper boat', idToken: 'token' },
-    ...{ chatId: state().conversationId, modelOptions: { toolPermissionMode: 'request' } },
+    workflowId: 'film',
+    workflowTitle: 'Film',
+    message: 'A paper boat',
+    idToken: 'token',
+    chatId: state().conversationId,
+    modelOptions: { toolPermissionMode: 'request' },
   });
   const call = { ...toolCall('c1', 'createNodes'), eventId: 'same' };
   // A stream that is opened again may tell once more what was told.
@@ -317,9 +321,14 @@ test('a run that waits for its pictures is resumed as soon as the account can be
 });
 
 const savedRun = (): AgentRun => ({
-  ...{ runId: 'run-1', conversationId: 'chat', workflowId: 'film', workflowTitle: 'Film' },
-  ...{ status: 'waiting_for_tool_results', message: 'A film' },
-  ...{ createdAt: '2026-12-30T10:00:00.000Z', updatedAt: '2026-12-30T10:00:01.000Z' },
+  runId: 'run-1',
+  conversationId: 'chat',
+  workflowId: 'film',
+  workflowTitle: 'Film',
+  status: 'waiting_for_tool_results',
+  message: 'A film',
+  createdAt: '2026-12-30T10:00:00.000Z',
+  updatedAt: '2026-12-30T10:00:01.000Z',
   model: { modelName: 'xiaomi/mimo-v2.5' } as never,
   events: [
     { type: 'run_started', model: {} as never, eventId: 'e1', runId: 'run-1', createdAt: '' },

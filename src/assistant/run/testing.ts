@@ -110,5 +110,9 @@ export const toolCall = (
   toolName: string,
   input: object = {},
 ): Extract<NewRunEvent, { type: 'tool_call' }> => ({
-  ...{ type: 'tool_call', toolCallId, toolName, input, frontendExecuted: true },
+  type: 'tool_call',
+  toolCallId,
+  toolName,
+  input,
+  frontendExecuted: true,
 });

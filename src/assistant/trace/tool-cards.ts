@@ -119,7 +119,8 @@ export function applyToolResultToCards(
     result,
   );
   const changed = upsertToolCard(cards, {
-    ...{ toolCall, runId },
+    toolCall,
+    runId,
     status: result.ok === false && !isRejected ? 'error' : 'completed',
     order: existing?.order ?? order,
     nodeLabels,

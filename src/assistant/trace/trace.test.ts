@@ -14,9 +14,18 @@ const events = (...given: NewRunEvent[]) =>
   })) as AgentRunEvent[];
 
 const run = (fields: Partial<AgentRun> = {}): AgentRun => ({
-  ...{ runId: 'r', conversationId: 'c', workflowId: 'w', workflowTitle: 'W', status: 'completed' },
-  ...{ createdAt: '2026-12-30T10:00:00Z', updatedAt: '2026-12-30T10:01:00Z', message: 'Hello' },
-  ...{ model: {} as never, events: [], transcript: [], conversationHistory: [] },
+  runId: 'r',
+  conversationId: 'c',
+  workflowId: 'w',
+  workflowTitle: 'W',
+  status: 'completed',
+  createdAt: '2026-12-30T10:00:00Z',
+  updatedAt: '2026-12-30T10:01:00Z',
+  message: 'Hello',
+  model: {} as never,
+  events: [],
+  transcript: [],
+  conversationHistory: [],
   pendingToolCallIds: [],
   ...fields,
 });
@@ -33,7 +42,9 @@ const call = (toolCallId: string, toolName: string, input: object, more = {}) =>
   }) as NewRunEvent;
 const result = (toolCallId: string, toolName: string, fields: object) =>
   ({
-    ...{ type: 'tool_result', toolCallId, toolName },
+    type: 'tool_result',
+    toolCallId,
+    toolName,
     result: { ok: true, toolCallId, toolName, ...fields },
   }) as NewRunEvent;
 
@@ -141,7 +152,9 @@ test('a conversation of several turns comes back in its order, each answer with 
     events: events(started),
   });
   const second = run({
-    ...{ runId: 's', createdAt: '2026-12-30T11:00:00Z', events: events(started) },
+    runId: 's',
+    createdAt: '2026-12-30T11:00:00Z',
+    events: events(started),
     conversationHistory: [{ role: 'user', content: 'One' }],
     transcript: [said('user', 'Two')],
   });
@@ -167,7 +180,8 @@ test('a card keeps its place when it changes', () => {
   const card = { toolCall, status: 'pending' as const, order: 3, nodeLabels: new Map() };
   const other = { ...card, toolCall: { ...toolCall, toolCallId: '2' } };
   const cards = upsertToolCard(upsertToolCard(upsertToolCard([], card), other), {
-    ...{ ...card, status: 'completed' },
+    ...card,
+    status: 'completed',
   });
   expect(cards.map(({ status }) => status)).toEqual(['completed', 'pending']);
 });

@@ -1,7 +1,3 @@
-import { readMedia } from '../../../server/services/managed-media/answers.ts';
-import { parseDataUrl, toBlob } from '../../../server/services/managed-media/data-urls.ts';
-import { inlineImageOf } from '../../../server/services/managed-media/images.ts';
-import { reported } from '../../../server/services/managed-media/reported.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf, listOf, textOf } from '../../../shared/fields.ts';
 import {
@@ -9,6 +5,10 @@ import {
   gatewayMetadataHeader,
 } from '../../../shared/gateway-metadata.ts';
 import type { EditedPicture, ImageToolEnvelope } from '../../../shared/image-tool-answers.ts';
+import { readMedia } from '../../../shared/managed-media/answers.ts';
+import { parseDataUrl, toBlob } from '../../../shared/managed-media/data-urls.ts';
+import { inlineImageOf } from '../../../shared/managed-media/images.ts';
+import { reported } from '../../../shared/managed-media/reported.ts';
 import {
   createReveSourceError,
   normalizeReveError,
@@ -73,9 +73,14 @@ async function callLiteLLMImageEdit(
   form.append('response_format', 'b64_json');
   for (const [name, value] of Object.entries(params)) if (value.trim()) form.append(name, value);
   const metadata = {
-    ...{ app: 'morlavex', feature: 'image-tools', provider: 'fal', user_id: userId },
-    ...{ model_alias: model, usage_request_id: usage.requestId },
-    ...{ reservation_id: usage.reservationId, surface: 'desktop' },
+    app: 'morlavex',
+    feature: 'image-tools',
+    provider: 'fal',
+    user_id: userId,
+    model_alias: model,
+    usage_request_id: usage.requestId,
+    reservation_id: usage.reservationId,
+    surface: 'desktop',
   };
   const about = { kind: 'image', model, provider: 'fal', feature: 'image-tools' } as const;
   const getCredential = () => ({ baseUrl, apiKey, userId });
@@ -191,10 +196,7 @@ async function answer(request: ToolRequest): Promise<ImageToolEnvelope> {
 /** The tools of the image editor that a service does. */
 export const imageToolHandlers: BrowserHandlers = {
   'remove-background': (request) =>
-    answer({
-      ...request,
-      ...{ model: 'fal-remove-background', prompt: '', name: 'Remove Background' },
-    }),
+    answer({ ...request, model: 'fal-remove-background', prompt: '', name: 'Remove Background' }),
   upscale: (request) =>
     answer({ ...request, model: 'fal-upscale-crisp', prompt: '', name: 'Crisp upscale' }),
   outpaint: ({ targetAspectRatio, prompt, ...request }) =>

@@ -13,11 +13,14 @@ export const libraryHandlers: BrowserHandlers = {
     askBackend(blueprintPath(blueprintId), { fallback: 'Failed to load blueprint' }),
   'update-blueprint': ({ blueprintId, ...body }) =>
     askBackend(blueprintPath(blueprintId), {
-      ...{ method: 'PATCH', body, fallback: 'Failed to update blueprint' },
+      method: 'PATCH',
+      body,
+      fallback: 'Failed to update blueprint',
     }),
   'delete-blueprint': ({ blueprintId }) =>
     askBackend(blueprintPath(blueprintId), {
-      ...{ method: 'DELETE', fallback: 'Failed to delete blueprint' },
+      method: 'DELETE',
+      fallback: 'Failed to delete blueprint',
     }),
 
   'list-library-assets': () => askBackend('/api/library', { fallback: 'Failed to load library' }),
@@ -25,11 +28,14 @@ export const libraryHandlers: BrowserHandlers = {
     askBackend('/api/library', { body, fallback: 'Failed to save library asset' }),
   'update-library-asset': ({ assetId, ...body }) =>
     askBackend(assetPath(assetId), {
-      ...{ method: 'PATCH', body, fallback: 'Failed to save library asset' },
+      method: 'PATCH',
+      body,
+      fallback: 'Failed to save library asset',
     }),
   'delete-library-asset': ({ assetId }) =>
     askBackend(assetPath(assetId), {
-      ...{ method: 'DELETE', fallback: 'Failed to delete library asset' },
+      method: 'DELETE',
+      fallback: 'Failed to delete library asset',
     }),
 
   'list-media-history': ({ type, limit = 0, offset = 0 }) =>
@@ -40,10 +46,12 @@ export const libraryHandlers: BrowserHandlers = {
     askBackend(`/api/assets/${type}`, { body, fallback: 'Failed to save asset history item' }),
   'import-image-url': ({ url, prompt = '' }) =>
     askBackend('/api/assets/images/import-url', {
-      ...{ body: { url, prompt }, fallback: 'Failed to import dropped image' },
+      body: { url, prompt },
+      fallback: 'Failed to import dropped image',
     }),
   'delete-media': ({ type, assetId }) =>
     askBackend(`/api/assets/${type}/${encodeURIComponent(assetId)}`, {
-      ...{ method: 'DELETE', fallback: 'Failed to delete asset history item' },
+      method: 'DELETE',
+      fallback: 'Failed to delete asset history item',
     }),
 };

@@ -1,4 +1,3 @@
-import { createMorlavexManagedMediaClient } from '../../../server/services/morlavex-managed-media.ts';
 import { Failure, type FailureDetails, messageOf } from '../../../shared/failure.ts';
 import type { GenerationAnswer } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
@@ -8,6 +7,7 @@ import {
   type ManagedResult,
   managedGenerationStatus,
 } from '../../../shared/managed-generations.ts';
+import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
 import { isOfOrder } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
@@ -72,7 +72,8 @@ const client = createMorlavexManagedMediaClient({
     askCloud('interactions/status', { interactionId }, CHECK),
   saveAsset: ({ type, data, prompt, metadata }) =>
     askBackend(`/api/assets/${type}`, {
-      ...{ body: { data, prompt, metadata }, fallback: 'Failed to save managed generation' },
+      body: { data, prompt, metadata },
+      fallback: 'Failed to save managed generation',
     }),
 });
 

@@ -67,7 +67,8 @@ export function refuseForeignModel(modelId = '') {
   const { gatewayId = '' } = getMorlavexManagedMediaModel(modelId) ?? {};
   if (allowed.length === 0 || allowed.includes(gatewayId)) return;
   throw new Failure(`Model ${modelId} is not available for this account.`, {
-    ...{ code: 'MANAGED_MODEL_UNAVAILABLE', statusCode: 403 },
+    code: 'MANAGED_MODEL_UNAVAILABLE',
+    statusCode: 403,
   });
 }
 

@@ -99,7 +99,8 @@ export const serviceHandlers: BrowserHandlers = {
     // What the gateway has already can't be stopped.
     if (await managedStatus(order)) return { success: true, stopped: 0 };
     return askBackend('/api/cancel-generation', {
-      ...{ body: order, fallback: 'Failed to cancel the generation' },
+      body: order,
+      fallback: 'Failed to cancel the generation',
     });
   },
 
@@ -139,6 +140,7 @@ export const serviceHandlers: BrowserHandlers = {
     askBackend('/api/xai/oauth/select', { body, fallback: 'Failed to select xAI route' }),
   'xai-disconnect': () =>
     askBackend('/api/xai/oauth/disconnect', {
-      ...{ method: 'POST', fallback: 'Failed to disconnect xAI' },
+      method: 'POST',
+      fallback: 'Failed to disconnect xAI',
     }),
 };

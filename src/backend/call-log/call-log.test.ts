@@ -43,8 +43,13 @@ test('a call is kept with what it asked, answered and cost, and without secrets 
   expect(logged).toMatchObject({
     url: 'ipc://video-generation',
     type: 'Frame to Video',
-    ...{ status: 202, outcome: 'Pending', comment: 'On its way' },
-    ...{ model: 'veo-3.1', providerId: 'google', nodeId: 'clip', estimatedCostUsd: 3.2 },
+    status: 202,
+    outcome: 'Pending',
+    comment: 'On its way',
+    model: 'veo-3.1',
+    providerId: 'google',
+    nodeId: 'clip',
+    estimatedCostUsd: 3.2,
     settings: { Duration: '8s', Audio: 'Off' },
   });
   expect(JSON.parse(logged!.requestPayload!)).toMatchObject({
@@ -62,7 +67,10 @@ test('a failure is kept and reaches its caller', async () => {
   );
   await expect(call).rejects.toBe(failure);
   expect(getApiLogEntries()[0]).toMatchObject({
-    ...{ status: 500, ok: false, outcome: 'Failed', error: 'No credit left' },
+    status: 500,
+    ok: false,
+    outcome: 'Failed',
+    error: 'No credit left',
   });
 });
 

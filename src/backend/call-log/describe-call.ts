@@ -89,7 +89,9 @@ export function describeRequest(operation: LoggedOperation, request: unknown) {
       : PROVIDERS.find(({ id }) => id === providerId)?.name;
   return {
     type: typeOf(operation, request),
-    ...{ providerId, providerName, model },
+    providerId,
+    providerName,
+    model,
     workflowId: filledTextOf(given.workflowId),
     nodeId: filledTextOf(given.nodeId),
     runId: filledTextOf(given.runId),

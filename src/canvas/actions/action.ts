@@ -1,4 +1,4 @@
-import type { ScreenPoint } from '../../document/points.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
 
 /** What an action works on: the nodes it was called for, and where the pointer was. */
 export interface ActionContext {

@@ -1,4 +1,4 @@
-import { openAssetLibrary } from '../../document/open-view.ts';
+import { openAssetLibrary } from '../../ui/open-view.ts';
 import type { CanvasAction } from './action.ts';
 
 export const addAssets: CanvasAction = {

@@ -6,10 +6,10 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
-import { connectNodes } from '../../document/connecting.ts';
+import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
+import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/available-models.ts';
 import { getModelDefaultSettings } from '../../models/model-settings.ts';

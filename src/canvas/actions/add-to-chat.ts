@@ -1,6 +1,9 @@
-import { getNodeAttachmentItems, type OutputMode } from '../../document/node-attachments.ts';
-import { addToChat } from '../../document/open-view.ts';
+import {
+  getNodeAttachmentItems,
+  type OutputMode,
+} from '../../document/results/node-attachments.ts';
 import { canvas } from '../../document/store.ts';
+import { addToChat } from '../../ui/open-view.ts';
 import type { CanvasAction } from './action.ts';
 
 const addOutputs = (id: string, label: string, mode: OutputMode): CanvasAction => ({

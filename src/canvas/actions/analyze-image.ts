@@ -2,9 +2,9 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { moveClear } from '../../document/places/free-place.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { revealNodes } from '../view/focus.ts';
@@ -29,7 +29,9 @@ export const analyzeImage: CanvasAction = {
     const { viewport, nodes, openings } = canvas.getState();
     const place = { side: 'right', dropPoint: context.point } as const;
     const { node } = createConnectedNode('Text', source, place, viewport, {
-      ...{ model: 'Text', textMode: 'editing', status: 'loading' },
+      model: 'Text',
+      textMode: 'editing',
+      status: 'loading',
     });
     const text = context.point ? node : moveClear(node, nodes);
     canvas.edit({ kind: 'add', nodes: [text] });

@@ -1,4 +1,4 @@
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { buildModelPatch } from '../../models/model-patch.ts';

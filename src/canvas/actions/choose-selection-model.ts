@@ -1,5 +1,5 @@
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
-import { getNodeFeed } from '../../document/mend-nodes.ts';
+import { getNodeFeed } from '../../document/changes/mend-nodes.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { forgetReplacement } from '../../models/replaced-models.ts';

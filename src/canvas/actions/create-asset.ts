@@ -1,7 +1,7 @@
 import { isImageLikeNode } from '../../../shared/workflow-node.ts';
-import { openCreateAsset } from '../../document/open-view.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
+import { openCreateAsset } from '../../ui/open-view.ts';
 import type { CanvasAction } from './action.ts';
 
 const MOST_NODES = 4;

@@ -1,4 +1,4 @@
-import { disconnectNodes } from '../../document/connecting.ts';
+import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import { closeMenu } from '../menus/menu-store.ts';
 import type { CanvasAction } from './action.ts';

@@ -1,5 +1,5 @@
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { restingStatus } from '../../document/state-without-run.ts';
+import { restingStatus } from '../../document/results/state-without-run.ts';
 import { canvas } from '../../document/store.ts';
 
 /** The node as it was before it was asked to generate. */

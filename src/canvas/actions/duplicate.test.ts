@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
 import { duplicate } from './duplicate.ts';

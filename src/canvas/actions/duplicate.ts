@@ -1,5 +1,5 @@
-import { duplicateNode } from '../../document/duplicate.ts';
-import { relink } from '../../document/pasted-nodes.ts';
+import { duplicateNode } from '../../document/changes/duplicate.ts';
+import { relink } from '../../document/files/pasted-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 

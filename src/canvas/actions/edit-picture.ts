@@ -1,8 +1,8 @@
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { findPicture } from '../../document/node-media.ts';
-import { openImageEditor } from '../../document/open-view.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { findPicture } from '../../document/results/node-media.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
+import { openImageEditor } from '../../ui/open-view.ts';
 import { pictureToEdit } from '../edited-pictures.ts';
 import type { CanvasAction } from './action.ts';
 import { showResult } from './show-result.ts';

@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { shownGeneration } from '../../document/result-generations.ts';
+import { moveClear } from '../../document/places/free-place.ts';
+import { shownGeneration } from '../../document/results/result-generations.ts';
 import { canvas } from '../../document/store.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
@@ -32,7 +32,9 @@ export const enhanceDraft: CanvasAction = {
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
-      ...{ model, videoModel: model, resolution: '720p' },
+      model,
+      videoModel: model,
+      resolution: '720p',
     });
     canvas.edit({ kind: 'add', nodes: [moveClear(node, nodes)] });
     canvas.select([node.id]);

@@ -2,11 +2,11 @@ import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import { isNodeAtWork, type NodePatch } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/shown-picture.ts';
+import { getMediaUrl } from '../../document/results/shown-picture.ts';
+import { getMomentSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
-import { getMomentSource } from '../../document/video-moment.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
 import {
@@ -35,8 +35,12 @@ const fillWithSound: Fill = async (file, onProgress) => {
   const name = getUploadedAssetDisplayName(file.name, 'Audio');
   const { url } = await uploadMedia(file, { type: 'audios', prompt: name, onProgress });
   return {
-    ...{ ...UPLOADED, title: name, prompt: name, resultUrl: url },
-    ...{ uploadedAssetMimeType: file.type, audioViewMode: 'waveform' },
+    ...UPLOADED,
+    title: name,
+    prompt: name,
+    resultUrl: url,
+    uploadedAssetMimeType: file.type,
+    audioViewMode: 'waveform',
   };
 };
 
@@ -45,7 +49,9 @@ const fillWithPicture: Fill = async (file, onProgress) => {
   const { url } = await uploadMedia(file, { type: 'images', prompt: name, onProgress });
   const resultAspectRatio = await measurePicture(url);
   return {
-    ...{ ...UPLOADED, resultUrl: url, resultAspectRatio },
+    ...UPLOADED,
+    resultUrl: url,
+    resultAspectRatio,
     ...(resultAspectRatio && { aspectRatio: nearestAspectLabel(resultAspectRatio) }),
   };
 };

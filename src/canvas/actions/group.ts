@@ -1,6 +1,6 @@
 import type { GroupAlignment } from '../../../shared/workflow-node.ts';
-import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/groups.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 

@@ -1,6 +1,6 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
+import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { revealNodes } from '../view/focus.ts';
 

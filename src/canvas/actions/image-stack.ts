@@ -1,7 +1,7 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { getImageStackItems } from '../../document/image-stacks.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
-import { combineNodes, splitNode } from '../../document/stack-changes.ts';
+import { combineNodes, splitNode } from '../../document/changes/stack-changes.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
+import { getImageStackItems } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 import { tellLostInputs } from './tell-lost-inputs.ts';

@@ -8,12 +8,12 @@ import {
 } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
-import { parentsOf } from '../../document/connections.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
+import { parentsOf } from '../../document/inputs/connections.ts';
+import { getVideoSetup } from '../../document/inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/shown-picture.ts';
+import { getMediaUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
-import { getVideoSetup } from '../../document/video-setup.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
 import { getNodeModelId } from '../../models/model-settings.ts';
 import {
@@ -54,10 +54,8 @@ async function rewrite(
   try {
     const { improvedPrompt, recommendedModelIds } = await callShell('improve-prompt', {
       ...describe(node, indexNodes(nodes)),
-      ...{
-        mode,
-        availableModels: models.map(({ id, name, provider }) => ({ id, name, provider })),
-      },
+      mode,
+      availableModels: models.map(({ id, name, provider }) => ({ id, name, provider })),
       idToken: (await getSignInIdToken()) ?? undefined,
       ...timeZone(),
     });
@@ -66,7 +64,8 @@ async function rewrite(
       const words = { prompt: improvedPrompt, lastImprovedPrompt: improvedPrompt };
       canvas.endStep();
       canvas.edit({
-        ...{ kind: 'patch', id },
+        kind: 'patch',
+        id,
         patch: { ...words, promptImproved: true, recommendedModelIds },
       });
     }
@@ -81,7 +80,8 @@ function describe(node: WorkflowNode, nodes: NodeIndex) {
   return {
     prompt: node.prompt.trim(),
     previousImprovedPrompt: node.lastImprovedPrompt,
-    ...{ nodeType, nodeVariant: variantOf(node, nodes) },
+    nodeType,
+    nodeVariant: variantOf(node, nodes),
     currentModelId: getNodeModelId(node),
     inputs: parentsOf(node, nodes).flatMap((parent) => {
       const url = parent.type === 'Text' ? undefined : getMediaUrl(parent);

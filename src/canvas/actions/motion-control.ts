@@ -1,7 +1,7 @@
 import { isVideoNode } from '../../../shared/workflow-node.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/node-size.ts';
+import { moveClear } from '../../document/places/free-place.ts';
+import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/available-models.ts';
 import { getModelDefaultSettings } from '../../models/model-settings.ts';
@@ -32,7 +32,10 @@ export const motionControl: CanvasAction = {
     const place = { side: 'right', dropPoint: point } as const;
     const { node } = createConnectedNode('Video', source, place, viewport, {
       ...getModelDefaultSettings(model),
-      ...{ title: 'Motion Control', videoMode: 'reference', model, videoModel: model },
+      title: 'Motion Control',
+      videoMode: 'reference',
+      model,
+      videoModel: model,
     });
     const video = point ? node : moveClear(node, nodes);
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);

@@ -1,5 +1,5 @@
-import { getCommonGroup } from '../../document/groups.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { saveBlueprint } from '../../workflow/blueprints.ts';

@@ -1,5 +1,5 @@
+import { leafToClip } from '../../document/results/video-results.ts';
 import { canvas } from '../../document/store.ts';
-import { leafToClip } from '../../document/video-results.ts';
 
 /** Shows another clip of a node; from then on it is the one that others are made from. */
 export function showClip(id: string, index: number) {

@@ -1,6 +1,6 @@
-import { takeUpSettings } from '../../document/image-results.ts';
-import { switchImageStackIndex } from '../../document/image-stacks.ts';
-import { shownResultIndex } from '../../document/shown-picture.ts';
+import { takeUpSettings } from '../../document/results/image-results.ts';
+import { shownResultIndex } from '../../document/results/shown-picture.ts';
+import { switchImageStackIndex } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
 import { tellLostInputs } from './tell-lost-inputs.ts';
 

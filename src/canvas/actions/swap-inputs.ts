@@ -1,6 +1,6 @@
+import { getVideoSetup, swapShownInputs } from '../../document/inputs/video-setup.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { getVideoSetup, swapShownInputs } from '../../document/video-setup.ts';
 
 /** Puts two inputs of a node in each other's place. */
 export function swapInputs(id: string, a: string, b: string) {

@@ -1,10 +1,10 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { connectNodes } from '../../document/connecting.ts';
+import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { moveAllClear, moveClear } from '../../document/free-place.ts';
 import { besideSource } from '../../document/node-factory.ts';
-import { placeInRows } from '../../document/place-in-rows.ts';
-import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { moveAllClear, moveClear } from '../../document/places/free-place.ts';
+import { placeInRows } from '../../document/places/place-in-rows.ts';
+import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { middleOfView, visibleBox } from '../surface/surface-element.ts';

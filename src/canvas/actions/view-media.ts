@@ -1,6 +1,6 @@
-import { getViewableMedia } from '../../document/node-media.ts';
-import { openMedia } from '../../document/open-view.ts';
+import { getViewableMedia } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
+import { openMedia } from '../../ui/open-view.ts';
 import type { CanvasAction } from './action.ts';
 
 const mediaOf = (nodeIds: readonly string[]) =>

@@ -1,10 +1,10 @@
 import { useEffect, useMemo } from 'react';
 import { createPortal } from 'react-dom';
-import type { Blueprint } from '../../document/blueprints.ts';
+import type { Blueprint } from '../../document/files/blueprints.ts';
+import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { centreNodesOn } from '../../document/pasted-nodes.ts';
-import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { connectionPath } from '../edges/edge-path.ts';
 import { screenPointOf } from '../surface/surface-element.ts';

@@ -1,8 +1,8 @@
 import { create } from 'zustand';
 import { messageOf } from '../../../shared/failure.ts';
-import { type Blueprint, placeBlueprint } from '../../document/blueprints.ts';
-import { moveAllClear } from '../../document/free-place.ts';
-import { type CanvasPoint, toCanvas } from '../../document/points.ts';
+import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
+import { moveAllClear } from '../../document/places/free-place.ts';
+import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { fetchBlueprint } from '../../workflow/blueprints.ts';

@@ -2,7 +2,7 @@ import { Images, Pencil, Unplug, Upload } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/shown-picture.ts';
+import { getMediaUrl } from '../../document/results/shown-picture.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { CardBody } from './CardBody.tsx';

@@ -1,6 +1,6 @@
 import { indexNodes } from '../../document/node-index.ts';
+import { getMomentSource } from '../../document/results/video-moment.ts';
 import { useNodes } from '../../document/store.ts';
-import { getMomentSource } from '../../document/video-moment.ts';
 import { FreezeFrame } from './FreezeFrame.tsx';
 import { GeneratedContent } from './GeneratedContent.tsx';
 import { ImageInputs } from './ImageInputs.tsx';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import type { ShownInput } from '../../document/inputs/video-setup.ts';
 import { useIsAtWork, useNodeField } from '../../document/store.ts';
-import type { ShownInput } from '../../document/video-setup.ts';
 import { useShareOf } from '../uploads/coming-media.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { InputGrid } from './InputGrid.tsx';

@@ -31,9 +31,12 @@ const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> 
   Video: VideoContent,
   Audio: AudioContent,
   Link: LinkContent,
-  ...{ 'Video Trim': VideoTrimContent, 'Audio Trim': AudioTrimContent },
-  ...{ Style: ReferenceContent, Character: ReferenceContent },
-  ...{ Product: ReferenceContent, Background: ReferenceContent },
+  'Video Trim': VideoTrimContent,
+  'Audio Trim': AudioTrimContent,
+  Style: ReferenceContent,
+  Character: ReferenceContent,
+  Product: ReferenceContent,
+  Background: ReferenceContent,
 };
 
 /** Their cards say inside what they are called. */

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
+import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { useNodeField } from '../../document/store.ts';
-import { trimKindOf } from '../../document/trim-source.ts';
 import { summarizeGenerationError } from '../../generation/generation-error.ts';
 import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';

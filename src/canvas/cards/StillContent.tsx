@@ -22,7 +22,8 @@ export function PlainContent({ id }: { id: string }) {
 
 /** What has no picture is known by its sign. */
 const signs: Partial<Record<NodeType, LucideIcon>> = {
-  ...{ Audio: AudioLines, 'Audio Trim': AudioLines },
+  Audio: AudioLines,
+  'Audio Trim': AudioLines,
   'Video Trim': Scissors,
   Text: TextInitial,
   Link,

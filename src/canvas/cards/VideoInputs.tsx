@@ -1,7 +1,7 @@
 import { Columns2, Images, Video } from 'lucide-react';
 import { count } from '../../../shared/count.ts';
+import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-setup.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
-import { getShownInputs, getVideoSwitches } from '../../document/video-setup.ts';
 import type { ResolvedVideoMode } from '../../models/video-mode.ts';
 import { Button } from '../../ui/button.tsx';
 import { useVideoSetup } from '../use-video-setup.ts';

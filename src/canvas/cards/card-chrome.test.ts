@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { cardChromeOf } from './card-chrome.ts';
 
 const uploaded: NodePatch = { resultUrl: '/library/images/a.png', isUploadedAsset: true };

@@ -5,8 +5,8 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { showsVideoFrame } from '../../document/results/video-moment.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
-import { showsVideoFrame } from '../../document/video-moment.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { useOpenMenu } from '../menus/menu-store.ts';
 import { useIsEdited } from '../references/reference-edit.ts';

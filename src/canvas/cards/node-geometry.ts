@@ -1,5 +1,5 @@
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { useNodes } from '../../document/store.ts';
 
 const measure = (measureNode: typeof getNodeWidth) => (id: string) =>

@@ -1,6 +1,6 @@
+import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
-import { trimKindOf } from '../../document/trim-source.ts';
 import { useLiveStatus } from '../../queue/index.ts';
 import { formatQueueStageLabel } from '../../queue/queue-stage.ts';
 

@@ -1,4 +1,4 @@
-import { getShownSlot, shownPicture } from '../../document/shown-picture.ts';
+import { getShownSlot, shownPicture } from '../../document/results/shown-picture.ts';
 import { useNodeValues } from '../../document/use-scene-values.ts';
 
 /** What the card is leafed to; other cards and their children ask for the picture. */

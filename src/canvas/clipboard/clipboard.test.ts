@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
-import { remapPastedNodes } from '../../document/pasted-nodes.ts';
-import { releaseMoments } from '../../document/video-moment.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
+import { releaseMoments } from '../../document/results/video-moment.ts';
 import { parseCanvasClipboardHtml } from './read-html.ts';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
@@ -42,12 +42,20 @@ test('what a foreign page calls a node is read like one from a file', () => {
 test('pasted nodes are connected with one another, and with no original', () => {
   const nodes: WorkflowNode[] = [
     makeNode('2', 'Image', {
-      ...{ parentIds: ['1'], calloutCode: '2', groupId: 'g', status: 'queued', errorMessage: 'x' },
-      ...{ selectedVideoFrameSourceNodeId: '1', selectedVideoFrameTime: 3 },
+      parentIds: ['1'],
+      calloutCode: '2',
+      groupId: 'g',
+      status: 'queued',
+      errorMessage: 'x',
+      selectedVideoFrameSourceNodeId: '1',
+      selectedVideoFrameTime: 3,
       imageArrayConnections: [{ nodeId: '2', parentIds: ['1'], children: [] }],
     }),
     makeNode('3', 'Video', {
-      ...{ parentIds: ['1', '2'], status: 'loading', resultUrl: '/3.mp4', generationStartTime: 1 },
+      parentIds: ['1', '2'],
+      status: 'loading',
+      resultUrl: '/3.mp4',
+      generationStartTime: 1,
       frameInputs: [
         { nodeId: '1', order: 'start' },
         { nodeId: '2', order: 'end' },
@@ -59,7 +67,9 @@ test('pasted nodes are connected with one another, and with no original', () => 
     makeNode(second?.id as string, 'Image', { status: 'idle' }),
   );
   expect(third).toMatchObject({
-    ...{ parentIds: [second?.id], status: 'success', resultUrl: '/3.mp4' },
+    parentIds: [second?.id],
+    status: 'success',
+    resultUrl: '/3.mp4',
     frameInputs: [{ nodeId: second?.id, order: 'end' }],
   });
   const ids = ['1', '2', '3', 'g'].map((id) => `"${id}"`);

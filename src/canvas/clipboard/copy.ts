@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { isImageLikeNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { writeClipboard } from '../../backend/clipboard.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { buildCanvasClipboardHtml } from './write-html.ts';

@@ -1,4 +1,4 @@
-import { type CanvasPoint, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { type CanvasPoint, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { screenPointOf, surfaceSize } from '../surface/surface-element.ts';

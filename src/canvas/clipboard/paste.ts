@@ -1,8 +1,8 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
 import { blobOf } from '../../backend/data-url.ts';
-import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/pasted-nodes.ts';
-import { placeInRows } from '../../document/place-in-rows.ts';
+import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/files/pasted-nodes.ts';
+import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote } from '../../ui/alerts.tsx';

@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { readNodes } from '../../document/read-document.ts';
+import { readNodes } from '../../document/files/read-document.ts';
 import { COMMENT_END, COMMENT_START } from './write-html.ts';
 
 export interface CanvasClipboard {

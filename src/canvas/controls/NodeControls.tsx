@@ -15,7 +15,9 @@ const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
   Video: VideoControls,
   Link: LinkControls,
   Style: StyleControls,
-  ...{ Character: ReferenceControls, Product: ReferenceControls, Background: ReferenceControls },
+  Character: ReferenceControls,
+  Product: ReferenceControls,
+  Background: ReferenceControls,
 };
 
 /** The panel under the one selected node, with everything that decides what it generates. */

@@ -119,7 +119,7 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
           <ImproveButton
             id={id}
             isBusy={dictation.isBusy || improvement !== null}
-            {...{ onImprove }}
+            onImprove={onImprove}
           />
         )}
         <div className={editor.frame} data-improvable={onImprove && true} {...overflow.edges}>

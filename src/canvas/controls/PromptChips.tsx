@@ -1,7 +1,7 @@
 import { Lock, X } from 'lucide-react';
 import { useEffect } from 'react';
 import { textOf } from '../../../shared/fields.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { Thumbnail } from './AssetMentionMenu.tsx';

@@ -1,10 +1,10 @@
 import { useShallow } from 'zustand/react/shallow';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
-import { parentsOf } from '../../document/connections.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
+import { parentsOf } from '../../document/inputs/connections.ts';
+import { getPromptSources } from '../../document/inputs/prompt.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
-import { getPromptSources } from '../../document/prompt.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { useScene } from '../../document/store.ts';
 import { classifyInputNodes } from '../../models/video-mode.ts';
 import type { MentionCandidate } from './mentions.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { describeError, writeErrorReport } from './error-report.ts';
 

@@ -1,6 +1,6 @@
 import { textOf } from '../../../shared/fields.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getConnectedInputs } from '../../document/connected-inputs.ts';
+import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import {
   findCatalogModel,

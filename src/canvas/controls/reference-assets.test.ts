@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { assemblePrompt } from '../../document/inputs/prompt.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { assemblePrompt } from '../../document/prompt.ts';
 import { canvas } from '../../document/store.ts';
 import { mentionAsset, withChip } from './reference-assets.ts';
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { asItRuns, getNodeFeed, mendNodesAtRest } from '../../document/mend-nodes.ts';
+import { asItRuns, getNodeFeed, mendNodesAtRest } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';

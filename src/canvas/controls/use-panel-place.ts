@@ -1,6 +1,6 @@
 import { type RefObject, useMemo } from 'react';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
 import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { getDownloadItems, getNodeDownloadItems, guessMediaFileType } from './download-items.ts';
 
 const success = (url: string) => ({ status: 'success', url }) as const;
@@ -43,7 +43,8 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
 
 test('a file takes a long name in any script', () => {
   const node = makeNode(crypto.randomUUID(), 'Image', {
-    ...{ prompt: '雨の中の小さな舟'.repeat(20), resultUrl: '/a.png' },
+    prompt: '雨の中の小さな舟'.repeat(20),
+    resultUrl: '/a.png',
   });
   const filename = getNodeDownloadItems(node, true)[0]?.filename;
   expect(filename).toMatch(/^雨の中の小さな舟.*[^\uFFFD]_[\da-f-]{36}\.png$/);

@@ -11,8 +11,8 @@ import {
   isVideoNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { inReadingOrder } from '../../document/groups.ts';
-import { getNodeOutputs } from '../../document/node-media.ts';
+import { inReadingOrder } from '../../document/places/groups.ts';
+import { getNodeOutputs } from '../../document/results/node-media.ts';
 
 export interface DownloadItem {
   url: string;

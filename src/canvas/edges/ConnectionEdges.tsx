@@ -2,8 +2,8 @@ import { memo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { toCanvas } from '../../document/points.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import {
   type CanvasState,
   type Connection,

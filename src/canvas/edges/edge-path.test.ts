@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { visibleConnections } from './ConnectionEdges.tsx';
 import { buildEdgePath } from './edge-path.ts';
 

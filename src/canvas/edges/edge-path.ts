@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
-import { getNodeBox, getNodeHeight } from '../../document/node-size.ts';
-import type { Box, CanvasPoint } from '../../document/points.ts';
+import { getNodeBox, getNodeHeight } from '../../document/places/node-size.ts';
+import type { Box, CanvasPoint } from '../../document/places/points.ts';
 
 /** A curve that leaves and enters horizontally, bending outward from either end. */
 export function buildEdgePath(

@@ -1,11 +1,11 @@
 import { isImageLikeNode } from '../../../shared/workflow-node.ts';
-import { getConnectedInputs, getInputLimit } from '../../document/connected-inputs.ts';
-import { connectNodes } from '../../document/connecting.ts';
-import { type ConnectionRefusal, refuseConnection } from '../../document/connections.ts';
+import { connectNodes } from '../../document/changes/connecting.ts';
+import { getConnectedInputs, getInputLimit } from '../../document/inputs/connected-inputs.ts';
+import { type ConnectionRefusal, refuseConnection } from '../../document/inputs/connections.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/points.ts';
-import { getMediaUrl } from '../../document/shown-picture.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
+import { getMediaUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';

@@ -1,6 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { Box, ScreenPoint } from '../../document/points.ts';
-import { panViewport } from '../../document/viewport.ts';
+import type { Box, ScreenPoint } from '../../document/places/points.ts';
+import { panViewport } from '../../document/places/viewport.ts';
 import { pushViewport, screenPointOf, visibleArea } from '../surface/surface-element.ts';
 import { isDragging, useGestures } from './gesture-store.ts';
 

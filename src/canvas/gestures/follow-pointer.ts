@@ -1,4 +1,4 @@
-import type { ScreenPoint } from '../../document/points.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 
 /** A hand that trembles still clicks. */

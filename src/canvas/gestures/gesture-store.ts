@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { Box, ScreenPoint } from '../../document/points.ts';
+import type { Box, ScreenPoint } from '../../document/places/points.ts';
 
 export interface ConnectionDrag {
   nodeId: string;

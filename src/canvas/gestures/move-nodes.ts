@@ -1,4 +1,4 @@
-import { toCanvas } from '../../document/points.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';

@@ -1,5 +1,5 @@
-import type { ScreenPoint } from '../../document/points.ts';
-import { panViewport } from '../../document/viewport.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
+import { panViewport } from '../../document/places/viewport.ts';
 import { pushViewport, screenPointOf } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';

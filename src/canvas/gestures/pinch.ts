@@ -1,7 +1,12 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport } from '../../../shared/workflow-node.ts';
-import type { ScreenPoint } from '../../document/points.ts';
-import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../../document/viewport.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
+import {
+  LEAST_ZOOM,
+  MOST_ZOOM,
+  panViewport,
+  zoomViewport,
+} from '../../document/places/viewport.ts';
 import { pushViewport, screenPointOf, surfaceSize } from '../surface/surface-element.ts';
 import { useTouchMode } from '../touch-mode.ts';
 import { cancelPointers } from './follow-pointer.ts';

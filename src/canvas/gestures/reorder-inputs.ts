@@ -1,4 +1,4 @@
-import type { ScreenPoint } from '../../document/points.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
 import { elementAt } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';

@@ -1,6 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
-import { getNodeWidth } from '../../document/node-size.ts';
-import { LEAST_WIDTH, MOST_WIDTH } from '../../document/resize-nodes.ts';
+import { getNodeWidth } from '../../document/places/node-size.ts';
+import { LEAST_WIDTH, MOST_WIDTH } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { screenPointOf } from '../surface/surface-element.ts';

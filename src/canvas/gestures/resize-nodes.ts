@@ -1,6 +1,6 @@
 import { indexNodes } from '../../document/node-index.ts';
-import { toCanvas } from '../../document/points.ts';
-import { resizeNodesByDrag } from '../../document/resize-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
+import { resizeNodesByDrag } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { screenPointOf } from '../surface/surface-element.ts';

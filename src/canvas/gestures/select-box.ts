@@ -1,6 +1,6 @@
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';

@@ -1,4 +1,4 @@
-import { applyWheelStep, type WheelStep } from '../../document/viewport.ts';
+import { applyWheelStep, type WheelStep } from '../../document/places/viewport.ts';
 import { pushViewport } from '../surface/surface-element.ts';
 import { onFrame } from './on-frame.ts';
 

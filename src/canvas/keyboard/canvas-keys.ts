@@ -1,8 +1,13 @@
 import type { KeyboardEvent } from 'react';
 import { clamp } from '../../../shared/clamp.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import {
+  LEAST_ZOOM,
+  MOST_ZOOM,
+  panViewport,
+  zoomViewport,
+} from '../../document/places/viewport.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
-import { LEAST_ZOOM, MOST_ZOOM, panViewport, zoomViewport } from '../../document/viewport.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { writeContent } from '../actions/write-content.ts';
 import { openMenu } from '../menus/menu-store.ts';

@@ -1,7 +1,7 @@
-import { disconnectNodes } from '../../document/connecting.ts';
+import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { toScreen } from '../../document/points.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS } from '../../ui/arrow-keys.ts';
 import { sideMiddle } from '../edges/edge-path.ts';
@@ -51,7 +51,10 @@ export function chooseTarget(nodeIds: readonly string[], side: Side) {
     const place = sideMiddle(getNodeBox(node, index), side === 'right' ? 'left' : 'right');
     useGestures.setState({
       connection: {
-        ...{ nodeId, side, memberIds: nodeIds, hoveredNodeId: target },
+        nodeId,
+        side,
+        memberIds: nodeIds,
+        hoveredNodeId: target,
         end: toScreen(place, canvas.getState().viewport),
         keyHint: `Enter to ${isFree(target) ? 'connect' : 'disconnect'}`,
       },

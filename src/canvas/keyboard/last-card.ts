@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { toCanvas } from '../../document/points.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { visibleArea } from '../surface/surface-element.ts';
 import { readingOrder } from './reading-order.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { nodeTowards, readingOrder } from './reading-order.ts';
 
@@ -14,14 +14,18 @@ test('cards are read row by row, also where a row is not quite straight', () => 
 test('a group is read whole before what stands beside it', () => {
   const nodes = [
     at('beside', 500, 0),
-    ...[at('g3', 0, 400, 'g'), at('g1', 0, 0, 'g'), at('g2', 0, 200, 'g')],
+    at('g3', 0, 400, 'g'),
+    at('g1', 0, 0, 'g'),
+    at('g2', 0, 200, 'g'),
   ];
   expect(readingOrder(nodes)).toEqual(['g1', 'g2', 'g3', 'beside']);
 });
 
 test('an arrow leads to the card that one would point at', () => {
   const nodes = [
-    ...[at('here', 500, 500), at('near but aside', 950, 1100), at('straight', 1500, 520)],
+    at('here', 500, 500),
+    at('near but aside', 950, 1100),
+    at('straight', 1500, 520),
     at('above', 600, 0),
   ];
   const from = (x: -1 | 0 | 1, y: -1 | 0 | 1) =>

@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
-import { getNodeBox, getNodesBounds } from '../../document/node-size.ts';
-import type { Box } from '../../document/points.ts';
+import { getNodeBox, getNodesBounds } from '../../document/places/node-size.ts';
+import type { Box } from '../../document/places/points.ts';
 
 interface Placed<Thing> {
   thing: Thing;

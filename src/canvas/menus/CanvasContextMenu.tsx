@@ -1,9 +1,9 @@
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
-import { type ScreenPoint, toScreen } from '../../document/points.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
+import { type ScreenPoint, toScreen } from '../../document/places/points.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import type { Size } from '../../document/viewport.ts';
 import { isBystander } from '../../ui/key-target.ts';
 import { playClickSound, stopHoverSound, useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import type { Size } from '../../document/viewport.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import { isLedByKeys } from '../keyboard/card-focus.ts';
 import styles from './menu.module.css';
 import type { Placement } from './place-menu.ts';

@@ -95,10 +95,7 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
   'add-nodes': {
     title: 'Add Nodes',
     width: 224,
-    entries: [
-      ...[image('Image'), video('Video'), link, text],
-      ...[audio('Audio'), trims.video, trims.audio],
-    ],
+    entries: [image('Image'), video('Video'), link, text, audio('Audio'), trims.video, trims.audio],
   },
 };
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { ScreenPoint } from '../../document/points.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
 
 /** The menu that is open on the canvas, and what it was opened for. */
 export type CanvasMenu =

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import type { ScreenPoint } from '../../document/points.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { clickOrigin } from '../gestures/click-origin.ts';

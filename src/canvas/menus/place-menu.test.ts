@@ -15,9 +15,13 @@ test.each([
 test('a flyout goes to the side with room, level with its entry', () => {
   const flyout = { width: 192, height: 100 };
   expect(placeFlyout({ left: 100, right: 324 }, 200, flyout, window)).toEqual({
-    ...{ left: 332, top: 150, origin: 'top-left' },
+    left: 332,
+    top: 150,
+    origin: 'top-left',
   });
   expect(placeFlyout({ left: 700, right: 924 }, 590, flyout, window)).toEqual({
-    ...{ left: 500, top: 492, origin: 'top-right' },
+    left: 500,
+    top: 492,
+    origin: 'top-right',
   });
 });

@@ -1,6 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { ScreenPoint } from '../../document/points.ts';
-import type { Size } from '../../document/viewport.ts';
+import type { ScreenPoint } from '../../document/places/points.ts';
+import type { Size } from '../../document/places/viewport.ts';
 
 const MARGIN = 8;
 const GAP = 8;

@@ -20,7 +20,7 @@ import {
   UserRoundPlus,
   Workflow,
 } from 'lucide-react';
-import { countNodeOutputs } from '../../document/node-media.ts';
+import { countNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
@@ -109,7 +109,10 @@ const hasMoreThanShown = ({ nodeIds }: ActionContext) =>
 function chatEntry(context: ActionContext): ActionEntry | Submenu {
   if (!hasMoreThanShown(context)) return { action: addShownToChat, icon: MessageSquarePlus };
   return {
-    ...{ id: 'node-add-to-chat', label: addShownToChat.label, icon: MessageSquarePlus, width: 160 },
+    id: 'node-add-to-chat',
+    label: addShownToChat.label,
+    icon: MessageSquarePlus,
+    width: 160,
     entries: [
       { action: addShownToChat, label: 'Current item', icon: Image },
       { action: addAllToChat, icon: Images },

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
@@ -16,7 +16,10 @@ vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn() }));
 const OWN = '/library/images/oil.png';
 const SAVED = '/library/assets/Style/ink/oil.png';
 const card = makeNode('a', 'Style', {
-  ...{ title: 'Ink', prompt: 'Ink', referenceAssetId: 'ink', status: 'success' },
+  title: 'Ink',
+  prompt: 'Ink',
+  referenceAssetId: 'ink',
+  status: 'success',
   resultUrl: '/library/assets/Style/ink/ink.png',
 });
 const write = (prompt: string) => canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
@@ -47,7 +50,10 @@ test('what is written while the library takes the card up stays', async () => {
   answer({ prompt: 'Oil', imageUrls: [SAVED], faceIndex: 0 } as never as LibraryAsset);
   await saving;
   expect(changeReferenceAsset).toHaveBeenCalledExactlyOnceWith({
-    ...{ assetId: 'ink', sourceImageUrl: OWN, faceIndex: 0, prompt: 'Oil' },
+    assetId: 'ink',
+    sourceImageUrl: OWN,
+    faceIndex: 0,
+    prompt: 'Oil',
   });
   expect(show()).toMatchObject({ resultUrl: SAVED, prompt: 'Oil, thick' });
   expect(useReferenceEdit.getState()).toEqual({});

@@ -1,7 +1,7 @@
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { adoptAsset } from '../../document/follow-assets.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { adoptAsset } from '../../document/files/follow-assets.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { cancelGeneration } from '../../queue/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';

@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/react/shallow';
-import { getCommonGroup } from '../../document/groups.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { getCommonGroup } from '../../document/places/groups.ts';
 import { isNodeSelected, type Scene, useScene } from '../../document/store.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { SelectionBoundingBox } from './SelectionBoundingBox.tsx';

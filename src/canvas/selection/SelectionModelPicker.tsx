@@ -1,8 +1,8 @@
 import { Boxes, Check, ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { mendNodesAtRest } from '../../document/changes/mend-nodes.ts';
 import { keepLast } from '../../document/keep-last.ts';
-import { mendNodesAtRest } from '../../document/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, type Scene, useScene } from '../../document/store.ts';
 import { getActiveModelIds, useActiveModelIds } from '../../models/available-models.ts';

@@ -1,8 +1,8 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodesBounds } from '../../document/node-size.ts';
-import type { Box } from '../../document/points.ts';
+import { getNodesBounds } from '../../document/places/node-size.ts';
+import type { Box } from '../../document/places/points.ts';
 
 const PADDING = 25;
 const PADDING_BELOW = 28.125;

@@ -1,6 +1,6 @@
 import { type ModelTagEntry, scoreModelTagMatch } from '../../../shared/model-tags.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
-import type { Size } from '../../document/viewport.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import type { SelectionModel } from '../../models/selection-models.ts';
 
 type ProviderStates = Readonly<Record<string, { status: string }>>;

@@ -1,6 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { Box, ScreenPoint } from '../../document/points.ts';
-import type { Size } from '../../document/viewport.ts';
+import type { Box, ScreenPoint } from '../../document/places/points.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import { within } from '../controls/place-panel.ts';
 
 const GAP = 2;

@@ -1,9 +1,9 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodesBounds } from '../../document/node-size.ts';
-import { type Box, type ScreenPoint, toCanvas } from '../../document/points.ts';
+import { getNodesBounds } from '../../document/places/node-size.ts';
+import { type Box, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
+import { constrainViewport, type Size, subtractOverlays } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import { constrainViewport, type Size, subtractOverlays } from '../../document/viewport.ts';
 
 let element: HTMLElement | null = null;
 let size: Size = { width: 0, height: 0 };

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from 'react';
-import { type Box, type ScreenPoint, toScreen } from '../../document/points.ts';
+import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import type { Size } from '../../document/viewport.ts';
 import { visibleArea, watchVisibleArea } from './surface-element.ts';
 
 /** A control that lies in something on the canvas, and still keeps its size and stays in view. */

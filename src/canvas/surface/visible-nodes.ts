@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { isNodeAtWork, type Viewport, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { keepLast } from '../../document/keep-last.ts';
-import { getNodeBoxes } from '../../document/node-size.ts';
-import { type Box, boxesMeet, toCanvas } from '../../document/points.ts';
+import { getNodeBoxes } from '../../document/places/node-size.ts';
+import { type Box, boxesMeet, toCanvas } from '../../document/places/points.ts';
 import { type CanvasState, canvas, isNodeSelected, isOnlySelected } from '../../document/store.ts';
 import { isDragging, useGestures } from '../gestures/gesture-store.ts';
 import { onFrame } from '../gestures/on-frame.ts';

@@ -1,5 +1,5 @@
 import { createBlankNode } from '../../document/node-factory.ts';
-import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import styles from './coming-media.module.css';
 import { type ComingMedium, useAwaitedMedia } from './coming-media.ts';
 

@@ -8,8 +8,8 @@ import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { moveClear } from '../../document/free-place.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
+import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { showAlert } from '../../ui/alerts.tsx';
@@ -34,7 +34,8 @@ export function kindOfFile({ name, type }: File): MediaKind | undefined {
 const broughtFile = (file: File, kind: MediaKind): Brought => {
   const name = getUploadedAssetDisplayName(file.name);
   return {
-    ...{ name, kind },
+    name,
+    kind,
     async load(onProgress) {
       const { url } = await uploadMedia(file, { type: FOLDERS[kind], prompt: name, onProgress });
       const place = { x: 0, y: 0 };

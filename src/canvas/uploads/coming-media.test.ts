@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
-import type { CanvasPoint } from '../../document/points.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';

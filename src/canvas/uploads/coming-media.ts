@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { messageOf } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
-import type { CanvasPoint } from '../../document/points.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas, useScene } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';

@@ -1,11 +1,11 @@
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { moveClear } from '../../document/free-place.ts';
+import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { placeInRows } from '../../document/place-in-rows.ts';
-import { type CanvasPoint, toCanvas } from '../../document/points.ts';
-import { readNodes } from '../../document/read-document.ts';
+import { moveClear } from '../../document/places/free-place.ts';
+import { placeInRows } from '../../document/places/place-in-rows.ts';
+import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
@@ -74,8 +74,13 @@ const shownAs = ({ url, prompt }: AssetHistoryItem) =>
 async function imageNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
   const resultAspectRatio = await measurePicture(item.url);
   return {
-    ...{ ...createBlankNode('Image', 0, 0), model, imageModel: model, ...shownAs(item) },
-    ...{ resolution: '1K', resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) },
+    ...createBlankNode('Image', 0, 0),
+    model,
+    imageModel: model,
+    ...shownAs(item),
+    resolution: '1K',
+    resultAspectRatio,
+    aspectRatio: nearestAspectLabel(resultAspectRatio),
   };
 }
 
@@ -83,7 +88,12 @@ async function videoNode(item: AssetHistoryItem, model: string): Promise<Workflo
   const resultAspectRatio = await measureVideo(item.url);
   const isUpright = (parseAspectRatio(resultAspectRatio) ?? 1) < 1;
   return {
-    ...{ ...createBlankNode('Video', 0, 0), model, videoModel: model, ...shownAs(item) },
-    ...{ resolution: 'Auto', resultAspectRatio, aspectRatio: isUpright ? '9:16' : '16:9' },
+    ...createBlankNode('Video', 0, 0),
+    model,
+    videoModel: model,
+    ...shownAs(item),
+    resolution: 'Auto',
+    resultAspectRatio,
+    aspectRatio: isUpright ? '9:16' : '16:9',
   };
 }

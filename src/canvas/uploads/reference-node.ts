@@ -1,8 +1,8 @@
 import type { Fields } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { moveClear } from '../../document/free-place.ts';
-import { type CanvasPoint, toCanvas } from '../../document/points.ts';
-import { describeReference, referenceNode } from '../../document/reference-node.ts';
+import { describeReference, referenceNode } from '../../document/files/reference-node.ts';
+import { moveClear } from '../../document/places/free-place.ts';
+import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { goOnWith } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';

@@ -3,8 +3,8 @@ import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
-import { placeInRows } from '../../document/place-in-rows.ts';
-import { toCanvas } from '../../document/points.ts';
+import { placeInRows } from '../../document/places/place-in-rows.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import {
   createUploadedImageNode,

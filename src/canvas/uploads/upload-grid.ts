@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
-import type { CanvasPoint } from '../../document/points.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import type { Arrangement } from './bring-media.ts';
 
 const CELL = { width: 380, height: 340 };

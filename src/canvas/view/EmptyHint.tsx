@@ -1,5 +1,5 @@
-import { useOpenView } from '../../document/open-view.ts';
 import { useNodes } from '../../document/store.ts';
+import { useOpenView } from '../../ui/open-view.ts';
 import { useIsCanvasAtRest } from './at-rest.ts';
 import styles from './empty-hint.module.css';
 

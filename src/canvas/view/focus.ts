@@ -1,9 +1,9 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodesBounds } from '../../document/node-size.ts';
-import { toScreen } from '../../document/points.ts';
+import { getNodesBounds } from '../../document/places/node-size.ts';
+import { toScreen } from '../../document/places/points.ts';
+import { fitInView, panViewport } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
-import { fitInView, panViewport } from '../../document/viewport.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
 import { flyTo, viewAhead } from './fly-to.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../node-index.ts';
 import { apply, documentOf, MOTION_CONTROL } from './testing.ts';
 
@@ -23,7 +23,9 @@ const frame = (target: string, sourceVideo: string) => ({
   operations: [
     {
       kind: 'setSelectedVideoFrame',
-      ...{ target: { nodeId: target }, sourceVideo: { nodeId: sourceVideo }, timeSeconds: 2 },
+      target: { nodeId: target },
+      sourceVideo: { nodeId: sourceVideo },
+      timeSeconds: 2,
     },
   ],
 });
@@ -42,7 +44,9 @@ const canvas = documentOf(
   makeNode('link', 'Link'),
   makeNode('look', 'Style'),
   makeNode('still', 'Image', {
-    ...{ parentIds: ['clip'], selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 0 },
+    parentIds: ['clip'],
+    selectedVideoFrameSourceNodeId: 'clip',
+    selectedVideoFrameTime: 0,
   }),
   makeNode('fed', 'Video', { parentIds: ['image'], videoModel: 'film' }),
 );
@@ -63,10 +67,7 @@ test.each([
   [
     'a name that is taken',
     [create({}), create({})],
-    {
-      ...{ errorCode: 'clientRefDuplicate', operationIndex: 1 },
-      message: 'Duplicate clientRef "new"',
-    },
+    { errorCode: 'clientRefDuplicate', operationIndex: 1, message: 'Duplicate clientRef "new"' },
   ],
   [
     'a reference without its asset',
@@ -80,7 +81,8 @@ test.each([
     'empty settings',
     [create({ type: 'Text', settings: {} })],
     {
-      ...{ errorCode: 'modelCapabilityRejected', message: 'Patch is empty' },
+      errorCode: 'modelCapabilityRejected',
+      message: 'Patch is empty',
       suggestions: {
         imageModels: ['plain', 'rich'],
         videoModels: ['film', 'sketch', MOTION_CONTROL],
@@ -205,8 +207,11 @@ test('a reference brings along the picture that others are made with', () => {
     { referenceAssets: [asset as LibraryAsset] },
   );
   expect(document?.nodes[0]).toMatchObject({
-    ...{ referenceAssetId: 'ada', referenceKind: 'character', prompt: 'In a hat' },
-    ...{ resultUrl: '/library/assets/ada.png', status: 'success' },
+    referenceAssetId: 'ada',
+    referenceKind: 'character',
+    prompt: 'In a hat',
+    resultUrl: '/library/assets/ada.png',
+    status: 'success',
   });
 });
 
@@ -242,8 +247,12 @@ test('another moment of a clip lets go of the picture of the one before', () => 
   const shown = documentOf(
     ...canvas.nodes.filter(({ id }) => id === 'clip'),
     makeNode('still', 'Image', {
-      ...{ parentIds: ['clip'], selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 1 },
-      ...{ selectedVideoFrameUrl: frameUrl, resultUrl: frameUrl, status: 'success' },
+      parentIds: ['clip'],
+      selectedVideoFrameSourceNodeId: 'clip',
+      selectedVideoFrameTime: 1,
+      selectedVideoFrameUrl: frameUrl,
+      resultUrl: frameUrl,
+      status: 'success',
     }),
   );
   const result = apply(shown, [update('still', { selectedVideoFrameTime: 3 })]);
@@ -273,6 +282,8 @@ test('queueing changes nothing, and says how it will go', () => {
     'dependencyGraphQueue',
   ]);
   expect(result.appliedOperations?.[0]).toEqual({
-    ...{ type: 'queueNodes', operationIndex: 0, nodeIds: ['image'] },
+    type: 'queueNodes',
+    operationIndex: 0,
+    nodeIds: ['image'],
   });
 });

@@ -1,13 +1,13 @@
 import type { NodeRef } from '../../../shared/agent/node-schema.ts';
 import type { AppliedOperation } from '../../../shared/agent/run.ts';
 import { isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { disconnectNodes } from '../connecting.ts';
+import { disconnectNodes } from '../changes/connecting.ts';
 import {
   hasVideoFrameSourceConflict,
   isConnectionAllowed,
   selectVideoFrame,
-} from '../connections.ts';
-import { chooseMoment } from '../video-moment.ts';
+} from '../inputs/connections.ts';
+import { chooseMoment } from '../results/video-moment.ts';
 import { validateConnectionInputs } from './connection-inputs.ts';
 import { applyCreateNode } from './create-nodes.ts';
 import { createDraft, type TransactionDraft, type TransactionInput } from './transaction-draft.ts';
@@ -38,7 +38,10 @@ export function applyCanvasTransaction(input: TransactionInput): CanvasTransacti
       if (!(refusal instanceof TransactionRefusal)) throw refusal;
       const { errorCode, message, suggestions } = refusal;
       return {
-        ...{ ok: false, errorCode, message, operationIndex },
+        ok: false,
+        errorCode,
+        message,
+        operationIndex,
         ...(suggestions !== undefined && { suggestions }),
       };
     }

@@ -6,7 +6,7 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { isMotionControlModel } from '../../models/video-mode.ts';
-import { MAX_CONNECTED_INPUTS, parentsOf } from '../connections.ts';
+import { MAX_CONNECTED_INPUTS, parentsOf } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { findCapability } from './patch-rules.ts';
 
@@ -36,8 +36,10 @@ export function validateConnectionInputs(
 
 /** A clip, and a picture of who is to move like it. */
 const MOTION_CONTROL_INPUTS = {
-  ...{ supportsReferenceImages: true, maxReferenceImages: 1 },
-  ...{ supportsReferenceVideos: true, maxReferenceVideos: 1 },
+  supportsReferenceImages: true,
+  maxReferenceImages: 1,
+  supportsReferenceVideos: true,
+  maxReferenceVideos: 1,
 };
 
 /** What a model doesn't say of one picture counts as yes, of several as no. */

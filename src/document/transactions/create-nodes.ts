@@ -4,9 +4,9 @@ import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { readNode } from '../read-node.ts';
-import { describeReference, referenceNode } from '../reference-node.ts';
-import { chooseMoment } from '../video-moment.ts';
+import { readNode } from '../files/read-node.ts';
+import { describeReference, referenceNode } from '../files/reference-node.ts';
+import { chooseMoment } from '../results/video-moment.ts';
 import { findCapability, validateNodePatch, validateReferencePatch } from './patch-rules.ts';
 import type { TransactionDraft } from './transaction-draft.ts';
 import { insist } from './transaction-result.ts';
@@ -72,9 +72,15 @@ function buildAgentNode(
   // The same card as from the library: without its picture it would give nothing to others.
   const reference = asset && referenceNode(describeReference(asset), position);
   const node = readNode({
-    ...{ status: 'idle', aspectRatio: '16:9', resolution: '1024x1024', parentIds: [] },
+    status: 'idle',
+    aspectRatio: '16:9',
+    resolution: '1024x1024',
+    parentIds: [],
     ...reference,
-    ...{ id, type, title, ...position },
+    id,
+    type,
+    title,
+    ...position,
     prompt: entry.prompt ?? reference?.prompt ?? '',
     model: chosen.imageModel ?? chosen.videoModel ?? '',
     // Otherwise the card would offer what to do with a text, and not show it.

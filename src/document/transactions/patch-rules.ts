@@ -12,7 +12,7 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { isMotionControlModel } from '../../models/video-mode.ts';
-import { hasVideoFrameSourceConflict } from '../connections.ts';
+import { hasVideoFrameSourceConflict } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 
 interface FieldRule {
@@ -114,14 +114,23 @@ function refuseModel(
   if (isPicture) {
     const modelId = patch.imageModel ?? (node.imageModel || node.model);
     return validateModelChoice({
-      ...{ modelId, models: imageModels, kind: 'image', aspectRatio, resolution },
+      modelId,
+      models: imageModels,
+      kind: 'image',
+      aspectRatio,
+      resolution,
     });
   }
   const isClip = patch.videoModel || (patch.videoDuration !== undefined && node.type === 'Video');
   if (!isClip) return undefined;
   const modelId = patch.videoModel ?? (node.videoModel || node.model);
   return validateModelChoice({
-    ...{ modelId, models: videoModels, kind: 'video', aspectRatio, resolution, duration },
+    modelId,
+    models: videoModels,
+    kind: 'video',
+    aspectRatio,
+    resolution,
+    duration,
   });
 }
 

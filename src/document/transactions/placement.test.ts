@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
-import { getNodeBoxes } from '../node-size.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { getNodeBoxes } from '../places/node-size.ts';
 import { type AgentPlacement, applyCanvasTransactionWithPlacement } from './placement.ts';
 import { CAPABILITIES, documentOf } from './testing.ts';
 
@@ -18,8 +18,11 @@ const connect = (...pairs: [string, string][]) => {
 /** Where each node stands afterwards; those that the agent makes begin with a capital. */
 function place(nodes: WorkflowNode[], operations: unknown[], agentPlacement?: AgentPlacement) {
   const result = applyCanvasTransactionWithPlacement({
-    ...{ transaction: { operations }, document: documentOf(...nodes), agentPlacement },
-    ...{ callId: 'call', capabilities: CAPABILITIES },
+    transaction: { operations },
+    document: documentOf(...nodes),
+    agentPlacement,
+    callId: 'call',
+    capabilities: CAPABILITIES,
   });
   if (!result.ok) throw new Error(result.message);
   const names = new Map(Object.entries(result.createdNodeIds).map(([name, id]) => [id, name]));
@@ -74,7 +77,10 @@ test('rows close up once their other ends have left the column', () => {
   const film = [create('A', 'Aa', 'B', 'Bb', 'C'), connect(['A', 'Aa'], ['B', 'Bb'])];
   const [x, y] = [5, 7];
   expect(place([], film)).toEqual({
-    ...{ A: [x, y], Aa: [x + NEXT, y], B: [x, y + BELOW], Bb: [x + NEXT, y + BELOW] },
+    A: [x, y],
+    Aa: [x + NEXT, y],
+    B: [x, y + BELOW],
+    Bb: [x + NEXT, y + BELOW],
     C: [x, y + 2 * BELOW],
   });
 });

@@ -1,9 +1,9 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { applyChanges } from '../document.ts';
-import { moveAllClear, moveClear, STACK_GAP } from '../free-place.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../node-size.ts';
-import type { CanvasPoint } from '../points.ts';
+import { moveAllClear, moveClear, STACK_GAP } from '../places/free-place.ts';
+import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
+import type { CanvasPoint } from '../places/points.ts';
 import { applyCanvasTransaction } from './apply-transaction.ts';
 import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';

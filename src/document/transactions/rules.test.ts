@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import type { NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../node-index.ts';
 import { validateConnectionInputs } from './connection-inputs.ts';
 import { validateNodePatch, validateReferencePatch } from './patch-rules.ts';

@@ -37,7 +37,11 @@ export function createDraft({
   const createdNodeIds = new Map<string, string>();
 
   return {
-    ...{ capabilities, referenceAssets, turnIntent, changes, createdNodeIds },
+    capabilities,
+    referenceAssets,
+    turnIntent,
+    changes,
+    createdNodeIds,
     document: () => document,
     nodes: (): NodeIndex => indexNodes(document.nodes),
 

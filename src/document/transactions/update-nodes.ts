@@ -2,10 +2,10 @@ import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.t
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { pickModelSettings, snapPresentSettings } from '../../models/model-settings.ts';
-import { wouldCreateCycle } from '../connections.ts';
-import { duplicateNodeWithPatch } from '../duplicate.ts';
-import { resultUrlsOf } from '../image-results.ts';
-import { chooseMoment } from '../video-moment.ts';
+import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
+import { wouldCreateCycle } from '../inputs/connections.ts';
+import { resultUrlsOf } from '../results/image-results.ts';
+import { chooseMoment } from '../results/video-moment.ts';
 import { validateNodePatch, validateReferencePatch } from './patch-rules.ts';
 import type { TransactionDraft } from './transaction-draft.ts';
 import { insist, TransactionRefusal } from './transaction-result.ts';

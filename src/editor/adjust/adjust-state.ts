@@ -54,7 +54,11 @@ export function currentEffect(
   const { id, label } = IMAGE_FILTERS.find((one) => one.id === activeFilter) ?? IMAGE_FILTERS[0];
   const value = filterIntensities[id];
   return {
-    ...{ label, min: 0, max: 100, defaultValue: 100, value },
+    label,
+    min: 0,
+    max: 100,
+    defaultValue: 100,
+    value,
     isSeen: id !== 'original' && value !== 0,
     omitted: { omitFilter: true },
     setTo: (next) => ({ ...effects, filterIntensities: { ...filterIntensities, [id]: next } }),

@@ -31,7 +31,11 @@ export function RemoveBackgroundControls() {
             <DoodleSettingSlider
               label="Thickness"
               testId="image-edit-pixel-eraser-size"
-              {...{ value: size, min: 2, max: 20, step: 2, suffix: 'px' }}
+              value={size}
+              min={2}
+              max={20}
+              step={2}
+              suffix={'px'}
               spokenValue={`${size} pixels`}
               disabled={isBusy}
               onChange={(size) => change({ size })}

@@ -86,7 +86,8 @@ function useComparedView(): ComparedView {
   return {
     frame: { width: imageWidth / zoom, height: imageHeight / zoom },
     pane: { width: (contentWidth - DIVIDER) / 2, height: contentHeight },
-    ...{ pan, zoom },
+    pan,
+    zoom,
   };
 }
 

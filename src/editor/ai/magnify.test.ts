@@ -4,7 +4,8 @@ import { magnify } from './magnify.ts';
 const view = {
   frame: { width: 800, height: 400 },
   pane: { width: 400, height: 400 },
-  ...{ pan: { x: 30, y: 0 }, zoom: 1.5 },
+  pan: { x: 30, y: 0 },
+  zoom: 1.5,
 };
 
 test('the spot under the pointer stays under it, up to the edge of the picture', () => {

@@ -40,7 +40,8 @@ function open(imageUrl = `/library/images/${crypto.randomUUID()}.png`) {
   const { getState, setState } = editor.session.store;
   setState({ naturalSize: { width: 300, height: 200 } });
   return {
-    ...{ editor, imageUrl },
+    editor,
+    imageUrl,
     getState,
     session: editor.session,
     run: (tool: AiToolId) => runImageTool(editor, tool),
@@ -125,7 +126,8 @@ test('a late picture changes nothing until it is ordered again, and is paid for 
     await running;
   }
   expect(getState()).toMatchObject({
-    ...{ error: 'The image operation took too long. Try again in a moment.', busyWith: undefined },
+    error: 'The image operation took too long. Try again in a moment.',
+    busyWith: undefined,
   });
   late.resolve(answered(NEW));
   await vi.advanceTimersByTimeAsync(0);

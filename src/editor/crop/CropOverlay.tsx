@@ -26,7 +26,9 @@ export function CropOverlay() {
   );
   const { imageWidth, imageHeight, pan } = useView(
     useShallow(({ zoomLayout: { imageWidth, imageHeight }, pan }) => ({
-      ...{ imageWidth, imageHeight, pan },
+      imageWidth,
+      imageHeight,
+      pan,
     })),
   );
   const chosen = findCrop(snapshot, activeCropId);

@@ -43,7 +43,8 @@ export function addCrop({ session }: Editor) {
     y: aside(rect.y, rect.height),
   });
   const added = createCropRegion({
-    ...{ aspect, cornerRadius },
+    aspect,
+    cornerRadius,
     rect: fitCropRectToAspect(moved, aspect, size, ratio),
   });
   session.commitSnapshot({ ...snapshot, crops: [...snapshot.crops, added] });

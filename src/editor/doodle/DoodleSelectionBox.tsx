@@ -46,7 +46,8 @@ export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
         {
           left: frame.x * displaySize.width,
           top: frame.y * displaySize.height,
-          ...{ width, height },
+          width,
+          height,
           rotate: `${frame.rotation}deg`,
           scale: frame.isMirrored ? '-1 1' : undefined,
           '--pixel': 1 / viewScale,

@@ -58,7 +58,9 @@ export function DoodleSettingSlider({
         <span className={styles.thumb} />
         <input
           type="range"
-          {...{ min, max, step }}
+          min={min}
+          max={max}
+          step={step}
           value={shown}
           aria-label={label}
           aria-valuetext={spokenValue}

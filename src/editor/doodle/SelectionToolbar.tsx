@@ -51,8 +51,10 @@ function placeToolbar(view: EditorView, frame: SelectionFrame) {
   const { displaySize, stage, zoomLayout } = view;
   const { onPicture } = placesIn(frame, displaySize);
   const [start, end, ...others] = [
-    ...[onPicture({ x: 0, y: 0 }), onPicture({ x: 1, y: 1 })],
-    ...[onPicture({ x: 0, y: 1 }), onPicture({ x: 1, y: 0 })],
+    onPicture({ x: 0, y: 0 }),
+    onPicture({ x: 1, y: 1 }),
+    onPicture({ x: 0, y: 1 }),
+    onPicture({ x: 1, y: 0 }),
   ].map((corner) => toScreen(view, corner)) as [Point, Point, Point, Point];
   const corners = [start, end, ...others];
   const edge = stage.width / 2 - placeRail('left', stage, zoomLayout).left - RAIL_WIDTH;

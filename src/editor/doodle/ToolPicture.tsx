@@ -60,12 +60,21 @@ const PICTURES: Record<DoodleTool, (color: string) => ReactNode> = {
   select: () => (
     <>
       <ellipse
-        {...{ cx: 20, cy: 24, rx: 13, ry: 11 }}
-        {...{ fill: 'none', stroke: '#60a5fa', strokeWidth: 2.5, strokeDasharray: '5 4' }}
+        cx={20}
+        cy={24}
+        rx={13}
+        ry={11}
+        fill={'none'}
+        stroke={'#60a5fa'}
+        strokeWidth={2.5}
+        strokeDasharray={'5 4'}
       />
       <path
         d="M20 35q-6 8 0 14t0 14"
-        {...{ fill: 'none', stroke: '#60a5fa', strokeWidth: 2.5, strokeLinecap: 'round' }}
+        fill={'none'}
+        stroke={'#60a5fa'}
+        strokeWidth={2.5}
+        strokeLinecap={'round'}
       />
       <circle cx="20" cy="36" r="3.5" fill="#60a5fa" />
     </>
@@ -73,8 +82,11 @@ const PICTURES: Record<DoodleTool, (color: string) => ReactNode> = {
   text: () => (
     <path
       d="M9 22v-6h22v6M20 16v34M14 50h12"
-      {...{ fill: 'none', stroke: 'currentColor', strokeWidth: 3.5 }}
-      {...{ strokeLinecap: 'round', strokeLinejoin: 'round' }}
+      fill={'none'}
+      stroke={'currentColor'}
+      strokeWidth={3.5}
+      strokeLinecap={'round'}
+      strokeLinejoin={'round'}
     />
   ),
 };

@@ -45,7 +45,9 @@ export function startDoodleOverlay(
 
     if (pixelEraseStrokes.length > 0) {
       paintHoles({
-        ...{ size: displaySize, fineness, items: pixelEraseStrokes },
+        size: displaySize,
+        fineness,
+        items: pixelEraseStrokes,
         circumstances: [previewCanvas, renderCount],
         drawGround(context) {
           context.imageSmoothingQuality = 'high';
@@ -55,7 +57,9 @@ export function startDoodleOverlay(
       });
     }
     paintDrawing({
-      ...{ size: displaySize, fineness, items: doodleObjects },
+      size: displaySize,
+      fineness,
+      items: doodleObjects,
       circumstances: [textEdit?.id, pendingEraseIds],
       drawItem(context, object) {
         // The field shows it.

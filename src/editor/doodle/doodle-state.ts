@@ -44,15 +44,20 @@ export interface DoodleState {
 }
 
 export const NOTHING_IN_HAND = {
-  ...{ selectedIds: [], textEdit: undefined },
-  ...{ lasso: [], pendingEraseIds: [], eraserTrail: [] },
+  selectedIds: [],
+  textEdit: undefined,
+  lasso: [],
+  pendingEraseIds: [],
+  eraserTrail: [],
 };
 
 /** How a person draws: none of it is part of the edit. */
 export const doodlesOf = perEditor(({ session }: Editor) => {
   const store = createStore<DoodleState>(() => ({
-    ...{ tool: 'ink', settings: DEFAULT_DOODLE_SETTINGS },
-    ...{ color: DOODLE_COLORS[0].value, customColor: DEFAULT_CUSTOM_DOODLE_COLOR },
+    tool: 'ink',
+    settings: DEFAULT_DOODLE_SETTINGS,
+    color: DOODLE_COLORS[0].value,
+    customColor: DEFAULT_CUSTOM_DOODLE_COLOR,
     pixelEraser: { isOn: false, size: 6 },
     isReachedByKeys: false,
     ...NOTHING_IN_HAND,

@@ -21,15 +21,31 @@ const WIDE = { width: 800, height: 400 };
 const THICKNESS = 0.02;
 
 const stroke = (id: string, places: [x: number, y: number][], more = {}): DoodleStroke => ({
-  ...{ id, kind: 'stroke', brush: 'ink', color: '#fff', size: THICKNESS },
-  ...{ smoothing: 0, velocityResponse: 0 },
+  id,
+  kind: 'stroke',
+  brush: 'ink',
+  color: '#fff',
+  size: THICKNESS,
+  smoothing: 0,
+  velocityResponse: 0,
   points: places.map(([x, y]) => ({ x, y, time: 0, pressure: 0.5, width: THICKNESS })),
   ...more,
 });
 
 const text = (id: string, more: Partial<DoodleText> = {}): DoodleText => ({
-  ...{ id, kind: 'text', text: id, x: 0.5, y: 0.5, width: 0.2, height: 0.1, rotation: 0 },
-  ...{ color: '#fff', fontSize: 0.05, size: 'medium', family: 'sans', align: 'left' },
+  id,
+  kind: 'text',
+  text: id,
+  x: 0.5,
+  y: 0.5,
+  width: 0.2,
+  height: 0.1,
+  rotation: 0,
+  color: '#fff',
+  fontSize: 0.05,
+  size: 'medium',
+  family: 'sans',
+  align: 'left',
   autoSize: true,
   ...more,
 });

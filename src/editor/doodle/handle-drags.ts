@@ -37,7 +37,8 @@ export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
     const within = (wanted: number, most: number) => clamp(wanted, MIN_SELECTION_SCALE, most);
     const even = within(Math.max(across, down), mostTo({ x: 1, y: 1 }));
     return change({
-      ...{ origin, lie },
+      origin,
+      lie,
       scaleX: isFree ? within(across, most.across) : even,
       scaleY: isFree ? within(down, most.down) : even,
     });

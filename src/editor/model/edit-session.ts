@@ -63,8 +63,15 @@ export type EditSession = ReturnType<typeof createEditSession>;
 export function createEditSession(imageUrl: string) {
   const snapshot = createEditSnapshot();
   const store = createStore<EditState>(() => ({
-    ...{ imageUrl, snapshot, usedAiTransforms: [], undoStack: [], redoStack: [] },
-    ...{ naturalSize: NOT_LOADED, activeTool: 'crop', busyWith: undefined, error: '' },
+    imageUrl,
+    snapshot,
+    usedAiTransforms: [],
+    undoStack: [],
+    redoStack: [],
+    naturalSize: NOT_LOADED,
+    activeTool: 'crop',
+    busyWith: undefined,
+    error: '',
     activeCropId: snapshot.crops[0]?.id ?? '',
   }));
   const { getState, setState } = store;

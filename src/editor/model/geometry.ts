@@ -77,7 +77,10 @@ export function computeZoomLayout(frame: Size, stage: Size, zoomPercent: number)
   const contentWidth = Math.min(Math.max(0, stage.width), imageWidth);
   const contentHeight = Math.min(Math.max(0, stage.height), imageHeight);
   return {
-    ...{ imageWidth, imageHeight, contentWidth, contentHeight },
+    imageWidth,
+    imageHeight,
+    contentWidth,
+    contentHeight,
     maxPanX: Math.max(0, (imageWidth - contentWidth) / 2),
     maxPanY: Math.max(0, (imageHeight - contentHeight) / 2),
   };

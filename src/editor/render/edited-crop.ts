@@ -31,7 +31,9 @@ export async function renderEditedCrop({
   const { size, toCanvas } = placeCrop(natural, snapshot, crop);
   const { part, size: partSize } = neededPart(natural, toCanvas, size, shownSize);
   return renderPng({
-    ...{ part, size: partSize, shownSize: isValidSize(shownSize) ? shownSize : natural },
+    part,
+    size: partSize,
+    shownSize: isValidSize(shownSize) ? shownSize : natural,
     picture: await openPicture(imageUrl),
     values: getImageEffectsUniforms(snapshot.effects),
     composition: {
@@ -123,8 +125,10 @@ const REACH = 8;
 function neededPart(natural: Size, toCanvas: DOMMatrix, size: Size, shown: Size) {
   const toPicture = toCanvas.inverse();
   const corners = [
-    ...[new DOMPoint(0, 0), new DOMPoint(size.width, 0)],
-    ...[new DOMPoint(0, size.height), new DOMPoint(size.width, size.height)],
+    new DOMPoint(0, 0),
+    new DOMPoint(size.width, 0),
+    new DOMPoint(0, size.height),
+    new DOMPoint(size.width, size.height),
   ].map((corner) => corner.matrixTransform(toPicture));
   const { a, b, c, d } = toCanvas;
   const along = (

@@ -18,7 +18,12 @@ export async function renderFilterThumbnails<Id extends string>(
   for (const { id, state } of entries) {
     const values = getImageEffectsUniforms(state);
     thumbnails[id] = await renderPng({
-      ...{ picture, part: FULL_CROP_RECT, size, shownSize: size, values, composition },
+      picture,
+      part: FULL_CROP_RECT,
+      size,
+      shownSize: size,
+      values,
+      composition,
     });
   }
   return thumbnails;

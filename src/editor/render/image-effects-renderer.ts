@@ -53,7 +53,9 @@ export class ImageEffectsRenderer {
     this.#canvas.addEventListener('webglcontextlost', onLost);
     const gl = this.#canvas.getContext('webgl2', {
       // Kept, because a picture comes about over several tasks.
-      ...{ antialias: false, depth: false, preserveDrawingBuffer: true },
+      antialias: false,
+      depth: false,
+      preserveDrawingBuffer: true,
       powerPreference: 'high-performance',
     });
     if (!gl) throw new Error('The graphics processor is unavailable.');

@@ -19,7 +19,13 @@ interface PictureSpaceProps {
 export function PictureSpace({ testIds, isHidden, isOpen, children }: PictureSpaceProps) {
   const { frame, frameOffset, frameScale, displaySize, coverScale, angle, mirror } = useView(
     useShallow(({ frame, frameOffset, frameScale, displaySize, coverScale, angle, mirror }) => ({
-      ...{ frame, frameOffset, frameScale, displaySize, coverScale, angle, mirror },
+      frame,
+      frameOffset,
+      frameScale,
+      displaySize,
+      coverScale,
+      angle,
+      mirror,
     })),
   );
   const turn = useShortestTurn(angle);

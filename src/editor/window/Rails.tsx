@@ -42,7 +42,9 @@ export function ToolChoice() {
   const busyWith = useEdit((edit) => edit.busyWith);
   const items = EDITOR_TOOLS.map(
     ({ id, label, icon: Icon }): ToolRailItem => ({
-      ...{ id, label, testId: `image-edit-tool-${id}` },
+      id,
+      label,
+      testId: `image-edit-tool-${id}`,
       content: busyWith === id ? <Spinner size={ICON} /> : <Icon size={ICON} aria-hidden />,
       active: id === activeTool,
       disabled: busyWith !== undefined,

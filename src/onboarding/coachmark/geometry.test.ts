@@ -10,7 +10,10 @@ import {
 const VIEW = { width: 1280, height: 800 };
 const CARD = { width: 360, height: 270 };
 const rect = (top: number, left: number, width: number, height: number): Rect => ({
-  ...{ top, left, width, height },
+  top,
+  left,
+  width,
+  height,
 });
 
 test.each([

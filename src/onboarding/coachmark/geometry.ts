@@ -1,4 +1,4 @@
-import type { Size } from '../../document/viewport.ts';
+import type { Size } from '../../document/places/viewport.ts';
 
 /** In pixels of the window. */
 export type Rect = { top: number; left: number } & Size;

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { Size } from '../../document/viewport.ts';
+import type { Size } from '../../document/places/viewport.ts';
 import type { Rect } from './geometry.ts';
 import type { CoachmarkLayer } from './layer.ts';
 

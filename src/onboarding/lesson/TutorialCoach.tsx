@@ -87,8 +87,11 @@ function Step({ id, isReviewed }: { id: TutorialStepId; isReviewed: boolean }) {
       {...content}
       helperText={error ?? content.helperText}
       {...(isReviewed && {
-        ...{ primaryLabel: 'Next', primaryDisabled: false, onPrimary: goOn },
-        ...{ secondaryLabel: undefined, onSecondary: undefined },
+        primaryLabel: 'Next',
+        primaryDisabled: false,
+        onPrimary: goOn,
+        secondaryLabel: undefined,
+        onSecondary: undefined,
       })}
       progressLabel={`Step ${Math.max(index + 1, 1)} of ${steps.length}`}
       stepCompleted={state.completedStepIds.includes(id)}

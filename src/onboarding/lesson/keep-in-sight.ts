@@ -2,7 +2,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { visibleBox } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/node-size.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 
 const REST_MS = 1000;

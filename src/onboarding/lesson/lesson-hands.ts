@@ -1,10 +1,10 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { appendToDraft } from '../../assistant/composer/draft.ts';
-import { openAssistant } from '../../document/open-view.ts';
 import { canvas } from '../../document/store.ts';
 import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
 import { session } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
+import { openAssistant } from '../../ui/open-view.ts';
 import { tutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { keepSample } from '../samples.ts';
@@ -21,9 +21,12 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
     // The person tries again after all, or has gone on elsewhere.
     if (openings !== canvas.getState().openings || !node || isNodeAtWork(node)) return;
     const made: NodePatch = {
-      ...{ status: 'success', resultUrl: url, resultAspectRatio: '16/9' },
+      status: 'success',
+      resultUrl: url,
+      resultAspectRatio: '16/9',
       ...(!isClip && { resultUrls: [url], carouselIndex: 0 }),
-      ...{ errorMessage: undefined, generationErrorDetails: undefined },
+      errorMessage: undefined,
+      generationErrorDetails: undefined,
     };
     canvas.edit({ kind: 'patch', id, patch: made });
   } catch (error) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { getTutorialStepContent, type LessonHands, type Situation } from './step-content.ts';
 
 vi.stubGlobal('CSS', { escape: String });
@@ -8,10 +8,19 @@ const image = makeNode('image', 'Image', { prompt: 'A hummingbird', resultUrl: '
 const video = makeNode('video', 'Video', { parentIds: ['image'] });
 
 const usual: Situation = {
-  ...{ image, video, givenUpNodeIds: [], selectedNodeId: undefined },
-  ...{ isNodeLibraryOpen: false, isConnectorMenuOpen: false, isSettingsMenuOpen: false },
-  ...{ isApiProvidersOpen: false, isAssistantOpen: true, hasDraftForMorly: true },
-  ...{ isMorlyBuilding: false, isAgreementAwaited: false, managedModels: 'ready' },
+  image,
+  video,
+  givenUpNodeIds: [],
+  selectedNodeId: undefined,
+  isNodeLibraryOpen: false,
+  isConnectorMenuOpen: false,
+  isSettingsMenuOpen: false,
+  isApiProvidersOpen: false,
+  isAssistantOpen: true,
+  hasDraftForMorly: true,
+  isMorlyBuilding: false,
+  isAgreementAwaited: false,
+  managedModels: 'ready',
 };
 
 test.each([

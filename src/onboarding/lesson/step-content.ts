@@ -234,7 +234,8 @@ export function getTutorialStepContent(
         ...rest,
         ...(isUnderWay && {
           helperText: 'Meanwhile, proceed to the next or wait.',
-          ...{ ...next, primaryLabel: 'Proceed' },
+          ...next,
+          primaryLabel: 'Proceed',
         }),
       };
     }

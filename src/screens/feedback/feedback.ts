@@ -81,11 +81,16 @@ export async function addImages(files: readonly File[], node?: WorkflowNode) {
 
 async function readAttachment(file: File, node?: WorkflowNode): Promise<FeedbackAttachment> {
   return {
-    ...{ id: crypto.randomUUID(), kind: 'screenshot', name: file.name || 'screenshot.png' },
-    ...{ mediaType: file.type as FeedbackAttachment['mediaType'], size: file.size },
+    id: crypto.randomUUID(),
+    kind: 'screenshot',
+    name: file.name || 'screenshot.png',
+    mediaType: file.type as FeedbackAttachment['mediaType'],
+    size: file.size,
     dataUrl: await dataUrlOf(file),
     ...(node && {
-      ...{ kind: 'node', name: (node.title || file.name).slice(0, 255), nodeId: node.id },
+      kind: 'node',
+      name: (node.title || file.name).slice(0, 255),
+      nodeId: node.id,
       runData: runDataOfNodes([node.id], LONGEST_RUN_DATA),
     }),
   };

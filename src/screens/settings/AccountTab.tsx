@@ -73,7 +73,8 @@ function SignedIn({ session }: TabProps) {
 }
 
 const ONLY_AUTO: CookieBrowserList = {
-  ...{ selected: 'auto', detected: null },
+  selected: 'auto',
+  detected: null,
   browsers: [{ id: 'auto', label: 'Auto', installed: true, isDefault: true }],
 };
 

@@ -44,15 +44,23 @@ export function AppearanceTab() {
           onChoose={choose('theme')}
           tiles={[
             {
-              ...{ value: 'light', label: 'Light', picture: theme('light'), reason: SOON },
+              value: 'light',
+              label: 'Light',
+              picture: theme('light'),
+              reason: SOON,
               icon: <Sun size={14} aria-hidden />,
             },
             {
-              ...{ value: 'dark', label: 'Dark', picture: theme('dark') },
+              value: 'dark',
+              label: 'Dark',
+              picture: theme('dark'),
               icon: <Moon size={14} aria-hidden />,
             },
             {
-              ...{ value: 'system', label: 'System', picture: theme('system'), reason: SOON },
+              value: 'system',
+              label: 'System',
+              picture: theme('system'),
+              reason: SOON,
               icon: <Monitor size={14} aria-hidden />,
             },
           ]}
@@ -68,11 +76,15 @@ export function AppearanceTab() {
           onChoose={choose('generationLoaderStyle')}
           tiles={[
             {
-              ...{ value: 'orbit-dots', label: 'Orbit Dots', picture: loader('orbit-dots') },
+              value: 'orbit-dots',
+              label: 'Orbit Dots',
+              picture: loader('orbit-dots'),
               note: 'The original dotted generation animation.',
             },
             {
-              ...{ value: 'pulse-beam', label: 'Pulse Beam', picture: loader('pulse-beam') },
+              value: 'pulse-beam',
+              label: 'Pulse Beam',
+              picture: loader('pulse-beam'),
               note: 'A glass panel with a breathing border beam.',
             },
           ]}
@@ -117,7 +129,9 @@ export function AppearanceTab() {
             { value: 'bezier', label: 'Bezier', picture: line('M25 31C65 31 55 11 95 11') },
             { value: 'linear', label: 'Linear', picture: line('M25 30L95 12'), reason: SOON },
             {
-              ...{ value: 'linear-auto', label: 'Linear Auto', reason: SOON },
+              value: 'linear-auto',
+              label: 'Linear Auto',
+              reason: SOON,
               picture: line('M25 31H60V11H95'),
             },
           ]}

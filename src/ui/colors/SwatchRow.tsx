@@ -67,6 +67,7 @@ export const ColorChip = ({ color, size = 24 }: { color: string; size?: number }
 );
 
 const paint = (color: string, size: number) => ({
-  ...{ width: size, height: size },
+  width: size,
+  height: size,
   ...colorOverCheckers(`linear-gradient(${color}, ${color})`),
 });

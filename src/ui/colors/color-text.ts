@@ -34,7 +34,13 @@ export function buildColorValue(h: number, s: number, v: number, a: number): Col
   const written = (name: string, ...parts: (string | number)[]) =>
     a < 1 ? `${name}a(${[...parts, alpha].join(', ')})` : `${name}(${parts.join(', ')})`;
   return {
-    ...{ h, s, v, a, r, g, b },
+    h,
+    s,
+    v,
+    a,
+    r,
+    g,
+    b,
     hex: rgbaToHex({ ...color, a }),
     rgb: written('rgb', r, g, b),
     hsl: written('hsl', Math.round(hsl.h), percent(hsl.s), percent(hsl.l)),

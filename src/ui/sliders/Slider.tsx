@@ -137,7 +137,7 @@ export function Slider<Value extends number | Range>({
       data-drag={drag}
     >
       {showValue && valuePosition !== 'tooltip' && (
-        <ValueLabel {...{ scale, values, label }} format={formatValue} onEdit={set} />
+        <ValueLabel scale={scale} values={values} label={label} format={formatValue} onEdit={set} />
       )}
       <div className={styles.bar} {...handlers}>
         <div className={`${styles.track} ${trackClassName}`} style={trackStyle} />
@@ -174,7 +174,8 @@ export function Slider<Value extends number | Range>({
               ref={(input) => {
                 thumbs.current[index] = input;
               }}
-              {...{ scale, disabled }}
+              scale={scale}
+              disabled={disabled}
               name={isRange ? endName(name, index) : name}
               value={one}
               format={formatValue}

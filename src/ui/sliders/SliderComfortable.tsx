@@ -103,7 +103,11 @@ export function SliderComfortable({
         type="range"
         aria-label={label}
         aria-valuetext={formatValue(value)}
-        {...{ min: scale.min, max: scale.max, step: scale.step, value, disabled }}
+        min={scale.min}
+        max={scale.max}
+        step={scale.step}
+        value={value}
+        disabled={disabled}
         onChange={({ target }) => onChange(target.valueAsNumber)}
       />
       <span

@@ -6,7 +6,10 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { placeReference, REFERENCE_TYPE } from '../../canvas/uploads/reference-node.ts';
-import { describeReference, referenceKindForCategory } from '../../document/reference-node.ts';
+import {
+  describeReference,
+  referenceKindForCategory,
+} from '../../document/files/reference-node.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';

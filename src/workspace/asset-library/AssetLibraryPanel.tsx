@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { closeAssetLibrary, useOpenView } from '../../document/open-view.ts';
 import { arrowsAmong } from '../../ui/arrows-among.ts';
+import { closeAssetLibrary, useOpenView } from '../../ui/open-view.ts';
 import { Window, WindowHeader } from '../../ui/window.tsx';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
 import { SidePanel } from '../side-panels/SidePanel.tsx';

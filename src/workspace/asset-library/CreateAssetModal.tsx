@@ -6,8 +6,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { closeCreateAsset, useOpenView } from '../../document/open-view.ts';
-import { shownPicture } from '../../document/shown-picture.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { openApiProviders } from '../../screens/api-providers/open-state.ts';
@@ -15,6 +14,7 @@ import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { Notice } from '../../ui/notice.tsx';
+import { closeCreateAsset, useOpenView } from '../../ui/open-view.ts';
 import { TextField } from '../../ui/text-field.tsx';
 import { Window, WindowHeader } from '../../ui/window.tsx';
 import { loadReferenceAssets, useReferenceAssets } from '../../workflow/reference-assets.ts';
@@ -79,7 +79,8 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
     try {
       await saveAsset(node, {
         ...(mode === 'create' ? { mode, name: name.trim() } : { mode, assetId }),
-        ...{ category, specifics: guidance },
+        category,
+        specifics: guidance,
       });
       setStatus('success');
       if (!isOpen()) return showNote(`“${name}” is among your assets now.`);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
@@ -10,8 +10,11 @@ vi.mock('../../backend/shell.ts', () => ({ callShell: vi.fn(async () => []) }));
 const made = makeNode('made', 'Image', { prompt: 'A red-haired girl', resultUrl: '/made.png' });
 const brought = { ...made, id: 'brought', prompt: 'IMG_4002', isUploadedAsset: true };
 const editOf = (source: typeof made) => ({
-  ...{ ...source, id: 'edited', parentIds: [source.id] },
-  ...{ isUploadedAsset: true, isEditedAsset: true },
+  ...source,
+  id: 'edited',
+  parentIds: [source.id],
+  isUploadedAsset: true,
+  isEditedAsset: true,
 });
 
 test.each([

@@ -1,9 +1,9 @@
 import type { AssetCategory } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
-import { parentsOf } from '../../document/connections.ts';
+import { parentsOf } from '../../document/inputs/connections.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
-import { getNodeOutputs } from '../../document/node-media.ts';
+import { getNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import { loadReferenceAssets } from '../../workflow/reference-assets.ts';
 
@@ -30,7 +30,9 @@ export async function saveAsset(node: WorkflowNode, form: AssetForm) {
     ...(node.promptChips ?? []),
   ].map(({ prompt }) => prompt?.trim());
   await callShell('save-library-asset', {
-    ...{ ...form, imageUrls, selectedImageUrl: imageUrls[0] },
+    ...form,
+    imageUrls,
+    selectedImageUrl: imageUrls[0],
     promptCandidates: [...new Set(words.filter(Boolean))],
     meta: { prompt, styleId: node.styleId },
   });

@@ -5,7 +5,7 @@ import { count } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { BLUEPRINT_TYPE, dropBlueprint, pickUpBlueprint } from '../../canvas/blueprints/placing.ts';
-import { UNNAMED_BLUEPRINT } from '../../document/blueprints.ts';
+import { UNNAMED_BLUEPRINT } from '../../document/files/blueprints.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';

@@ -3,7 +3,7 @@ import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from '
 import { count } from '../../../shared/count.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { placeFromHistory } from '../../canvas/uploads/place-from-history.ts';
-import { findPicture } from '../../document/node-media.ts';
+import { findPicture } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';

@@ -85,7 +85,11 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
   };
 
   return {
-    ...{ media, view, isDragging, setView, settle },
+    media,
+    view,
+    isDragging,
+    setView,
+    settle,
     zoomTo: (zoom: number) => setView(zoomAbout(latest.current, zoom)),
     reset: () => setView(WHOLE),
     /** Whether a click is one on the background, and not the end of something else. */

@@ -10,7 +10,8 @@ const typeIcons: Partial<Record<NodeType, LucideIcon>> = {
   Audio: AudioLines,
   Text: Type,
   Link,
-  ...{ 'Video Trim': Scissors, 'Audio Trim': Scissors },
+  'Video Trim': Scissors,
+  'Audio Trim': Scissors,
 };
 
 export function TypeIcon({ type, size }: { type: NodeType; size: number }) {

@@ -1,8 +1,8 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { createNodeId } from '../../document/node-id.ts';
-import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../document/node-size.ts';
-import type { CanvasPoint } from '../../document/points.ts';
+import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../document/places/node-size.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 
 const COLUMN_GAP = 96;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getNodeHeight, getNodeWidth } from '../../document/node-size.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { NODE_LIBRARY_ENTRIES, type NodeLibraryEntry } from './entries.ts';
 import { layOutPreview } from './preview-layout.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';

@@ -8,11 +8,19 @@ const job = (title: string, status: QueueJob['status'], reason?: string) =>
 test('only what ended by itself, or came after it was given up, is news', () => {
   const late = job('f', 'cancelled');
   const before = [
-    ...[job('a', 'running'), job('b', 'queued'), job('c', 'done'), job('d', 'running'), late],
+    job('a', 'running'),
+    job('b', 'queued'),
+    job('c', 'done'),
+    job('d', 'running'),
+    late,
   ];
   const jobs = [
-    ...[job('a', 'done'), job('b', 'running'), job('c', 'done'), job('d', 'cancelled')],
-    ...[job('e', 'done'), { ...late, cameLate: true }],
+    job('a', 'done'),
+    job('b', 'running'),
+    job('c', 'done'),
+    job('d', 'cancelled'),
+    job('e', 'done'),
+    { ...late, cameLate: true },
   ];
   expect(findEnded(jobs, before).map(({ jobId }) => jobId)).toEqual(['a', 'f']);
   expect(findEnded(jobs, jobs)).toEqual([]);

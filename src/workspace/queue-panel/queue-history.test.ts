@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeNode } from '../../../tests/make-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import type { QueueJobStatus } from '../../queue/queue-job.ts';
 import { buildQueuePlan } from '../../queue/queue-plan.ts';
 import { findAlert, sortHistory } from './queue-history.ts';

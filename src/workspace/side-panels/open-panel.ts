@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { closeAssistant, useOpenView } from '../../document/open-view.ts';
+import { closeAssistant, useOpenView } from '../../ui/open-view.ts';
 
 /** The panels beside the toolbar, of which one at most is open. */
 export type SidePanelName = 'asset-library' | 'history' | 'blueprint';

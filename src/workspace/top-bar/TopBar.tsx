@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { useOpenView } from '../../document/open-view.ts';
 import { canvas } from '../../document/store.ts';
 import { McpConnectDialog } from '../../screens/mcp-connect/McpConnectDialog.tsx';
 import { Mark } from '../../ui/mark.tsx';
 import { MenuButton } from '../../ui/menu-button.tsx';
+import { useOpenView } from '../../ui/open-view.ts';
 import { project } from '../../workflow/index.ts';
 import { useMenuActions } from '../use-menu-actions.ts';
 import { BackendStatus } from './backend-status.tsx';

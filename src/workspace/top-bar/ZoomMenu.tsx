@@ -1,7 +1,7 @@
 import { useReadableZoom } from '../../canvas/surface/resting-zoom.ts';
 import { setViewport } from '../../canvas/surface/surface-element.ts';
+import { zoomViewport } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import { zoomViewport } from '../../document/viewport.ts';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
 

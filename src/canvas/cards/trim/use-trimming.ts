@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import type { WorkflowNode } from '../../../../shared/workflow-node.ts';
+import { getTrimSource } from '../../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../../document/node-index.ts';
 import { canvas, useNodeField, useNodes } from '../../../document/store.ts';
-import { getTrimSource } from '../../../document/trim-source.ts';
 import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
 import { focusCard } from '../../keyboard/card-focus.ts';

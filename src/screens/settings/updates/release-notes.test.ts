@@ -4,14 +4,22 @@ import { formatReleaseDate, parseReleaseNotes, RELEASE_NOTES } from './release-n
 test('versions, groups and long items are read as they are written', () => {
   const lines = [
     '# Changelog',
-    ...['## [Unreleased] - 2026-10-01', '- Not yet'],
-    ...['## [1.12.0] - 2026-09-07', '  - First', 'of all', '', 'things'],
-    ...['### Fixed', 'lost', '- Second'],
-    ...['## [1.11.0] - soon'],
+    '## [Unreleased] - 2026-10-01',
+    '- Not yet',
+    '## [1.12.0] - 2026-09-07',
+    '  - First',
+    'of all',
+    '',
+    'things',
+    '### Fixed',
+    'lost',
+    '- Second',
+    '## [1.11.0] - soon',
   ];
   expect(parseReleaseNotes(lines.join('\r\n'))).toEqual([
     {
-      ...{ version: '1.12.0', date: '2026-09-07' },
+      version: '1.12.0',
+      date: '2026-09-07',
       groups: [
         { heading: null, items: ['First of all things'] },
         { heading: 'Fixed', items: ['Second'] },

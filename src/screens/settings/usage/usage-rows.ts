@@ -30,8 +30,11 @@ export function readManagedUsage({ usage, usageLimitsDisabled }: AccountRecord) 
   const value = usageLimitsDisabled ? 'Unlimited' : null;
   const rows: ManagedUsageRow[] = [
     {
-      ...{ label: 'Agent', description: 'Chat, planning, and DazoRedar', value },
-      ...{ remaining: percentOf(chat.quotaRemainingPercent), resetAt: chat.budgetResetAt },
+      label: 'Agent',
+      description: 'Chat, planning, and DazoRedar',
+      value,
+      remaining: percentOf(chat.quotaRemainingPercent),
+      resetAt: chat.budgetResetAt,
     },
     {
       label: 'Image Edit',
@@ -43,8 +46,11 @@ export function readManagedUsage({ usage, usageLimitsDisabled }: AccountRecord) 
       resetAt: edits.windowEnd,
     },
     {
-      ...{ label: 'Morlavex Models', description: 'Managed image and video generation', value },
-      ...{ remaining: percentOf(media.quotaRemainingPercent), resetAt: media.budgetResetAt },
+      label: 'Morlavex Models',
+      description: 'Managed image and video generation',
+      value,
+      remaining: percentOf(media.quotaRemainingPercent),
+      resetAt: media.budgetResetAt,
     },
   ];
   const updatedAt = [edits, chat, media].map(({ refreshedAt }) => refreshedAt).find(Boolean);
@@ -58,8 +64,11 @@ export function formatUsageResetTime(time: unknown) {
   const date = new Date(typeof time === 'string' && time ? time : Number.NaN);
   if (Number.isNaN(date.getTime())) return 'Unavailable';
   const words = date.toLocaleString('en-US', {
-    ...{ month: 'long', day: 'numeric', year: 'numeric' },
-    ...{ hour: 'numeric', minute: '2-digit' },
+    month: 'long',
+    day: 'numeric',
+    year: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
   });
   const zone = new Intl.DateTimeFormat('en-IN', { timeZoneName: 'short' })
     .formatToParts(date)

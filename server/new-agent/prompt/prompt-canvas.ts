@@ -1,0 +1,130 @@
+import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import {
+  compact,
+  labelled,
+  labelledQuote,
+  listed,
+  oneLine,
+  quote,
+  section,
+  word,
+} from './prompt-text.ts';
+
+const MOST_NODES = 40;
+const MOST_EDGES = 40;
+const MOST_ASSETS = 40;
+const LONGEST_PROMPT = 120;
+/** Of the selected nodes together: whoever is to revise a text has to know all of it. */
+const LONGEST_SELECTED_PROMPTS = 12_000;
+
+/** What is on the canvas, as its window told it when the turn began. */
+export function describeCanvas(canvas: Fields) {
+  const nodes = listOf(canvas.nodes).map(fieldsOf);
+  const affordances = fieldsOf(canvas.nodeAffordances);
+  const selectedIds = listOf(canvas.selectedNodeIds);
+  const [selected = [], others = []] = [true, false].map((isSelected) =>
+    nodes.filter(({ id }) => selectedIds.includes(id) === isSelected),
+  );
+  const describe = (node: Fields, prompt: string) =>
+    describeNode({ ...node, prompt }, Boolean(fieldsOf(affordances[String(node.id)]).hasResult));
+  const edges = formatGraphEdges([
+    ...listOf(canvas.edges),
+    ...listOf(canvas.connections),
+    ...nodes.flatMap(({ id, parentIds }) =>
+      listOf(parentIds).map((parentId) => ({ parentId, childId: id })),
+    ),
+  ]);
+  return [
+    `Selected node IDs: ${listed(selectedIds.map(word))}.`,
+    ...section(
+      'Canvas nodes:',
+      [
+        ...selected.map((node) => describe(node, wholePrompt(node, selected.length))),
+        ...others.map((node) => describe(node, oneLine(node.prompt).slice(0, LONGEST_PROMPT))),
+      ].slice(0, MOST_NODES),
+    ),
+    ...section('Canvas edges:', edges.slice(0, MOST_EDGES)),
+    ...section(
+      'Reference assets, by their referenceAssetId:',
+      listOf(canvas.availableReferenceAssets)
+        .slice(0, MOST_ASSETS)
+        .map(fieldsOf)
+        .map(describeAsset),
+    ),
+  ];
+}
+
+const wholePrompt = ({ prompt }: Fields, selectedCount: number) =>
+  textOf(prompt).slice(0, Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selectedCount));
+
+const describeAsset = ({ id, referenceKind, name }: Fields) =>
+  `${word(id)}: ${word(referenceKind)} ${quote(compact(name))}`;
+
+function describeNode(node: Fields, hasResult: boolean) {
+  const title = compact(node.title);
+  return [
+    `${word(node.id)}: ${node.type}`,
+    labelled('callout', node.calloutCode),
+    labelled('status', node.status),
+    hasResult ? ' result=present' : '',
+    labelled('model', node.videoModel || node.imageModel || node.model),
+    labelled('duration', Number.isFinite(node.videoDuration) ? node.videoDuration : undefined),
+    labelled('aspect', node.aspectRatio),
+    labelled('resolution', node.resolution),
+    labelled('mode', node.videoMode),
+    labelled('audio', node.generateAudio),
+    title && ` ${quote(title)}`,
+    labelledQuote('prompt', textOf(node.prompt)),
+  ].join('');
+}
+
+/** "parent->child", once for each connection, whichever of its forms a record has. */
+export function formatGraphEdges(edges: readonly unknown[]) {
+  const formatted = edges.map(fieldsOf).flatMap((edge) => {
+    const source = textOf(edge.sourceId ?? edge.parentId ?? endOf(edge.source));
+    const target = textOf(edge.targetId ?? edge.childId ?? endOf(edge.target));
+    return source && target ? `${word(source)}->${word(target)}` : [];
+  });
+  return [...new Set(formatted)];
+}
+
+const endOf = (end: unknown) => fieldsOf(end).nodeId ?? end;
+
+const INPUT_MODES = [
+  ['text', 'supportsTextToVideo'],
+  ['image', 'supportsImageToVideo'],
+  ['frame-to-frame', 'supportsMultiImage'],
+  ['reference', 'supportsReferenceImages'],
+  ['video-edit', 'supportsVideoEdit'],
+] as const;
+
+export function enabledModels(canvas: Fields) {
+  const { imageModels, videoModels } = fieldsOf(canvas.capabilities);
+  const { image, video } = fieldsOf(canvas.enabledModelSummary);
+  const either = (known: unknown, summary: unknown) =>
+    listOf(listOf(known).length ? known : summary).map(fieldsOf);
+  return { image: either(imageModels, image), video: either(videoModels, video) };
+}
+
+export const describeModels = ({ image, video }: ReturnType<typeof enabledModels>) => [
+  ...section('Enabled image models:', image.map(describeModel)),
+  ...section('Enabled video models:', video.map(describeModel)),
+];
+
+function describeModel(model: Fields) {
+  const aliases = listOf(model.aliases);
+  const modes = INPUT_MODES.filter(([, supports]) => model[supports]).map(([mode]) => mode);
+  return [
+    `${model.provider} > ${model.name || model.id}`,
+    `id=${model.id}`,
+    model.kind && `kind=${model.kind}`,
+    aliases.length > 0 && `aliases=${listed(aliases, ',')}`,
+    `ratios=${listed(listOf(model.aspectRatios), ',')}`,
+    `resolutions=${listed(listOf(model.resolutions), ',')}`,
+    Array.isArray(model.durations) && `durations=${listed(model.durations, ',')}`,
+    model.kind === 'video' && `inputModes=${listed(modes, ',')}`,
+    model.maxReferenceImages && `maxReferenceImages=${model.maxReferenceImages}`,
+  ]
+    .filter(Boolean)
+    .join(' | ');
+}

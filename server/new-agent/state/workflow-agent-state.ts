@@ -1,0 +1,239 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { messageOf } from '../../../shared/failure.ts';
+import { fieldsOf, withoutAbsent } from '../../../shared/fields.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
+import { DamagedFile, keepDamagedCopy, readJson, writeJson } from '../../utils/files.ts';
+import type { AgentEventBus } from '../event-bus.ts';
+import { addGeneration } from './generation-ledger.ts';
+import { addQueueReceipt, addQueueSnapshot, type QueueReceipt } from './queue-ledger.ts';
+import { automaticReviewKey, normalizeWorkflowAgentState } from './workflow-agent-state-form.ts';
+import type {
+  LedgerChange,
+  TakeReview,
+  Transition,
+  VideoProjectCapsule,
+  WorkflowAgentState,
+} from './workflow-agent-state-types.ts';
+
+export type WorkflowAgentStates = ReturnType<typeof createWorkflowAgentStates>;
+
+export type NewTakeReview = Partial<TakeReview> & Pick<TakeReview, 'nodeId'>;
+
+const WRITE_CURSORS_AFTER_MS = 5000;
+const nowIso = () => new Date().toISOString();
+
+/**
+ * What the assistant knows of each canvas, over all its runs, in a file for each. Every operation
+ * answers the saved state and none throws: a run goes on when its notes can't be kept.
+ */
+export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus: AgentEventBus }) {
+  /** Their files are left alone until they can be read again. */
+  const unreadable = new Set<string>();
+  /** How far streams have come, by canvas and run, where the file doesn't say it yet. */
+  const cursors = new Map<string, Record<string, string>>();
+  let cursorTimer: NodeJS.Timeout | undefined;
+
+  const fileOf = (workflowId: string) => {
+    const digest = createHash('sha256').update(workflowId || 'unknown');
+    return join(folder, `${digest.digest('hex').slice(0, 32)}.json`);
+  };
+
+  function read(workflowId: string) {
+    const path = fileOf(workflowId);
+    try {
+      return readJson(path);
+    } catch (error) {
+      if (!(error instanceof DamagedFile)) throw error;
+      console.error(
+        `[New Agent] failed to load workflow state: ${error.message}; it was kept as`,
+        keepDamagedCopy(path),
+      );
+      rmSync(path);
+      return undefined;
+    }
+  }
+
+  function getWorkflowAgentState(workflowId: string): WorkflowAgentState {
+    let stored: unknown;
+    try {
+      stored = read(workflowId);
+      unreadable.delete(workflowId);
+    } catch (error) {
+      unreadable.add(workflowId);
+      console.error('[New Agent] failed to load workflow state:', messageOf(error));
+    }
+    const state = normalizeWorkflowAgentState(stored, workflowId);
+    Object.assign(state.streamRecovery.lastReplayEventIds, cursors.get(workflowId));
+    return state;
+  }
+
+  function write(state: WorkflowAgentState) {
+    const { workflowId } = state;
+    try {
+      if (unreadable.has(workflowId)) throw new Error('What is stored could not be read');
+      const saved = normalizeWorkflowAgentState({ ...state, updatedAt: nowIso() }, workflowId);
+      writeJson(fileOf(workflowId), saved, { secret: true });
+      cursors.delete(workflowId);
+      return saved;
+    } catch (error) {
+      console.error('[New Agent] failed to persist workflow state:', messageOf(error));
+      return undefined;
+    }
+  }
+
+  function saveWorkflowAgentState(state: WorkflowAgentState): WorkflowAgentState {
+    const saved = write(state);
+    if (saved) bus.publishQueueChange(state.workflowId);
+    return saved ?? state;
+  }
+
+  function changeLedger(
+    workflowId: string,
+    change: (state: WorkflowAgentState) => LedgerChange | undefined,
+  ) {
+    const state = getWorkflowAgentState(workflowId);
+    const changed = workflowId ? change(state) : undefined;
+    return changed ? saveWorkflowAgentState(withLedgerChange(state, changed)) : state;
+  }
+
+  function writeCursors() {
+    clearTimeout(cursorTimer);
+    cursorTimer = undefined;
+    for (const workflowId of cursors.keys()) write(getWorkflowAgentState(workflowId));
+  }
+
+  return {
+    getWorkflowAgentState,
+    /** For a state that was read, changed and is handed back in one go. */
+    saveWorkflowAgentState,
+
+    resetWorkflowAgentConversationState(workflowId: string) {
+      const state = getWorkflowAgentState(workflowId);
+      const forgotten = {
+        activeGoal: '',
+        lastConcreteRequest: '',
+        loadedSkillIds: [],
+        turnSkillIds: [],
+        evidence: {},
+      };
+      const rest = normalizeWorkflowAgentState({ ...state, ...forgotten }, workflowId);
+      return saveWorkflowAgentState(withTransition(rest, 'idle', 'new_conversation'));
+    },
+
+    /** Notes which runs an earlier process left behind. */
+    recordHydratedRuns(runs: readonly { runId: string; workflowId: string }[]) {
+      const runsOf = Map.groupBy(runs, ({ workflowId }) => workflowId);
+      for (const [workflowId, hydrated] of runsOf) {
+        if (!workflowId) continue;
+        const state = getWorkflowAgentState(workflowId);
+        const { hydratedRunIds } = state.streamRecovery;
+        const known = new Set(hydratedRunIds);
+        const runIds = hydrated.map(({ runId }) => runId).filter((runId) => !known.has(runId));
+        if (!runIds.length) continue;
+        state.streamRecovery.hydratedRunIds = [...hydratedRunIds, ...runIds];
+        const reason = 'hydrated persisted agent runs';
+        saveWorkflowAgentState(withTransition(state, 'recovering', reason, { runIds }));
+      }
+    },
+
+    /** Comes with every event of every stream: the file hears of it with its next change, or later. */
+    recordReplayCursor(workflowId: string, runId: string, eventId: string) {
+      if (!workflowId || !runId || !eventId) return;
+      cursors.set(workflowId, { ...cursors.get(workflowId), [runId]: eventId });
+      cursorTimer ??= setTimeout(writeCursors, WRITE_CURSORS_AFTER_MS).unref();
+    },
+
+    recordLoadedSkill(workflowId: string, skillId: string, details: Record<string, unknown> = {}) {
+      const state = getWorkflowAgentState(workflowId);
+      if (state.loadedSkillIds.includes(skillId)) return state;
+      state.loadedSkillIds.push(skillId);
+      const reason = 'loaded trusted runtime skill';
+      const told = { skillId, ...details };
+      return saveWorkflowAgentState(withTransition(state, 'skill_loaded', reason, told));
+    },
+
+    recordQueueLedgerEntry: (workflowId: string, receipt: QueueReceipt) =>
+      changeLedger(workflowId, ({ queueLedger }) => addQueueReceipt(queueLedger, receipt)),
+
+    recordQueueSnapshot: (workflowId: string, snapshot: unknown) =>
+      changeLedger(workflowId, ({ queueLedger }) => addQueueSnapshot(queueLedger, snapshot)),
+
+    /** Takes many at once, oldest first, and writes once. */
+    recordGenerationLedgerEntry(workflowId: string, ...generations: readonly GenerationJob[]) {
+      const stored = getWorkflowAgentState(workflowId);
+      const state = generations.reduce((current, generation) => {
+        const change = addGeneration(current.queueLedger, generation);
+        return change ? withLedgerChange(current, change) : current;
+      }, stored);
+      return state === stored ? stored : saveWorkflowAgentState(state);
+    },
+
+    upsertVideoProjectState(workflowId: string, givenId: string, patch: unknown) {
+      const state = getWorkflowAgentState(workflowId);
+      const projectId = givenId.trim() || `project-${randomUUID()}`;
+      const stored = Object.hasOwn(state.videoProjects, projectId)
+        ? state.videoProjects[projectId]
+        : undefined;
+      const capsule: VideoProjectCapsule = {
+        ...stored,
+        ...fieldsOf(patch),
+        projectId,
+        stateRevision: (Number(stored?.stateRevision) || 0) + 1,
+        updatedAt: nowIso(),
+      };
+      const videoProjects = { ...state.videoProjects, [projectId]: capsule };
+      const reason = 'updated durable video project capsule';
+      return saveWorkflowAgentState(
+        withTransition({ ...state, videoProjects }, 'video_project_updated', reason, { projectId }),
+      );
+    },
+
+    recordTakeReview(workflowId: string, given: NewTakeReview) {
+      const state = getWorkflowAgentState(workflowId);
+      const review: TakeReview = {
+        reviewId: randomUUID(),
+        verdict: 'needs_human_review',
+        reason: 'Recorded after generation completion for durable follow-up.',
+        source: 'automatic',
+        createdAt: nowIso(),
+        ...withoutAbsent(given),
+      };
+      const key = automaticReviewKey(review);
+      const known = key && state.takeReviews.find((other) => automaticReviewKey(other) === key);
+      if (known) {
+        const others = state.takeReviews.filter((other) => other !== known);
+        const takeReviews = [...others, { ...known, ...review }];
+        return saveWorkflowAgentState({ ...state, takeReviews });
+      }
+      const takeReviews = [...state.takeReviews, review];
+      const { reviewId, nodeId, verdict } = review;
+      const reason = 'recorded generated take review';
+      const told = { reviewId, nodeId, verdict };
+      return saveWorkflowAgentState(
+        withTransition({ ...state, takeReviews }, 'take_review_recorded', reason, told),
+      );
+    },
+
+    /** Puts on the disk what still waits for it: the process ends. */
+    close: writeCursors,
+  };
+}
+
+const withLedgerChange = (
+  state: WorkflowAgentState,
+  { queueLedger, phase, reason, details }: LedgerChange,
+) => withTransition({ ...state, queueLedger }, phase, reason, details);
+
+function withTransition(
+  state: WorkflowAgentState,
+  phase: string,
+  reason: string,
+  details: Record<string, unknown> = {},
+): WorkflowAgentState {
+  const revision = state.stateMachine.revision + 1;
+  const transition: Transition = { revision, phase, reason, details, createdAt: nowIso() };
+  const transitions = [...state.stateMachine.transitions, transition];
+  return { ...state, stateMachine: { revision, phase, transitions } };
+}

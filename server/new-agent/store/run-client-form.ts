@@ -1,0 +1,91 @@
+import {
+  type AgentRun,
+  type AgentRunEvent,
+  type AgentRunSummary,
+  type AgentToolResult,
+  isActiveRunStatus,
+} from '../../../shared/agent/run.ts';
+import { textOf } from '../../../shared/fields.ts';
+import type { AgentRunRecord, RunHead } from './run-record.ts';
+
+/** What a run is called where it stands among the others of its conversation. */
+export interface RunLabels {
+  title?: string;
+  firstUserMessage?: string;
+}
+
+const LONGEST_TITLE = 80;
+
+export const cleanTitle = (title: unknown) =>
+  textOf(title).replace(/\s+/g, ' ').slice(0, LONGEST_TITLE);
+
+export function serializeRunSummary(
+  run: RunHead & Partial<Pick<AgentRunRecord, 'pendingToolCalls'>>,
+  labels: RunLabels = {},
+): AgentRunSummary {
+  const { runId, conversationId, workflowId, workflowTitle, status, createdAt, updatedAt } = run;
+  const title = labels.title ?? run.title;
+  const firstUserMessage = textOf(labels.firstUserMessage);
+  return {
+    runId,
+    conversationId,
+    workflowId,
+    workflowTitle,
+    ...(title && { title }),
+    ...(firstUserMessage && { firstUserMessage }),
+    status,
+    createdAt,
+    updatedAt,
+    message: run.message,
+    model: run.model,
+    pendingToolCallIds: [...(run.pendingToolCalls?.keys() ?? [])],
+  };
+}
+
+export const serializeRun = (run: AgentRunRecord, labels?: RunLabels): AgentRun => ({
+  ...serializeRunSummary(run, labels),
+  events: compactEvents(run),
+  transcript: run.transcript,
+  conversationHistory: run.conversationHistory,
+});
+
+/** The whole log of an active run; of a finished one what its transcript doesn't tell. */
+export function compactEvents({ status, events }: AgentRunRecord): AgentRunEvent[] {
+  if (isActiveRunStatus(status)) return events;
+  const told = events.filter(({ type }) => type !== 'assistant_delta');
+  const thought: string[] = [];
+  return told.flatMap((event, index) => {
+    if (event.type === 'tool_result') return withCompactResult(event);
+    if (event.type !== 'reasoning_delta') return event;
+    thought.push(event.delta);
+    if (told[index + 1]?.type === 'reasoning_delta') return [];
+    return { ...event, delta: thought.splice(0).join('') };
+  });
+}
+
+const KEPT_OF_RESULTS = new Set<string>([
+  'ok',
+  'toolCallId',
+  'toolName',
+  'analysis',
+  'model',
+  'summary',
+  'error',
+  'queueRunId',
+  'loadedSkill',
+  'loadedSkillIds',
+  'projectState',
+  'review',
+  'createdNodeIds',
+  'appliedOperations',
+  'queuedNodeIds',
+  'skippedNodeIds',
+  'warnings',
+  'appliedNodeControls',
+]);
+
+function withCompactResult(event: Extract<AgentRunEvent, { type: 'tool_result' }>) {
+  if (typeof event.result !== 'object' || !event.result) return event;
+  const kept = Object.entries(event.result).filter(([field]) => KEPT_OF_RESULTS.has(field));
+  return { ...event, result: Object.fromEntries(kept) as unknown as AgentToolResult };
+}

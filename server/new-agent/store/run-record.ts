@@ -1,0 +1,57 @@
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type {
+  AgentModelOptions,
+  AgentModelStatus,
+  AgentRunAttachment,
+  AgentRunEvent,
+  AgentRunStatus,
+  AgentToolCall,
+  AgentToolResult,
+  ConversationEntry,
+  TranscriptEntry,
+} from '../../../shared/agent/run.ts';
+import type { WorkflowAgentState } from '../state/workflow-agent-state-types.ts';
+
+/** What lists of runs show. */
+export interface RunHead {
+  runId: string;
+  conversationId: string;
+  workflowId: string;
+  workflowTitle: string;
+  title: string;
+  status: AgentRunStatus;
+  createdAt: string;
+  updatedAt: string;
+  message: string;
+  model: AgentModelStatus;
+}
+
+/** One turn of a conversation, with all that it takes to go on after a restart. */
+export interface AgentRunRecord extends RunHead {
+  conversationHistory: ConversationEntry[];
+  effectiveMessage: string;
+  canvasContext: AgentCanvasContext;
+  attachments: AgentRunAttachment[];
+  systemPrompt: string;
+  modelOptions: RunModelOptions;
+  workflowAgentState: WorkflowAgentState;
+  events: AgentRunEvent[];
+  transcript: TranscriptEntry[];
+  pendingToolCalls: Map<string, AgentToolCall>;
+  toolResults: Map<string, AgentToolResult>;
+  modelSteps: ModelStepRecord[];
+  continuationSteps: number;
+  userMessageOrder?: number;
+}
+
+export interface RunModelOptions extends AgentModelOptions {
+  /** In memory only: no file ever holds it. */
+  idToken?: string;
+  userId?: string;
+}
+
+export interface ModelStepRecord {
+  finishReason: string;
+  usage?: object;
+  response?: object;
+}

@@ -1,0 +1,210 @@
+import {
+  type ImageGenerationRequest,
+  imageGenerationRequest,
+  videoGenerationRequest,
+} from '../contracts/generation.ts';
+import { messageOf } from '../failure.ts';
+import type { Fields } from '../fields.ts';
+import {
+  getMorlavexManagedMediaModel,
+  isMorlavexOmniModel,
+  type ManagedMediaModel,
+  MORLAVEX_PROVIDER_ID,
+} from '../morlavex-managed-models.ts';
+import { pause } from '../pause.ts';
+import type { OrderWatch } from '../services/paid-request.ts';
+import { createInputReader } from './data-urls.ts';
+import { createGateway } from './gateway.ts';
+import { imageObjectToDataUrl, linkOf, requestImages } from './images.ts';
+import { createOmniTasks } from './omni.ts';
+import type { ManagedAsset, ManagedMediaOptions } from './options.ts';
+import { insist } from './polling.ts';
+import { reported } from './reported.ts';
+import { createVeoTasks } from './veo.ts';
+
+export type { ManagedMediaOptions } from './options.ts';
+export { nextManagedVideoPollDelay } from './polling.ts';
+export { pinLiteLLMVideoTaskId } from './task-id.ts';
+
+export interface ManagedVideoTask {
+  providerTaskId: string;
+  providerTaskKind: 'videos' | 'interactions';
+}
+
+export interface ManagedImageWatch extends OrderWatch {
+  /** Names the pictures that come with the answer, so that they are found after a kill. */
+  orderId?: string;
+  /** Hears where paid pictures lie that did not come with the answer. */
+  onLinks?(links: string[]): void;
+}
+export interface ManagedVideoWatch extends OrderWatch {
+  /** Hears of the paid task before the first wait. */
+  onTask?(task: ManagedVideoTask): void;
+}
+
+/**
+ * Makes pictures and clips with the managed models and saves them in the library. A request that
+ * costs money is sent once, unless the gateway has refused it. The module also runs in a page.
+ */
+export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
+  const { sleep = pause } = options;
+  const gateway = createGateway(options);
+  const readInput = createInputReader(options.readLibraryAsset);
+  const veoTasks = createVeoTasks(gateway, options, readInput);
+  const omniTasks = createOmniTasks(gateway, options, readInput, sleep);
+  const tasksOf = ({ id }: ManagedMediaModel) => (isMorlavexOmniModel(id) ? omniTasks : veoTasks);
+
+  async function generateImage(payload: object, watch: ManagedImageWatch = {}) {
+    const request = imageGenerationRequest.parse(payload);
+    const model = requireModel('image', request.imageModel);
+    return reported({ kind: 'image', model: model.id }, options, () =>
+      makeImages(model, request, watch),
+    );
+  }
+
+  async function makeImages(
+    model: ManagedMediaModel,
+    request: ImageGenerationRequest,
+    { onLinks, ...watch }: ManagedImageWatch,
+  ) {
+    const inputs = await Promise.all((request.imageBase64 ?? []).map(readInput));
+    const items = await requestImages(gateway, model, request, inputs, watch);
+    const links = items.flatMap((item) => linkOf(item) ?? []);
+    if (links.length > 0) onLinks?.(links);
+    return finishImages(model, request.prompt, items, watch);
+  }
+
+  /** Fetches the pictures of a request that an earlier run of the application has sent. */
+  const resumeImage = (
+    image: { imageModel: string; prompt: string; links: string[] },
+    watch?: OrderWatch,
+  ) =>
+    finishImages(
+      requireModel('image', image.imageModel),
+      image.prompt,
+      image.links.map((url) => ({ url })),
+      watch,
+    );
+
+  /** Each picture by itself: one that can't be had takes no other with it. */
+  async function finishImages(
+    model: ManagedMediaModel,
+    prompt: string,
+    items: Fields[],
+    { orderId, ...watch }: ManagedImageWatch = {},
+  ) {
+    const metadata = describe(model);
+    const resultUrls: string[] = [];
+    const losses: unknown[] = [];
+    for (const [index, item] of items.entries()) {
+      try {
+        const data = await insist(options, 'Failed to download generated image.', () =>
+          imageObjectToDataUrl(item, options),
+        );
+        const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
+        const asset = { type: 'images', data, prompt, metadata, taskId } as const;
+        resultUrls.push(await save(asset, watch));
+      } catch (error) {
+        losses.push(error);
+      }
+    }
+    const [resultUrl] = resultUrls;
+    if (!resultUrl) throw losses[0];
+    return {
+      resultUrl,
+      resultUrls,
+      providerGeneration: { ...metadata, statefulEditable: false },
+      ...(losses.length > 0 && { missingResults: messageOf(losses[0]) }),
+    };
+  }
+
+  /** What was paid for waits until the disk takes it. */
+  async function save(asset: ManagedAsset, watch: OrderWatch) {
+    const { url } = await insist(options, undefined, async () => {
+      try {
+        return await options.saveAsset(asset);
+      } catch (error) {
+        tellOfDisk(error, watch);
+        throw error;
+      }
+    });
+    return url;
+  }
+
+  async function generateVideo(payload: object, { onTask, ...watch }: ManagedVideoWatch = {}) {
+    const request = videoGenerationRequest.parse(payload);
+    const model = requireModel('video', request.videoModel);
+    const generation = { kind: 'video', model: model.id, mode: request.videoMode } as const;
+    return reported(generation, options, async () => {
+      const tasks = tasksOf(model);
+      const { taskId, state } = await tasks.create(model, request, watch);
+      onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
+      return finishVideo(model, request.prompt, taskId, { created: state, ...watch });
+    });
+  }
+
+  /** Follows a task that an earlier run of the application has started. */
+  const resumeVideo = (
+    task: { videoModel: string; prompt: string; providerTaskId: string },
+    watch?: OrderWatch,
+  ) => finishVideo(requireModel('video', task.videoModel), task.prompt, task.providerTaskId, watch);
+
+  async function finishVideo(
+    model: ManagedMediaModel,
+    prompt: string,
+    taskId: string,
+    { created, ...watch }: OrderWatch & { created?: Fields } = {},
+  ) {
+    const tasks = tasksOf(model);
+    let known = created;
+    const data = await insist(options, tasks.timeoutMessage, async () => {
+      const state = known ?? (await tasks.readState(taskId, model));
+      known = undefined;
+      if (!tasks.isFinished(state)) return undefined;
+      // A clip is written while it comes.
+      return tasks.readClip(taskId, state).catch((error) => {
+        if (error.code === 'NOT_WRITTEN') tellOfDisk(error, watch);
+        throw error;
+      });
+    });
+
+    const metadata = {
+      ...describe(model),
+      providerTaskId: taskId,
+      providerTaskKind: tasks.kind,
+    };
+    const asset = { type: 'videos', data, prompt, metadata } as const;
+    return {
+      resultUrl: await save(asset, watch),
+      providerGeneration: {
+        ...metadata,
+        ...(tasks.kind === 'interactions'
+          ? {
+              interactionId: taskId,
+              statefulEditable: true,
+              generatedAt: new Date().toISOString(),
+            }
+          : { statefulEditable: false }),
+      },
+    };
+  }
+
+  return { generateImage, resumeImage, generateVideo, resumeVideo };
+}
+
+export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
+
+const tellOfDisk = (reason: unknown, { onStatus }: OrderWatch) =>
+  onStatus?.({ phase: 'saving', label: 'Waiting for the disk', detail: messageOf(reason) });
+
+function requireModel(kind: 'image' | 'video', id = '') {
+  const model = getMorlavexManagedMediaModel(id);
+  if (model?.kind === kind) return model;
+  throw new Error(`Unsupported Morlavex ${kind} model: ${id}`);
+}
+
+const describe = ({ id, gatewayId }: ManagedMediaModel) => ({
+  providerId: MORLAVEX_PROVIDER_ID,
+  modelId: id,
+  apiModelId: gatewayId,
+});

@@ -1,0 +1,34 @@
+import { type Fields, fieldsOf, textOf } from '../fields.ts';
+import { errorTextOf } from './answers.ts';
+
+const outputSteps = ({ steps }: Fields) =>
+  (Array.isArray(steps) ? steps : []).map(fieldsOf).filter(({ type }) => type === 'model_output');
+
+/** The first text of the interaction about its failure. */
+export function interactionErrorMessage(interaction: Fields) {
+  for (const part of [interaction, ...outputSteps(interaction)]) {
+    const text = errorTextOf(part);
+    if (text) return text;
+  }
+  return undefined;
+}
+
+/** The first clip in what the model has put out, however deep it lies. */
+export function interactionOutputVideo(interaction: Fields) {
+  for (const { content } of outputSteps(interaction)) {
+    const video = findVideo(content);
+    if (video) return video;
+  }
+  return undefined;
+}
+
+function findVideo(value: unknown): Fields | undefined {
+  if (!value || typeof value !== 'object') return undefined;
+  const part = value as Fields;
+  if (textOf(part.type).toLowerCase() === 'video' && (part.data || part.uri)) return part;
+  for (const inner of Object.values(part)) {
+    const video = findVideo(inner);
+    if (video) return video;
+  }
+  return undefined;
+}

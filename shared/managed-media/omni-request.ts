@@ -1,0 +1,86 @@
+import { clamp } from '../clamp.ts';
+import type { VideoGenerationRequest } from '../contracts/generation.ts';
+import type { InputMedia } from './data-urls.ts';
+
+const MOST_REFERENCE_IMAGES = 10;
+const MOST_REFERENCE_VIDEOS = 3;
+const DEFAULT_SECONDS = 8;
+
+const RESOLUTIONS: Record<string, string[]> = {
+  'morlavex-gemini-omni-1.1': ['360p', '720p', '1080p', '4k'],
+};
+
+export type OmniTask =
+  'edit' | 'extend' | 'reference_to_video' | 'image_to_video' | 'text_to_video';
+
+interface MediaInput {
+  type: 'image' | 'video';
+  value: string;
+}
+
+/** What the request asks for, and the media that go with it, in their order. */
+export function planOmniTask(request: VideoGenerationRequest): {
+  task: OmniTask;
+  inputs: MediaInput[];
+} {
+  const { imageBase64: startFrame, lastFrameBase64: endFrame, videoMode = '' } = request;
+  const { referenceImages = [], referenceVideos = [], motionReferenceUrl } = request;
+  if (endFrame && !startFrame) {
+    throw new Error('Video Omni interpolation requires a start frame and an end frame.');
+  }
+  const image = (value: string): MediaInput => ({ type: 'image', value });
+  const video = (value: string): MediaInput => ({ type: 'video', value });
+
+  const source = { 'video-edit': 'edit', extend: 'extend' } as const;
+  if (Object.hasOwn(source, videoMode)) {
+    const task = source[videoMode as keyof typeof source];
+    if (!motionReferenceUrl) throw new Error(`Video Omni ${task} requires one source video.`);
+    return { task, inputs: [video(motionReferenceUrl)] };
+  }
+  const references = [
+    ...referenceImages.slice(0, MOST_REFERENCE_IMAGES).map(image),
+    ...referenceVideos.slice(0, MOST_REFERENCE_VIDEOS).map(video),
+  ];
+  if (references.length > 0) return { task: 'reference_to_video', inputs: references };
+  const frames = [startFrame, endFrame].filter((frame) => frame !== undefined);
+  return { task: startFrame ? 'image_to_video' : 'text_to_video', inputs: frames.map(image) };
+}
+
+export function omniFormat(
+  modelId: string,
+  task: OmniTask,
+  {
+    resolution = '',
+    aspectRatio,
+    duration,
+  }: Pick<VideoGenerationRequest, 'resolution' | 'aspectRatio' | 'duration'>,
+) {
+  const wanted = resolution.trim().toLowerCase();
+  const seconds = clamp(duration || DEFAULT_SECONDS, 3, 10);
+  const keepsShape = task === 'edit' || task === 'extend';
+  return {
+    type: 'video',
+    delivery: 'inline',
+    resolution: RESOLUTIONS[modelId]?.includes(wanted) ? wanted : '720p',
+    ...(!keepsShape && { aspect_ratio: aspectRatio === '9:16' ? '9:16' : '16:9' }),
+    ...(task !== 'edit' && { duration: `${seconds}s` }),
+  };
+}
+
+export const omniBody = (
+  model: string,
+  prompt: string,
+  task: OmniTask,
+  format: object,
+  media: (InputMedia & { type: string })[],
+) => ({
+  model,
+  input: [
+    ...media.map(({ type, base64, mediaType }) => ({ type, data: base64, mime_type: mediaType })),
+    { type: 'text', text: prompt },
+  ],
+  response_format: [format],
+  generation_config: { video_config: { task } },
+  background: true,
+  store: true,
+});

@@ -1,0 +1,133 @@
+import { Failure } from '../failure.ts';
+import { textOf } from '../fields.ts';
+import { taskEnded } from '../services/follow-task.ts';
+import { retryAfterOf } from '../services/http.ts';
+import { LONGEST_WAIT_MS, waitForTurn } from '../services/paid-request.ts';
+import { readFields, receiveClip } from './answers.ts';
+import type { InputMedia } from './data-urls.ts';
+import { type Gateway, submit } from './gateway.ts';
+import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
+import { omniBody, omniFormat, planOmniTask } from './omni-request.ts';
+import type { CloudRelay, MediaReceiver, PollOptions } from './options.ts';
+import { statusOf, type VideoTasks } from './video-tasks.ts';
+
+const OMNI_TERMINAL_FAILURES = [
+  'failed',
+  'error',
+  'cancelled',
+  'canceled',
+  'incomplete',
+  'expired',
+  'budget_exceeded',
+];
+const CREATE_ATTEMPTS = 3;
+const FIRST_CAPACITY_WAIT_MS = 1500;
+const PATH = '/v1beta/interactions';
+
+const isBusy = (status: number) => status === 429 || status === 503;
+
+export function createOmniTasks(
+  gateway: Gateway,
+  relay: CloudRelay & MediaReceiver,
+  readInput: (value: string) => Promise<InputMedia>,
+  sleep: NonNullable<PollOptions['sleep']>,
+): VideoTasks {
+  /** An account service without interactions leaves them to the gateway. */
+  const throughRelay = (
+    ask: (() => Promise<Response | undefined>) | undefined,
+    request: { path: string; model: string; body?: object },
+    recall?: AbortSignal,
+  ) =>
+    gateway.withCredential(async (credential) => {
+      const relayed = await ask?.();
+      if (relayed && relayed.status !== 404 && relayed.status !== 405) return relayed;
+      return gateway.send(credential, { ...request, modality: 'video' });
+    }, recall);
+
+  return {
+    kind: 'interactions',
+    timeoutMessage: 'LiteLLM Video Omni generation timed out.',
+
+    async create({ id, gatewayId: model }, request, watch) {
+      const { task, inputs } = planOmniTask(request);
+      const media = await Promise.all(
+        inputs.map(async ({ type, value }) => ({ type, ...(await readInput(value)) })),
+      );
+      const body = omniBody(model, request.prompt, task, omniFormat(id, task, request), media);
+      const { createInteraction } = relay;
+      const relayed = createInteraction && (() => createInteraction(body));
+      const { fields } = await submit(
+        () =>
+          fetchWithCapacityRetry(
+            () => throughRelay(relayed, { path: PATH, model, body }, watch.recall),
+            (ms) => waitForTurn('Video Omni', ms, watch, sleep),
+          ),
+        (status) =>
+          isBusy(status)
+            ? 'Video Omni is at capacity. Try again shortly.'
+            : 'LiteLLM Video Omni generation failed.',
+        // It has come back often enough.
+        { ...watch, patienceMs: 0 },
+      );
+      const taskId = textOf(fields.id) || textOf(fields.interaction_id);
+      if (!taskId) throw new Failure('LiteLLM Video Omni returned no interaction ID.');
+      return { taskId, state: fields };
+    },
+
+    async readState(taskId, { gatewayId: model }) {
+      const { getInteractionStatus } = relay;
+      const response = await throughRelay(
+        getInteractionStatus && (() => getInteractionStatus(taskId)),
+        { path: `${PATH}/${encodeURIComponent(taskId)}`, model },
+      );
+      return readFields(response, 'Managed Video Omni status failed.');
+    },
+
+    isFinished(state) {
+      const status = statusOf(state);
+      if (OMNI_TERMINAL_FAILURES.includes(status)) {
+        throw taskEnded(
+          interactionErrorMessage(state) ??
+            'Video Omni could not generate this request. Try revising the prompt or input.',
+          { code: 'MANAGED_MEDIA_PROVIDER_REJECTED', statusCode: 422 },
+        );
+      }
+      return status === 'completed';
+    },
+
+    async readClip(_taskId, state) {
+      const video = interactionOutputVideo(state);
+      if (!video) throw taskEnded('LiteLLM Video Omni returned no generated video.');
+      const data = textOf(video.data);
+      const mediaType = textOf(video.mime_type) || 'video/mp4';
+      if (data) return data.startsWith('data:') ? data : `data:${mediaType};base64,${data}`;
+      const uri = textOf(video.uri);
+      if (!/^https?:\/\//i.test(uri)) {
+        throw taskEnded(
+          'LiteLLM Video Omni returned an unsupported video URI instead of inline media.',
+        );
+      }
+      return receiveClip(
+        await (relay.fetchLink ?? fetch)(uri),
+        relay,
+        'Failed to download Video Omni output.',
+        mediaType,
+      );
+    },
+  };
+}
+
+/** A refusal for want of capacity costs nothing, so the request may go out again. */
+export async function fetchWithCapacityRetry(
+  send: () => Promise<Response>,
+  sleep: NonNullable<PollOptions['sleep']>,
+) {
+  for (let attempt = 1, waitMs = FIRST_CAPACITY_WAIT_MS; ; attempt += 1, waitMs *= 2) {
+    const response = await send();
+    const wait = Math.max(waitMs, retryAfterOf(response));
+    const isLastWord = attempt === CREATE_ATTEMPTS || wait > LONGEST_WAIT_MS;
+    if (!isBusy(response.status) || isLastWord) return response;
+    await response.body?.cancel();
+    await sleep(wait);
+  }
+}

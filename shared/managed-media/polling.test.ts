@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../failure.ts';
+import { taskEnded } from '../services/follow-task.ts';
+import { insist, nextManagedVideoPollDelay } from './polling.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Remembers each wait, and lets the time pass without it. */
+function patience(videoTimeoutMs?: number) {
+  const waits: number[] = [];
+  const sleep = async (ms: number) => {
+    waits.push(ms);
+    vi.setSystemTime(Date.now() + ms);
+  };
+  return {
+    waits,
+    insist: <Result>(ask: () => Promise<Result | undefined>) =>
+      insist({ videoTimeoutMs, sleep }, 'Out of time.', ask),
+  };
+}
+
+test('polls become rarer up to the cap, which only the gateway may exceed', async () => {
+  const { waits, insist } = patience();
+  const busy = new Failure('refused', { statusCode: 429, retryAfterMs: 45_000 });
+  const answers = Array.from({ length: 8 }, () => Promise.resolve<string | undefined>(undefined));
+  await insist(async () => {
+    if (waits.length === 8) throw busy;
+    return answers.length > 0 ? answers.shift() : 'clip';
+  });
+  expect(waits).toEqual([
+    8000, 10_000, 12_500, 15_625, 19_531.25, 24_414.0625, 30_000, 30_000, 45_000,
+  ]);
+  expect(nextManagedVideoPollDelay(45_000, 8000, 30_000)).toBe(30_000);
+  expect(nextManagedVideoPollDelay(28_000, 8000, 0)).toBe(30_000);
+});
+
+test.each([
+  { name: 'a lost connection', error: new TypeError('fetch failed'), asks: 2 },
+  { name: 'too many requests', error: new Failure('refused', { statusCode: 429 }), asks: 2 },
+  { name: 'an unknown task', error: new Failure('refused', { statusCode: 404 }), asks: 2 },
+  { name: 'a failed task', error: taskEnded('No clip.'), asks: 1 },
+])('$name is met $asks time(s)', async ({ error, asks }) => {
+  const ask = vi.fn().mockRejectedValueOnce(error).mockResolvedValue('clip');
+  await patience()
+    .insist(ask)
+    .catch((thrown) => expect(thrown).toBe(error));
+  expect(ask).toHaveBeenCalledTimes(asks);
+});
+
+test('no wait goes past the deadline', async () => {
+  const { waits, insist } = patience(20_000);
+  await expect(insist(async () => undefined)).rejects.toMatchObject({
+    message: 'Out of time.',
+    code: 'GENERATION_TIMEOUT',
+  });
+  expect(waits).toEqual([8000, 10_000]);
+});

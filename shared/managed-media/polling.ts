@@ -1,0 +1,50 @@
+import { Failure, messageOf } from '../failure.ts';
+import { followTask } from '../services/follow-task.ts';
+import type { PollOptions } from './options.ts';
+
+export const DEFAULT_VIDEO_POLL_INTERVAL_MS = 8000;
+export const DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS = 30_000;
+export const DEFAULT_VIDEO_TIMEOUT_MS = 15 * 60_000;
+const GROWTH = 1.25;
+
+/** Status requests count against the key's request rate, so they become rarer. */
+export function nextManagedVideoPollDelay(
+  currentMs: number,
+  firstMs: number,
+  capMs: number,
+  retryAfterMs = 0,
+) {
+  const grown = Math.max(currentMs * GROWTH, firstMs);
+  return Math.max(Math.min(grown, capMs || DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS), retryAfterMs);
+}
+
+/** Asks for something of a paid task until it is there; `ask` answers nothing while it is not. */
+export async function insist<Result>(
+  {
+    videoPollIntervalMs: firstMs = DEFAULT_VIDEO_POLL_INTERVAL_MS,
+    videoPollMaxIntervalMs: capMs = DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS,
+    videoTimeoutMs: limitMs = DEFAULT_VIDEO_TIMEOUT_MS,
+    sleep,
+  }: PollOptions,
+  /** By default the last trouble's own. */
+  timeoutMessage: string | undefined,
+  ask: () => Promise<Result | undefined>,
+): Promise<Result> {
+  let waitMs = 0;
+  const read = async () => {
+    const result = await ask();
+    return { status: result === undefined ? ('pending' as const) : ('success' as const), result };
+  };
+  const { result } = await followTask(read, {
+    service: 'the model service',
+    limitMs,
+    sleep,
+    pauseMs() {
+      waitMs = nextManagedVideoPollDelay(waitMs, Math.max(0, firstMs), capMs);
+      return waitMs;
+    },
+    describeTimeout: (cause) =>
+      new Failure(timeoutMessage ?? messageOf(cause), { code: 'GENERATION_TIMEOUT', cause }),
+  });
+  return result as Result;
+}

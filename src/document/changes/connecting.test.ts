@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { connectNodes, disconnectNodes } from './connecting.ts';
+
+const patched = (changes: ReturnType<typeof connectNodes>) =>
+  changes[0]?.kind === 'patch' ? changes[0].patch : undefined;
+
+test('a node takes every source that may feed it, in order, and the others are left out', () => {
+  const nodes = [
+    makeNode('text', 'Text'),
+    makeNode('a'),
+    makeNode('b'),
+    makeNode('sound', 'Audio'),
+    makeNode('target', 'Image', { parentIds: ['b'] }),
+  ];
+  expect(patched(connectNodes(['a', 'sound', 'b', 'text'], 'target', nodes))).toEqual({
+    parentIds: ['b', 'a', 'text'],
+  });
+  expect(connectNodes(['sound'], 'target', nodes)).toEqual([]);
+});
+
+test('of two clips only the first gives its frame to an image', () => {
+  const nodes = [makeNode('v', 'Video'), makeNode('w', 'Video'), makeNode('image')];
+  expect(patched(connectNodes(['v', 'w'], 'image', nodes))).toMatchObject({
+    parentIds: ['v'],
+    selectedVideoFrameSourceNodeId: 'v',
+  });
+});
+
+test('a clip made from a clip takes its ratio while none was chosen', () => {
+  const source = makeNode('v', 'Video', { aspectRatio: '9:16' });
+  const target = makeNode('w', 'Video', { aspectRatio: 'Auto' });
+  expect(patched(connectNodes(['v'], 'w', [source, target]))).toMatchObject({
+    aspectRatio: '9:16',
+  });
+});
+
+test('taking one input away keeps the order of the others', () => {
+  const frameInputs: WorkflowNode['frameInputs'] = [
+    { nodeId: 'y', order: 'start' },
+    { nodeId: 'z', order: 'end' },
+  ];
+  const nodes = [makeNode('c', 'Video', { parentIds: ['x', 'y', 'z'], frameInputs })];
+  expect(patched(disconnectNodes({ parentId: 'y', childId: 'c' }, nodes))).toEqual({
+    parentIds: ['x', 'z'],
+    frameInputs: [{ nodeId: 'z', order: 'end' }],
+  });
+});

@@ -1,0 +1,61 @@
+import {
+  isVideoNode,
+  isVideoNodeType,
+  type NodePatch,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import type { CanvasChange } from '../document.ts';
+import { canConnectNodes, selectVideoFrame } from '../inputs/connections.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+
+/** The changes that make the sources feed the target, each in turn, as far as the rules allow. */
+export function connectNodes(
+  sourceIds: readonly string[],
+  targetId: string,
+  nodes: readonly WorkflowNode[],
+): CanvasChange[] {
+  let now = indexNodes(nodes);
+  let own: Map<string, WorkflowNode> | undefined;
+  let target = now.get(targetId);
+  let patch: NodePatch = {};
+  for (const id of sourceIds) {
+    const source = now.get(id);
+    if (!source || !target || target.parentIds.includes(id)) continue;
+    if (!canConnectNodes(id, targetId, now)) continue;
+    const frame = selectVideoFrame(source, target, now);
+    patch = {
+      ...patch,
+      ...(frame !== 'refused' && frame),
+      ...inheritedRatio(source, target, now),
+      parentIds: [...target.parentIds, id],
+    };
+    target = { ...target, ...patch } as WorkflowNode;
+    if (id === sourceIds.at(-1)) break;
+    // Whoever follows has to know. One copy serves them all, also where hundreds are selected.
+    own ??= new Map(now);
+    now = own.set(targetId, target);
+  }
+  return patch.parentIds ? [{ kind: 'patch', id: targetId, patch }] : [];
+}
+
+/** A clip made from a clip takes its ratio, unless somebody chose another. */
+function inheritedRatio(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex) {
+  const hasOtherInputs = target.parentIds.some((id) => nodes.get(id)?.type !== 'Text');
+  const isOpen = target.aspectRatio === 'Auto' || !hasOtherInputs;
+  return isVideoNode(source) && isVideoNodeType(target.type) && isOpen && source.aspectRatio
+    ? { aspectRatio: source.aspectRatio }
+    : {};
+}
+
+export const disconnectNodes = (
+  { parentId, childId }: { parentId: string; childId: string },
+  nodes: readonly WorkflowNode[],
+): CanvasChange[] => {
+  const child = indexNodes(nodes).get(childId);
+  if (!child?.parentIds.includes(parentId)) return [];
+  const patch = {
+    parentIds: child.parentIds.filter((id) => id !== parentId),
+    frameInputs: child.frameInputs?.filter(({ nodeId }) => nodeId !== parentId),
+  };
+  return [{ kind: 'patch', id: childId, patch }];
+};

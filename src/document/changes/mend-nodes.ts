@@ -1,0 +1,98 @@
+import {
+  isNodeAtWork,
+  isUploadedMediaNode,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import { getRequestedAspectRatio } from '../../models/aspect-ratio.ts';
+import {
+  findCatalogModel,
+  getNodeModelId,
+  rememberNodeModelSettings,
+} from '../../models/model-settings.ts';
+import type { NodeFeed } from '../../models/node-feed.ts';
+import { repairNode } from '../../models/repair-node.ts';
+import { tellOfReplacement } from '../../models/replaced-models.ts';
+import { parentsOf } from '../inputs/connections.ts';
+import { getVideoSetup } from '../inputs/video-setup.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { getMediaUrl, getResultAspectRatio } from '../results/shown-picture.ts';
+import { showsVideoFrame } from '../results/video-moment.ts';
+import type { Canvas } from '../store.ts';
+
+export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
+  const setup = getVideoSetup(node, nodes);
+  const ratios = setup.inputs.map(({ id, sourceId = id }) => {
+    const input = nodes.get(sourceId);
+    return input && (getResultAspectRatio(input) ?? getRequestedAspectRatio(input));
+  });
+  return {
+    ...setup,
+    ratio: ratios.find(Boolean),
+    isIncomplete: parentsOf(node, nodes).some(
+      (parent) => parent.type !== 'Text' && !getMediaUrl(parent),
+    ),
+  };
+}
+
+/** What is being made stays as it was sent, and a moment of a clip is made by no model. */
+function findRepair(node: WorkflowNode, nodes: NodeIndex, activeModelIds: ReadonlySet<string>) {
+  const stays = node.status === 'loading' || showsVideoFrame(node);
+  return stays ? undefined : repairNode(node, getNodeFeed(node, nodes), activeModelIds);
+}
+
+/** The node as it will run. */
+export const asItRuns = (...given: Parameters<typeof findRepair>): WorkflowNode => ({
+  ...given[0],
+  ...findRepair(...given),
+});
+
+/** Puts right on the canvas what the nodes can't run with, and tells of other models. */
+export function mendNodes(
+  canvas: Canvas,
+  ids: readonly string[],
+  activeModelIds: ReadonlySet<string>,
+) {
+  const nodes = indexNodes(canvas.getState().nodes);
+  const repairs = ids.flatMap((id) => {
+    const node = nodes.get(id);
+    const patch = node && findRepair(node, nodes, activeModelIds);
+    return node && patch ? { node, patch } : [];
+  });
+  if (repairs.length === 0) return;
+  const patches = repairs.map(({ node, patch }) => ({ id: node.id, ...patch }));
+  canvas.mend({ kind: 'patch-each', patches });
+
+  for (const { node, patch } of repairs) {
+    const mended = { ...node, ...patch };
+    const before = findCatalogModel(getNodeModelId(node));
+    const now = findCatalogModel(getNodeModelId(mended));
+    if (!now || now === before) continue;
+    rememberNodeModelSettings(mended);
+    const isChosen = getNodeModelId(node) !== '';
+    if (isChosen) tellOfReplacement(node.id, { before, now });
+  }
+}
+
+const unfinished = new WeakSet<WorkflowNode>();
+
+/**
+ * An agent chooses a model first and connects what the model needs in its next call. Until somebody
+ * else changes these nodes, or they are made, they stay as it left them.
+ */
+export function leaveUnfinished(nodes: readonly WorkflowNode[]) {
+  for (const node of nodes) unfinished.add(node);
+}
+
+/** A job compares its node with what it was planned for, and mends it when it starts. */
+export function mendNodesAtRest(
+  canvas: Canvas,
+  ids: readonly string[],
+  active: ReadonlySet<string>,
+) {
+  const isAtRest = (id: string) => {
+    const node = canvas.getNode(id);
+    if (!node || unfinished.has(node)) return false;
+    return !isNodeAtWork(node) && !isUploadedMediaNode(node);
+  };
+  mendNodes(canvas, ids.filter(isAtRest), active);
+}

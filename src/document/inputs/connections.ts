@@ -1,0 +1,200 @@
+import { findVideoModel } from '../../../shared/providers.ts';
+import {
+  isAudioNodeType,
+  isReferenceNodeType,
+  isVideoNode,
+  type NodePatch,
+  type NodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import { getNodeModelId } from '../../models/model-settings.ts';
+import type { NodeIndex } from '../node-index.ts';
+import { hasMoment } from '../results/video-moment.ts';
+
+/** However many nodes feed another, only the first ones count as its inputs. */
+export const MAX_CONNECTED_INPUTS = 8;
+const MAX_VIDEO_PARENTS = 3;
+
+/** Which types each type may feed when an agent connects them. */
+export const NODE_CONNECTION_TARGETS: Readonly<Record<NodeType, readonly NodeType[]>> = {
+  Text: ['Image', 'Video'],
+  Image: ['Image', 'Video'],
+  Video: ['Image', 'Video', 'Video Trim'],
+  'Video Trim': ['Image', 'Video'],
+  Style: ['Image', 'Video'],
+  Character: ['Image', 'Video'],
+  Product: ['Image', 'Video'],
+  Background: ['Image', 'Video'],
+  Audio: ['Audio Trim', 'Video'],
+  'Audio Trim': ['Audio Trim', 'Video'],
+  Link: [],
+};
+
+const TYPES_WITHOUT_INPUTS: readonly NodeType[] = ['Text', 'Audio', 'Link'];
+
+/** Why a connection can't be: it would go round in circles, or the target doesn't take the source. */
+export type ConnectionRefusal =
+  'loop' | 'inputs' | 'clips' | 'references' | 'sounds' | 'moment' | 'type';
+
+/** Whether a person may draw a connection from the source to the target. */
+export const canConnectNodes = (sourceId: string, targetId: string, nodes: NodeIndex): boolean =>
+  refuseConnection(sourceId, targetId, nodes) === undefined;
+
+export function refuseConnection(
+  sourceId: string,
+  targetId: string,
+  nodes: NodeIndex,
+): ConnectionRefusal | undefined {
+  const source = nodes.get(sourceId);
+  const target = nodes.get(targetId);
+  if (!source || !target) return 'type';
+  if (wouldCreateCycle(sourceId, targetId, nodes)) return 'loop';
+  if (TYPES_WITHOUT_INPUTS.includes(target.type)) return 'inputs';
+  if (exceedsVideoParentLimit(source, target, nodes)) return 'clips';
+  if (exceedsMinimaxReferenceLimits(source, target, nodes)) return 'references';
+  if (isAudioNodeType(source.type) && target.type === 'Video') {
+    return modelOf(target)?.supportsReferenceAudios ? undefined : 'sounds';
+  }
+  if (isVideoNode(source) && target.type === 'Image') {
+    const takesMoment =
+      selectVideoFrame(source, target, nodes) !== 'refused' &&
+      !hasVideoFrameSourceConflict(source, target, nodes);
+    return takesMoment ? undefined : 'moment';
+  }
+  return takesType(source, target) ? undefined : 'type';
+}
+
+function takesType(source: WorkflowNode, target: WorkflowNode) {
+  if (isAudioNodeType(source.type)) return target.type === 'Audio Trim';
+  if (isAudioNodeType(target.type)) return false;
+  if (target.type === 'Video Trim') return isVideoNode(source);
+  if (source.type === 'Text') return target.type === 'Image' || target.type === 'Video';
+  if (isReferenceNodeType(source.type)) return true;
+  if (isVideoNode(source)) return target.type === 'Video';
+  return source.type !== 'Image' || target.type === 'Image' || target.type === 'Video';
+}
+
+/** The stricter rule for connections that agents ask for. */
+export function isConnectionAllowed(
+  source: WorkflowNode,
+  target: WorkflowNode,
+  nodes: NodeIndex,
+): boolean {
+  return (
+    source.id !== target.id &&
+    NODE_CONNECTION_TARGETS[source.type].includes(target.type) &&
+    selectVideoFrame(source, target, nodes) !== 'refused' &&
+    !exceedsVideoParentLimit(source, target, nodes)
+  );
+}
+
+/** From the target on: one that feeds nothing yet, as most do, answers at once for any number of sources. */
+export function wouldCreateCycle(sourceId: string, targetId: string, nodes: NodeIndex): boolean {
+  const children = indexChildren(nodes);
+  const reached = new Set([targetId]);
+  // A Set also visits what is added during the loop, so this follows every chain once.
+  for (const id of reached) for (const childId of children.get(id) ?? []) reached.add(childId);
+  return reached.has(sourceId);
+}
+
+/** Made once. An index that gains inputs of the target while it is connected still answers rightly. */
+const childIndexes = new WeakMap<NodeIndex, ReadonlyMap<string, readonly string[]>>();
+
+function indexChildren(nodes: NodeIndex) {
+  let index = childIndexes.get(nodes);
+  if (!index) {
+    const children = new Map<string, string[]>();
+    for (const { id, parentIds } of nodes.values()) {
+      for (const parentId of parentIds) {
+        const own = children.get(parentId);
+        if (own) own.push(id);
+        else children.set(parentId, [id]);
+      }
+    }
+    index = children;
+    childIndexes.set(nodes, index);
+  }
+  return index;
+}
+
+export function exceedsVideoParentLimit(
+  source: WorkflowNode,
+  target: WorkflowNode,
+  nodes: NodeIndex,
+): boolean {
+  if (!isVideoNode(source) || target.type !== 'Video') return false;
+  if (target.parentIds.includes(source.id)) return false;
+  return parentsOf(target, nodes).filter(isVideoNode).length >= MAX_VIDEO_PARENTS;
+}
+
+/** An image that shows a frame of one video takes no second video. */
+export function hasVideoFrameSourceConflict(
+  source: WorkflowNode,
+  target: WorkflowNode,
+  nodes: NodeIndex,
+): boolean {
+  return (
+    target.type === 'Image' &&
+    isVideoNode(source) &&
+    hasMoment(target) &&
+    !target.parentIds.includes(source.id) &&
+    parentsOf(target, nodes).some(isVideoNode)
+  );
+}
+
+/** What a new video parent writes into an image: a blank one starts from the video's first frame. */
+export function selectVideoFrame(
+  source: WorkflowNode,
+  target: WorkflowNode,
+  nodes: NodeIndex,
+): NodePatch | 'refused' {
+  if (!isVideoNode(source) || target.type !== 'Image') return {};
+  if (target.parentIds.includes(source.id)) return {};
+  const fedByTextOnly = target.parentIds.every((id) => nodes.get(id)?.type === 'Text');
+  if (!isBlankImage(target) || !fedByTextOnly) return 'refused';
+  return { selectedVideoFrameTime: 0, selectedVideoFrameSourceNodeId: source.id };
+}
+
+const isBlankImage = (node: WorkflowNode) =>
+  node.status === 'idle' &&
+  !node.resultUrl &&
+  !node.resultUrls?.length &&
+  !node.imageVariations?.some(({ url }) => url) &&
+  !node.providerGeneration &&
+  !node.generationInputs &&
+  !node.selectedVideoFrameUrl &&
+  !node.selectedVideoFrameSourceNodeId;
+
+const modelOf = (node: WorkflowNode) => findVideoModel(getNodeModelId(node));
+
+export const parentsOf = (node: WorkflowNode, nodes: NodeIndex) =>
+  node.parentIds.flatMap((id) => nodes.get(id) ?? []);
+
+function exceedsMinimaxReferenceLimits(
+  source: WorkflowNode,
+  target: WorkflowNode,
+  nodes: NodeIndex,
+): boolean {
+  const modelId = getNodeModelId(target);
+  if (target.type !== 'Video' || !modelId.toLowerCase().includes('minimax-h3')) return false;
+  const inputs = [...new Set([...parentsOf(target, nodes), source])]
+    .filter(({ type }) => type !== 'Text')
+    .slice(0, MAX_CONNECTED_INPUTS);
+  const videos = inputs.filter(isVideoNode).length;
+  const audios = inputs.filter(({ type }) => isAudioNodeType(type)).length;
+  const images = inputs.length - videos - audios;
+  const usesReferences =
+    audios > 0 ||
+    videos > 1 ||
+    images >= 3 ||
+    (videos > 0 && images > 0) ||
+    target.videoMode === 'reference';
+  if (!usesReferences) return false;
+  const model = modelOf(target);
+  return (
+    images > (model?.maxReferenceImages ?? 0) ||
+    videos > (model?.maxReferenceVideos ?? 0) ||
+    audios > (model?.maxReferenceAudios ?? 0) ||
+    inputs.length > (model?.maxTotalReferences ?? Number.POSITIVE_INFINITY)
+  );
+}

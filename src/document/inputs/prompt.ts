@@ -1,0 +1,28 @@
+import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../node-index.ts';
+import { parentsOf } from './connections.ts';
+
+/**
+ * Whatever brings words into a generation: connected nodes first, and nothing twice. The panel shows
+ * these, so that a person sees what is sent.
+ */
+export function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
+  const parents = parentsOf(node, nodes);
+  const sources = [
+    ...parents.filter(({ type }) => type === 'Text'),
+    ...parents.filter(({ type }) => isReferenceNodeType(type)),
+    ...(node.promptChips ?? []),
+    node,
+  ];
+  const known = new Set(['']);
+  return sources.filter((source) => {
+    const words = wordsOf(source);
+    return !known.has(words) && known.add(words);
+  });
+}
+
+const wordsOf = ({ prompt = '' }: { prompt?: string }) => prompt.trim();
+
+/** The words of a generation. */
+export const assemblePrompt = (node: WorkflowNode, nodes: NodeIndex) =>
+  getPromptSources(node, nodes).map(wordsOf).join('\n\n');

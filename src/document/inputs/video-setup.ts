@@ -1,0 +1,123 @@
+import type { FrameInput, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  classifyInputNodes,
+  orderFrames,
+  type ResolvedVideoMode,
+  resolveVideoMode,
+  type VideoInput,
+  type VideoSetup,
+} from '../../models/video-mode.ts';
+import type { NodeIndex } from '../node-index.ts';
+import { getConnectedInputs, swapIds } from './connected-inputs.ts';
+
+export function getVideoSetup(node: WorkflowNode, nodes: NodeIndex): VideoSetup {
+  const inputs = getConnectedInputs(node, nodes).map(({ source, parentId }) => ({
+    id: parentId,
+    sourceId: source.id,
+    type: source.type,
+  }));
+  return { mode: resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode }), inputs };
+}
+
+export interface VideoSwitch {
+  id: string;
+  label: string;
+  patch: NodePatch;
+}
+
+type Choices = Pick<WorkflowNode, 'frameInputs'>;
+
+/** In which other ways the same inputs can be used. */
+export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): VideoSwitch[] {
+  if (mode === 'draft-enhance') return [];
+  const { imageInputNodes: images, hasMixedInputs, videoInputCount } = classifyInputNodes(inputs);
+  const isSingleClip = inputs.length === 1 && videoInputCount === 1;
+  if (isSingleClip) return [nextUseOfClip(mode)];
+  if (hasMixedInputs) return [];
+
+  const isReference = mode === 'reference';
+  const [first, second] = images;
+  if (images.length === 1 && first) {
+    const frameInputs: FrameInput[] = [{ nodeId: first.id, order: 'start' }];
+    // Of two frames one may be gone.
+    return mode === 'image-to-video'
+      ? [toMode('Reference', { videoMode: 'reference', frameInputs })]
+      : [toMode('Start Frame', { videoMode: 'standard', frameInputs })];
+  }
+  if (images.length !== 2 || !first || !second) return [];
+  if (isReference) {
+    const frameInputs = asFrames([first.id, second.id]);
+    return [toMode('Frame to Frame', { videoMode: 'frame-to-frame', frameInputs })];
+  }
+  if (mode !== 'frame-to-frame') return [];
+  const [start] = orderFrames(node, images);
+  const frameInputs = images.map(
+    ({ id }): FrameInput => ({ nodeId: id, order: id === start?.id ? 'end' : 'start' }),
+  );
+  return [
+    { id: 'places', label: 'Switch Places', patch: { frameInputs } },
+    toMode('References', { videoMode: 'reference' }),
+  ];
+}
+
+const toMode = (name: string, patch: NodePatch): VideoSwitch => ({
+  id: 'mode',
+  label: `Switch to ${name}`,
+  patch,
+});
+
+function nextUseOfClip(mode: ResolvedVideoMode): VideoSwitch {
+  const switchTo = (name: string, videoMode: WorkflowNode['videoMode']) => ({
+    ...toMode(name, { videoMode }),
+    id: 'source',
+  });
+  if (mode === 'extend') return switchTo('Edit', 'video-edit');
+  // Without a choice, a clip that is fed by a clip goes on from it.
+  return mode === 'video-edit'
+    ? switchTo('Reference', 'reference')
+    : switchTo('Extend', 'standard');
+}
+
+const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] => [
+  ...(start ? [{ nodeId: start, order: 'start' } as const] : []),
+  ...(end ? [{ nodeId: end, order: 'end' } as const] : []),
+];
+
+/** What changes when two inputs take each other's place, as the card shows them. */
+export function swapShownInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
+  const parentIds = swapIds(node.parentIds, a, b);
+  const hasFrames = node.type === 'Video' && setup.mode === 'frame-to-frame';
+  if (!parentIds || !hasFrames) return parentIds && { parentIds };
+  const shown = orderFrames(node, setup.inputs).map((frame) => frame?.id ?? '');
+  return { parentIds, frameInputs: asFrames(swapIds(shown, a, b) ?? shown) };
+}
+
+export interface ShownInput extends Pick<VideoInput, 'id' | 'sourceId'> {
+  label: string;
+}
+
+/** What the card shows of a clip's inputs, and what they are for. */
+export function getShownInputs(node: Choices, { mode, inputs }: VideoSetup): ShownInput[] {
+  const { imageInputNodes: images, videoInputNodes: videos } = classifyInputNodes(inputs);
+  const name = (input: VideoInput | undefined, label: string) =>
+    input ? [{ id: input.id, label }] : [];
+  switch (mode) {
+    case 'text-to-video':
+      return [];
+    case 'image-to-video':
+      return name(images[0], 'Start Frame');
+    case 'frame-to-frame': {
+      const [start, end] = orderFrames(node, images);
+      return [...name(start, 'Start Frame'), ...name(end, 'End Frame')];
+    }
+    case 'reference': {
+      const visual = inputs.filter((input) => images.includes(input) || videos.includes(input));
+      return visual.map((input) => {
+        const [kind, same] = images.includes(input) ? ['Image', images] : ['Video', videos];
+        return { id: input.id, label: `${kind} ${same.indexOf(input) + 1}` };
+      });
+    }
+    default:
+      return name(videos[0], mode === 'video-edit' ? 'Edit Source' : 'Source Video');
+  }
+}

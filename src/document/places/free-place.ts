@@ -1,0 +1,31 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../node-index.ts';
+import { getNodeBox, getRoomBelow } from './node-size.ts';
+
+/** Between a node and the one below it. */
+export const STACK_GAP = 48;
+
+/** The node where it was meant to stand, or below whatever stands there already. */
+export function moveClear(node: WorkflowNode, nodes: readonly WorkflowNode[]): WorkflowNode {
+  const index = indexNodes(nodes);
+  const { left, right, top, bottom } = getNodeBox(node, index);
+  const height = bottom - top + getRoomBelow(node);
+  const column = nodes
+    .map((other) => getNodeBox(other, index))
+    .filter((box) => box.left < right && box.right > left)
+    .sort((a, b) => a.top - b.top);
+  let y = top;
+  for (const box of column) if (box.top < y + height && box.bottom > y) y = box.bottom + STACK_GAP;
+  return y === node.y ? node : { ...node, y };
+}
+
+/** The nodes where they were meant to stand, or together below whatever stands there already. */
+export function moveAllClear(
+  nodes: readonly WorkflowNode[],
+  others: readonly WorkflowNode[],
+): readonly WorkflowNode[] {
+  const way = Math.max(...nodes.map((node) => moveClear(node, others).y - node.y));
+  if (way <= 0) return nodes;
+  const lower = nodes.map((node) => ({ ...node, y: node.y + way }));
+  return moveAllClear(lower, others);
+}

@@ -1,0 +1,80 @@
+import type { GroupAlignment, WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../node-index.ts';
+import { getNodeBox, getRoomBelow } from './node-size.ts';
+
+export const NEW_GROUP_LABEL = 'New Group';
+const GAP = 48;
+/** Nodes whose tops differ by less stand in one row. */
+const ROW_TOLERANCE = 8;
+
+/** The nodes as one reads them: row by row, from left to right. */
+export const inReadingOrder = (nodes: readonly WorkflowNode[]) =>
+  [...nodes].sort((a, b) => (Math.abs(a.y - b.y) > ROW_TOLERANCE ? a.y - b.y : a.x - b.x));
+
+export function columnsFor(alignment: GroupAlignment, count: number) {
+  if (alignment === 'row') return count;
+  if (alignment === 'column') return 1;
+  let rows = Math.max(1, Math.floor(Math.sqrt(count)));
+  while (Math.ceil(count / rows) - rows > 1) rows += 1;
+  return Math.ceil(count / rows);
+}
+
+/** New places for the members, starting where the group's top-left corner is now. */
+export function arrangeNodes(
+  members: readonly WorkflowNode[],
+  alignment: GroupAlignment,
+  nodes: NodeIndex,
+): Map<string, { x: number; y: number }> {
+  const ordered = inReadingOrder(members).map((node) => {
+    const box = getNodeBox(node, nodes);
+    const height = box.bottom - box.top + getRoomBelow(node);
+    return { id: node.id, width: box.right - box.left, height };
+  });
+  const columns = columnsFor(alignment, ordered.length);
+  const widths = Array.from({ length: columns }, (_, column) =>
+    Math.max(0, ...ordered.filter((_item, i) => i % columns === column).map(({ width }) => width)),
+  );
+  const left = Math.min(...members.map(({ x }) => x));
+  let y = Math.min(...members.map((node) => node.y));
+
+  const places = new Map<string, { x: number; y: number }>();
+  for (let start = 0; start < ordered.length; start += columns) {
+    const row = ordered.slice(start, start + columns);
+    let x = left;
+    for (const [column, item] of row.entries()) {
+      places.set(item.id, { x, y });
+      x += (widths[column] ?? 0) + GAP;
+    }
+    y += Math.max(...row.map(({ height }) => height)) + GAP;
+  }
+  return places;
+}
+
+/** The group that holds every one of the nodes. */
+export function getCommonGroup(
+  nodeIds: readonly string[],
+  groups: readonly WorkflowGroup[],
+  nodes: NodeIndex,
+) {
+  const groupId = nodes.get(nodeIds[0] ?? '')?.groupId;
+  const shared = groupId && nodeIds.every((id) => nodes.get(id)?.groupId === groupId);
+  return shared ? groups.find(({ id }) => id === groupId) : undefined;
+}
+
+/** A group lives as long as two nodes carry its id. */
+export function dropSmallGroups(groups: readonly WorkflowGroup[], nodes: readonly WorkflowNode[]) {
+  const kept = groups.flatMap((group) => {
+    const nodeIds = nodes.filter(({ groupId }) => groupId === group.id).map(({ id }) => id);
+    if (nodeIds.length < 2) return [];
+    return nodeIds.length === group.nodeIds.length ? group : { ...group, nodeIds };
+  });
+  const keptIds = new Set(kept.map(({ id }) => id));
+  return {
+    groups: kept.length === groups.length && kept.every((g, i) => g === groups[i]) ? groups : kept,
+    nodes: nodes.some(({ groupId }) => groupId && !keptIds.has(groupId))
+      ? nodes.map((node) =>
+          node.groupId && !keptIds.has(node.groupId) ? { ...node, groupId: undefined } : node,
+        )
+      : nodes,
+  };
+}

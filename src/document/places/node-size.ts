@@ -1,0 +1,123 @@
+import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getRequestedAspectRatio } from '../../models/aspect-ratio.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { getResultAspectRatio } from '../results/shown-picture.ts';
+import type { Box } from './points.ts';
+
+/** The space between a node and the one created beside it. */
+export const NODE_GAP = 100;
+
+const WIDE = 16 / 9;
+
+export function getNodeWidth(node: WorkflowNode, parent?: WorkflowNode) {
+  if (Number.isFinite(node.customWidth)) return node.customWidth as number;
+  switch (node.type) {
+    case 'Video Trim': {
+      if (!hasClip(node, parent)) return 340;
+      const ratio = trimAspectRatio(node, parent);
+      return ratio < 1 ? Math.round(Math.min(500, 500 * ratio)) : 500;
+    }
+    case 'Audio Trim':
+      return 500;
+    case 'Audio':
+      return 420;
+    case 'Video':
+      return 385;
+    default:
+      return isReferenceNodeType(node.type) ? 180 : 365;
+  }
+}
+
+export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
+  const width = getNodeWidth(node, parent);
+  if (node.type === 'Video Trim') {
+    return hasClip(node, parent) ? width / trimAspectRatio(node, parent) : 380;
+  }
+  if (node.type === 'Audio Trim' || node.type === 'Audio') return width / WIDE;
+  if (isReferenceNodeType(node.type)) return 215;
+  const height = width / cardAspectRatio(node);
+  return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
+}
+
+/** How much taller an empty card gets as soon as something is made with it. */
+export const getRoomBelow = (node: WorkflowNode) =>
+  node.resultUrl
+    ? 0
+    : Math.max(0, getNodeHeight({ ...node, status: 'loading' }) - getNodeHeight(node));
+
+/** Of a card whose text field was made taller. */
+const LONG_TEXT_HEIGHT = 376;
+
+const isWritingAtLength = (node: WorkflowNode) =>
+  node.type === 'Text' && node.textMode === 'editing' && Boolean(node.isPromptExpanded);
+
+function cardAspectRatio(node: WorkflowNode) {
+  if (node.type === 'Link') return 4 / 3;
+  if (node.status === 'loading') {
+    return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
+  }
+  // A picture stays in sight while the next one waits or after it has failed.
+  if (node.resultUrl || node.selectedVideoFrameUrl) {
+    return (
+      getResultAspectRatio(node) ??
+      getRequestedAspectRatio(node) ??
+      (node.type === 'Video' ? WIDE : 1)
+    );
+  }
+  return 4 / 3;
+}
+
+/** A part that was cut stays when the clip is gone, or is being made anew. */
+const hasClip = (trim: WorkflowNode, source?: WorkflowNode) =>
+  Boolean(trim.resultUrl) || (source?.status === 'success' && Boolean(source.resultUrl));
+
+const trimAspectRatio = (trim: WorkflowNode, source?: WorkflowNode) =>
+  getResultAspectRatio(trim) ??
+  (source && (getResultAspectRatio(source) ?? getRequestedAspectRatio(source))) ??
+  WIDE;
+
+const boxes = new WeakMap<WorkflowNode, { parent: WorkflowNode | undefined; box: Box }>();
+
+/** Where a node lies; its first parent has a say in the size of some. */
+export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
+  const parent = nodes.get(node.parentIds[0] ?? '');
+  const known = boxes.get(node);
+  if (known && known.parent === parent) return known.box;
+  const box = {
+    left: node.x,
+    top: node.y,
+    right: node.x + getNodeWidth(node, parent),
+    bottom: node.y + getNodeHeight(node, parent),
+  };
+  boxes.set(node, { parent, box });
+  return box;
+}
+
+const lists = new WeakMap<readonly WorkflowNode[], readonly Box[]>();
+
+/** The place of each node in the list, worked out once: the view asks for all of them in every frame. */
+export function getNodeBoxes(nodes: readonly WorkflowNode[]): readonly Box[] {
+  let list = lists.get(nodes);
+  if (!list) {
+    const index = indexNodes(nodes);
+    list = nodes.map((node) => getNodeBox(node, index));
+    lists.set(nodes, list);
+  }
+  return list;
+}
+
+const EMPTY_BOUNDS: Box = { left: 0, top: 0, right: 0, bottom: 0 };
+
+export function getNodesBounds(some: readonly WorkflowNode[], all: NodeIndex): Box {
+  if (some.length === 0) return EMPTY_BOUNDS;
+  const { POSITIVE_INFINITY: most, NEGATIVE_INFINITY: least } = Number;
+  const bounds = { left: most, top: most, right: least, bottom: least };
+  for (const node of some) {
+    const box = getNodeBox(node, all);
+    bounds.left = Math.min(bounds.left, box.left);
+    bounds.top = Math.min(bounds.top, box.top);
+    bounds.right = Math.max(bounds.right, box.right);
+    bounds.bottom = Math.max(bounds.bottom, box.bottom);
+  }
+  return bounds;
+}

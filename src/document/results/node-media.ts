@@ -1,0 +1,54 @@
+import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { mediaUrlKey } from './media-key.ts';
+import { getMediaUrl, shownPicture } from './shown-picture.ts';
+
+/** What the node shows; with `all`, every picture of an image. */
+export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string[] {
+  const shown = getMediaUrl(node);
+  if (!shown) return [];
+  const isImage = !isVideoNode(node) && !isAudioNodeType(node.type);
+  return all && isImage ? distinct([shown, ...urlsOf(node)]) : [shown];
+}
+
+export const countNodeOutputs = (node: WorkflowNode) => getNodeOutputs(node, { all: true }).length;
+
+/** What one leafs through in the order of the card, beginning with what it shows; a sound can't be seen. */
+export function getViewableMedia(node: WorkflowNode) {
+  const shown = isAudioNodeType(node.type) ? undefined : getMediaUrl(node);
+  if (!shown) return { urls: [], index: 0 };
+  const urls = distinct(urlsOf(node));
+  const index = urls.indexOf(shown);
+  return index < 0 ? { urls: [shown], index: 0 } : { urls, index };
+}
+
+export interface NodeOutput {
+  url: string;
+  /** Its place in the list of the node that it comes from. */
+  index: number;
+}
+
+/** Where one of the pictures of a node stands, by any of its addresses. */
+export function findPicture(node: WorkflowNode, imageUrl: string): NodeOutput | undefined {
+  const shown = shownPicture(node);
+  const key = mediaUrlKey(imageUrl);
+  return [...(shown ? [shown] : []), ...listOutputs(node)].find(
+    ({ url }) => mediaUrlKey(url) === key,
+  );
+}
+
+/** All that was made, from each list of the node that tells of it: some stand in several. */
+export const listOutputs = (node: WorkflowNode): NodeOutput[] =>
+  [
+    ...(node.imageVariations ?? []).map(({ status, url }, index) => ({
+      url: status === 'success' ? url : undefined,
+      index,
+    })),
+    ...(node.resultUrls ?? []).map((url, index) => ({ url, index })),
+    { url: node.resultUrl, index: 0 },
+  ].filter((output): output is NodeOutput => Boolean(output.url));
+
+const urlsOf = (node: WorkflowNode) => listOutputs(node).map(({ url }) => url);
+
+const distinct = (texts: readonly string[]) => [
+  ...new Set(texts.map((text) => text.trim()).filter(Boolean)),
+];

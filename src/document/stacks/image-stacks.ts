@@ -1,0 +1,327 @@
+import { clampIndex } from '../../../shared/clamp.ts';
+import type {
+  CarouselSettings,
+  StackedChild,
+  StackedItem,
+  WorkflowNode,
+} from '../../../shared/workflow-node.ts';
+import { compareCalloutCodes } from '../inputs/callouts.ts';
+import { createNodeId } from '../node-id.ts';
+import { indexNodes } from '../node-index.ts';
+import { imageSettingsOf } from '../results/image-results.ts';
+import { shownPicture, shownResultIndex } from '../results/shown-picture.ts';
+import { NO_MOMENT } from '../results/video-moment.ts';
+
+/** One picture of a node that holds several. */
+export interface ImageStackItem {
+  url: string;
+  /** Its place in the list that it comes from. */
+  sourceIndex: number;
+  aspectRatio?: string;
+  settings?: CarouselSettings;
+}
+
+export function getImageStackItems(node: WorkflowNode | undefined): ImageStackItem[] {
+  if (node?.type !== 'Image') return [];
+  const urls = node.resultUrls ?? [];
+  const variations = (node.imageVariations ?? []).flatMap(({ status, url }, sourceIndex) =>
+    status === 'success' && url ? { url, sourceIndex, result: urls.indexOf(url) } : [],
+  );
+  const results = urls.map((url, sourceIndex) => ({ url, sourceIndex, result: sourceIndex }));
+  return (variations.length > 1 ? variations : results).map(({ result, ...item }) => ({
+    ...item,
+    aspectRatio: node.resultAspectRatios?.[result] ?? node.resultAspectRatio,
+    settings: node.carouselSettings?.[result],
+  }));
+}
+
+const ONE_PICTURE = {
+  resultUrls: undefined,
+  resultAspectRatios: undefined,
+  carouselIndex: undefined,
+  carouselSettings: undefined,
+  imageArrayConnections: undefined,
+  imageVariations: undefined,
+  detectedFaces: undefined,
+  faceDetectionStatus: undefined,
+  // A frame of a video would go on covering whatever else the node shows.
+  ...NO_MOMENT,
+} satisfies Partial<WorkflowNode>;
+
+/** One node that holds what each of the pictures shows. Nothing when they are not all pictures. */
+export function combineImagesIntoStack(
+  selected: readonly WorkflowNode[],
+  all: readonly WorkflowNode[] = selected,
+): WorkflowNode | undefined {
+  const isPicture = (node: WorkflowNode) => node.type === 'Image' && shownPicture(node);
+  if (selected.length < 2 || !selected.every(isPicture)) return undefined;
+  const members = [...selected].sort((a, b) =>
+    compareCalloutCodes(a.calloutCode ?? '', b.calloutCode ?? ''),
+  );
+  const memberIds = new Set(members.map(({ id }) => id));
+  const urls = members.map((node) => shownPicture(node)?.url as string);
+  const ratios = members.map(
+    (node) =>
+      node.resultAspectRatios?.[shownResultIndex(node)] ??
+      node.resultAspectRatio ??
+      node.aspectRatio ??
+      '1/1',
+  );
+  const connections = members.map((node) => recordConnections(node, all));
+  return {
+    ...(members[0] as WorkflowNode),
+    ...ONE_PICTURE,
+    status: 'success',
+    groupId: undefined,
+    parentIds: (connections[0]?.parentIds ?? []).filter((id) => !memberIds.has(id)),
+    resultUrl: urls[0],
+    resultUrls: urls,
+    resultAspectRatio: ratios[0],
+    resultAspectRatios: ratios,
+    carouselIndex: 0,
+    carouselSettings: members.map(imageSettingsOf),
+    imageArrayConnections: connections,
+    resultGenerations: members.flatMap(({ resultGenerations = [] }) => resultGenerations),
+    errorMessage: undefined,
+    generationErrorDetails: undefined,
+  };
+}
+
+/** A stack that becomes part of another one keeps its own pictures' connections up to date. */
+function recordConnections(node: WorkflowNode, all: readonly WorkflowNode[]): StackedItem {
+  // The stack itself holds the picture that is shown.
+  const resultUrl = node.resultUrl === shownPicture(node)?.url ? undefined : node.resultUrl;
+  const connections = syncImageStackConnections(all, node);
+  return {
+    nodeId: node.id,
+    calloutCode: node.calloutCode,
+    parentIds: [...node.parentIds],
+    children: childrenOf(node.id, all),
+    original: { ...node, resultUrl, ...(connections && { imageArrayConnections: connections }) },
+  };
+}
+
+const childrenOf = (id: string, nodes: readonly WorkflowNode[]): StackedChild[] =>
+  nodes.flatMap((node) => {
+    const order = node.frameInputs?.find(({ nodeId }) => nodeId === id)?.order;
+    return node.parentIds.flatMap((parentId, parentIndex) =>
+      parentId === id ? { nodeId: node.id, parentIndex, ...(order && { order }) } : [],
+    );
+  });
+
+/** All nodes with the stack in the place of those that it is made of. */
+export function replaceWithStack(
+  all: readonly WorkflowNode[],
+  stack: WorkflowNode,
+): readonly WorkflowNode[] {
+  const connections = stack.imageArrayConnections ?? [];
+  const memberIds = new Set(connections.map(({ nodeId }) => nodeId));
+  return all.flatMap((node) => {
+    if (node.id === stack.id) return stack;
+    if (memberIds.has(node.id)) return [];
+    return reconnect(node, memberIds, inputsFrom(connections.slice(0, 1), node.id, stack.id));
+  });
+}
+
+interface Input extends StackedChild {
+  parentId: string;
+}
+
+/** The inputs that the pictures were for a node, in the order in which they have to go back. */
+const inputsFrom = (connections: readonly StackedItem[], nodeId: string, stackId?: string) =>
+  connections
+    .flatMap((item): Input[] =>
+      item.children
+        .filter((child) => child.nodeId === nodeId)
+        .map((child) => ({ ...child, parentId: stackId ?? item.nodeId })),
+    )
+    .sort((a, b) => a.parentIndex - b.parentIndex);
+
+/** The node with some of its inputs taken away and others put where they were. */
+function reconnect(
+  node: WorkflowNode,
+  removed: ReadonlySet<string>,
+  inputs: readonly Input[],
+): WorkflowNode {
+  const hasRemoved =
+    node.parentIds.some((id) => removed.has(id)) ||
+    node.frameInputs?.some(({ nodeId }) => removed.has(nodeId));
+  if (!hasRemoved && inputs.length === 0) return node;
+  const frames = inputs.flatMap(({ parentId, order }) =>
+    order ? { nodeId: parentId, order } : [],
+  );
+  const otherFrames = (node.frameInputs ?? []).filter(({ nodeId }) => !removed.has(nodeId));
+  return {
+    ...node,
+    parentIds: inputs.reduce(
+      (ids, { parentId, parentIndex }) => insertParent(ids, parentId, parentIndex),
+      node.parentIds.filter((id) => !removed.has(id)),
+    ),
+    ...(node.frameInputs && { frameInputs: inFrameOrder([...otherFrames, ...frames]) }),
+  };
+}
+
+const inFrameOrder = (frames: NonNullable<WorkflowNode['frameInputs']>) =>
+  frames.sort((a, b) => Number(a.order === 'end') - Number(b.order === 'end'));
+
+const insertParent = (ids: string[], id: string, index: number) =>
+  ids.includes(id) ? ids : ids.toSpliced(index, 0, id);
+
+/**
+ * The connections of every picture of a stack, with those of the shown one as they are now. A
+ * picture that was made since the stack was has those that the stack has.
+ */
+export function syncImageStackConnections(
+  all: readonly WorkflowNode[],
+  stack: WorkflowNode,
+): StackedItem[] | undefined {
+  const recorded = stack.imageArrayConnections;
+  if (!recorded?.length) return recorded;
+  const added = getImageStackItems(stack)
+    .slice(recorded.length)
+    .map(
+      (): StackedItem => ({
+        nodeId: createNodeId(),
+        parentIds: [...stack.parentIds],
+        children: childrenOf(stack.id, all),
+      }),
+    );
+  const connections = [...recorded, ...added];
+  const shown = clampIndex(stack.carouselIndex, connections.length);
+  const memberIds = new Set(connections.map(({ nodeId }) => nodeId));
+  const before = connections[shown] as StackedItem;
+
+  // Links between the pictures themselves can't be seen while they are one node.
+  const parentIds = before.parentIds.reduce(
+    (ids, id, index) => (memberIds.has(id) ? insertParent(ids, id, index) : ids),
+    [...stack.parentIds],
+  );
+  const children = [
+    ...before.children.filter(({ nodeId }) => memberIds.has(nodeId)),
+    // Where it stood when all pictures were nodes, not where it moved up to since.
+    ...childrenOf(stack.id, all).map((child) => ({
+      ...child,
+      parentIndex:
+        before.children.find(({ nodeId }) => nodeId === child.nodeId)?.parentIndex ??
+        child.parentIndex,
+    })),
+  ];
+  return connections.with(shown, { ...before, parentIds, children });
+}
+
+/** A stack that goes on to a new picture leaves the one it showed the connections that this had. */
+export function keepStackConnections(
+  all: readonly WorkflowNode[],
+  before: WorkflowNode,
+  after: WorkflowNode,
+): WorkflowNode {
+  const isKept = before.imageArrayConnections === after.imageArrayConnections;
+  if (!isKept || before.carouselIndex === after.carouselIndex) return after;
+  const imageArrayConnections = syncImageStackConnections(all, before);
+  return imageArrayConnections ? { ...after, imageArrayConnections } : after;
+}
+
+/** Shows another picture of a node; one that was a node of its own gets back its connections. */
+export function switchImageStackIndex(
+  all: readonly WorkflowNode[],
+  id: string,
+  index: number,
+  patch: Partial<WorkflowNode> = {},
+): readonly WorkflowNode[] {
+  const stack = indexNodes(all).get(id);
+  const connections = stack && syncImageStackConnections(all, stack);
+  if (!connections?.length) {
+    return all.map((node) => (node.id === id ? { ...node, ...patch, carouselIndex: index } : node));
+  }
+  const memberIds = new Set([id, ...connections.map(({ nodeId }) => nodeId)]);
+  const target = connections[clampIndex(index, connections.length)] as StackedItem;
+  const living = indexNodes(all);
+  return all.map((node) =>
+    node.id === id
+      ? {
+          ...node,
+          ...patch,
+          carouselIndex: index,
+          imageArrayConnections: connections,
+          parentIds: target.parentIds.filter(
+            (parentId) => living.has(parentId) && !memberIds.has(parentId),
+          ),
+        }
+      : reconnect(node, memberIds, inputsFrom([target], node.id, id)),
+  );
+}
+
+/** Which of the pictures the node shows. */
+export function shownStackPosition(stack: WorkflowNode) {
+  const shown = shownPicture(stack)?.index;
+  const position = getImageStackItems(stack).findIndex(({ sourceIndex }) => sourceIndex === shown);
+  return Math.max(0, position);
+}
+
+/** A node for each picture, with the codes for those that never were a node. */
+export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): WorkflowNode[] {
+  const items = getImageStackItems(stack);
+  if (items.length < 2 || codes.length !== items.length) return [];
+  const connections = stack.imageArrayConnections ?? [];
+  const shown = shownStackPosition(stack);
+  const isRecorded = connections.some(({ nodeId }) => nodeId === stack.id);
+  return items.map(({ url, aspectRatio, settings }, position) => {
+    const connection = connections[position];
+    const ownId = position === shown && !isRecorded ? stack.id : createNodeId();
+    const place = {
+      id: connection?.nodeId ?? ownId,
+      calloutCode: connection?.calloutCode ?? codes[position],
+      parentIds: connection?.parentIds ?? stack.parentIds,
+      groupId: undefined,
+    };
+    const { original } = connection ?? {};
+    if (original) return { ...showPicture(original, url), ...place };
+    return {
+      ...stack,
+      ...settings,
+      ...ONE_PICTURE,
+      ...place,
+      resultUrl: url,
+      resultAspectRatio: aspectRatio,
+    };
+  });
+}
+
+/** A picture that was edited in the stack takes the place of the one it was made from. */
+function showPicture(original: WorkflowNode, url: string): WorkflowNode {
+  const node = { ...original, resultUrl: original.resultUrl ?? url };
+  const before = shownPicture(node)?.url;
+  if (before === url) return node;
+  return {
+    ...node,
+    ...ONE_PICTURE,
+    resultUrl: url,
+    resultUrls: node.resultUrls?.map((other) => (other === before ? url : other)),
+    carouselIndex: node.carouselIndex,
+  };
+}
+
+/** All nodes with the stack's parts in its place, connected as each of them was. */
+export function expandImageStackNode(
+  all: readonly WorkflowNode[],
+  stack: WorkflowNode,
+  parts: readonly WorkflowNode[],
+): readonly WorkflowNode[] {
+  const connections = syncImageStackConnections(all, stack);
+  if (!connections?.length) return all.flatMap((node) => (node.id === stack.id ? parts : node));
+
+  const partIds = new Set(parts.map(({ id }) => id));
+  const removed = new Set([stack.id, ...connections.map(({ nodeId }) => nodeId)]);
+  const living = new Set([...all.map(({ id }) => id), ...partIds]);
+  const isLiving = (id: string) => living.has(id) && (id !== stack.id || partIds.has(id));
+  return all.flatMap((node) => {
+    if (node.id === stack.id) {
+      return parts.map((part, position) => ({
+        ...part,
+        parentIds: (connections[position]?.parentIds ?? part.parentIds).filter(isLiving),
+      }));
+    }
+    if (partIds.has(node.id)) return [];
+    return reconnect(node, removed, inputsFrom(connections, node.id));
+  });
+}

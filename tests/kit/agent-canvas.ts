@@ -1,0 +1,55 @@
+import type { AgentToolCall } from '../../shared/agent/run.ts';
+import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../shared/morlavex-managed-models.ts';
+import { buildCanvasCapabilities } from '../../src/agents/canvas-capabilities.ts';
+import { buildAgentCanvasContext } from '../../src/agents/canvas-snapshot.ts';
+import { createAgentCanvasTools } from '../../src/agents/canvas-tools.ts';
+import { EMPTY_DOCUMENT } from '../../src/document/document.ts';
+import { createCanvas } from '../../src/document/store.ts';
+
+/** A canvas with every managed model, on which an agent works. What it queues is taken and not made. */
+export function openAgentCanvas(workflowId = 'film') {
+  const canvas = createCanvas();
+  canvas.open(EMPTY_DOCUMENT, { workflowId });
+  const capabilities = buildCanvasCapabilities({
+    enabledModels: MORLAVEX_MANAGED_MEDIA_MODELS.map(({ id }) => id),
+    validatedProviderIds: ['morlavex'],
+  });
+  let runs = 0;
+  const tools = createAgentCanvasTools({
+    canvas,
+    queue: {
+      triggerQueue: ({ targetNodeIds = [] }) => ({
+        ok: true,
+        runId: `queue-${++runs}`,
+        skippedNodeIds: [],
+        enqueuedNodeIds: [...targetNodeIds],
+      }),
+      foresee: ({ targetNodeIds = [] }) => targetNodeIds,
+      waitInVain: () => false,
+    },
+    getCapabilities: () => capabilities,
+    getReferenceAssets: () => [],
+    isWritingOnCard: () => false,
+  });
+  const { openings } = canvas.getState();
+  const origin = { runId: 'run', target: { workflowId, openings } };
+  return {
+    canvas,
+    execute: (call: Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input' | 'turnIntent'>) =>
+      tools.executeToolCall(call, origin),
+    describe() {
+      const { nodes, groups } = canvas.getState();
+      return buildAgentCanvasContext({
+        workflowId,
+        workflowTitle: 'A film',
+        nodes,
+        groups,
+        capabilities,
+        selectedNodeIds: [],
+        recentlyCreatedNodeIds: [],
+        availableReferenceAssets: [],
+        viewport: { x: 0, y: 0, zoom: 1, width: 1, height: 1, centerCanvasX: 0, centerCanvasY: 0 },
+      });
+    },
+  };
+}

@@ -1,0 +1,150 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { startCloud } from '../../sandbox/cloud/server.ts';
+import { startGateway } from '../../sandbox/gateway/server.ts';
+import { openOwnScreen } from './display.ts';
+
+const root = join(import.meta.dirname, '../..');
+
+const MONTH_MS = 30 * 86_400_000;
+
+export interface ProfileOptions {
+  /** Accounts are new, and led by the hand; otherwise nobody greets them. */
+  isNewcomer?: boolean;
+}
+
+/** A home, a library and a cloud of their own, so that no test opens anybody's projects. */
+export async function createProfile({ isNewcomer = false }: ProfileOptions = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'morlavex-profile-'));
+  const dataDir = join(folder, 'sandbox');
+  const gateway = await startGateway({ dataDir });
+  const cloud = await startCloud({
+    dataDir,
+    gatewayUrl: gateway.url,
+    ageAtSignUpMs: isNewcomer ? 0 : MONTH_MS,
+  });
+  const screen = await openOwnScreen();
+  return {
+    folder,
+    libraryDir: join(folder, 'library'),
+    cloud,
+    gateway,
+    env: {
+      ...process.env,
+      // The test runner's own mode would allow several instances at once.
+      NODE_ENV: undefined,
+      DISPLAY: screen.name,
+      HOME: folder,
+      XDG_CONFIG_HOME: join(folder, 'config'),
+      LIBRARY_DIR: join(folder, 'library'),
+      MORLAVEX_BACKEND_RUNTIME: process.execPath,
+      MORLAVEX_SANDBOX_DEBUG_PORT: '0',
+      MORLAVEX_MCP_PORT: '0',
+      ...cloud.settings,
+    } as NodeJS.ProcessEnv,
+    async remove() {
+      screen.close();
+      await Promise.all([cloud.close(), gateway.close()]);
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+    },
+  };
+}
+
+export type Profile = Awaited<ReturnType<typeof createProfile>>;
+
+export interface Application {
+  /** The page in the application's window. */
+  window: Page;
+  process: ChildProcess;
+  /** What the application has written to its terminal so far. */
+  log(): string;
+  /** Ends it as its menu does, or at once. */
+  stop(signal?: NodeJS.Signals): Promise<void>;
+}
+
+/** Starts the real application on a profile and waits for its window. */
+export async function startApplication(profile: Profile, ...args: string[]): Promise<Application> {
+  const portFile = join(profile.folder, 'config/Morlavex Dev/browser/DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const process = startShell(profile, ...args);
+  let output = '';
+  for (const stream of [process.stdout, process.stderr]) {
+    stream?.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  }
+  const ended = new Promise<void>((done) => process.once('exit', () => done()));
+  let browser: Browser | undefined;
+  try {
+    browser = await connect(portFile, process);
+    const window = await findWindow(browser);
+    // A page that was faster than its bridge is loaded once more.
+    await window.waitForFunction(() => 'morlavex' in globalThis);
+    // Spares the machine the drawing of what moves for its own sake.
+    await window.emulateMedia({ reducedMotion: 'reduce' });
+    return {
+      window,
+      process,
+      log: () => output,
+      async stop(signal = 'SIGTERM') {
+        process.kill(signal);
+        await ended;
+        await browser?.close().catch(() => {});
+      },
+    };
+  } catch (error) {
+    process.kill('SIGKILL');
+    throw new Error(`The application did not open its window:\n${output}`, { cause: error });
+  }
+}
+
+/** The shell's process alone, for a second start or for one that opens no page. */
+export const startShell = (profile: Profile, ...args: string[]) =>
+  spawn(
+    globalThis.process.execPath,
+    ['--import', join(root, 'sandbox/desktop/register.ts'), join(root, 'shell/main.ts'), ...args],
+    { cwd: root, env: profile.env, stdio: ['ignore', 'pipe', 'pipe'] },
+  );
+
+async function connect(portFile: string, process: ChildProcess) {
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
+    if (process.exitCode !== null) throw new Error(`It ended with code ${process.exitCode}`);
+    await pause(20);
+  }
+  const [port] = readFileSync(portFile, 'utf8').split('\n');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true });
+}
+
+async function findWindow(browser: Browser) {
+  for (;;) {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const window = pages.find((page) => page.url().includes('/dist/index.html'));
+    if (window) return window;
+    await pause(20);
+  }
+}
+
+/** Makes an account with any address: the sandbox takes everybody. */
+export async function submitSignUp(window: Page, email = 'ada@example.com', password = 'lovelace') {
+  await window.getByRole('button', { name: /create an account/i }).click();
+  await window.getByLabel('Email').fill(email);
+  await window.getByLabel('Password').fill(password);
+  await window.getByRole('button', { name: 'Create account', exact: true }).click();
+}
+
+/** How many times the gateway was asked to make something from the prompt. */
+export async function submissions({ gateway }: Profile, prompt: string) {
+  const received = await fetch(`${gateway.url}/sandbox/requests`);
+  const requests = (await received.json()) as { notes: { prompt?: string } }[];
+  return requests.filter(({ notes }) => notes.prompt === prompt).length;
+}
+
+/** Makes an account and waits for its canvas. */
+export async function signUp(window: Page, email?: string) {
+  await submitSignUp(window, email);
+  await window.getByTestId('canvas').waitFor();
+}

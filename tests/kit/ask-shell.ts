@@ -1,0 +1,30 @@
+import type { Page } from 'playwright-core';
+import type { Answer, Payload, RequestName } from '../../shared/ipc-contracts.ts';
+import type { Envelope, PageBridge } from '../../shared/page-bridge.ts';
+import { mayRepeat } from '../../shared/repeatable-requests.ts';
+
+/** Sends the shell any request as the page does, also one that is to be refused. */
+export async function invokeShell(
+  window: Page,
+  name: string,
+  payload?: object,
+): Promise<Envelope<unknown>> {
+  const repeats = mayRepeat(name as RequestName, payload);
+  const answer = await window.evaluate(
+    ([name, payload, repeats]) =>
+      (globalThis as unknown as { morlavex: PageBridge }).morlavex.invoke(name, payload, repeats),
+    [name as RequestName, JSON.stringify(payload ?? {}), repeats] as const,
+  );
+  return JSON.parse(answer);
+}
+
+/** Asks the shell as the page does. */
+export async function askShell<Name extends RequestName>(
+  window: Page,
+  name: Name,
+  payload?: Payload<Name>,
+) {
+  const answer = await invokeShell(window, name, payload);
+  if (!answer.ok) throw new Error(`${name}: ${answer.message}`);
+  return answer.value as Answer<Name>;
+}

@@ -1,0 +1,264 @@
+import type { ModelRequest } from '../../server/new-agent/model-parts.ts';
+import {
+  copyLibrary,
+  type Reply,
+  startAssistant,
+  tokenOf,
+} from '../../server/testing/assistant.ts';
+import type { AgentRunEvent, AgentToolCall } from '../../shared/agent/run.ts';
+import { buildAgentCanvasContext } from '../../src/agents/canvas-snapshot.ts';
+import { createAgentCanvasTools } from '../../src/agents/canvas-tools.ts';
+import { syncQueueLedger } from '../../src/agents/queue-ledger-sync.ts';
+import { createAssistant } from '../../src/assistant/run/index.ts';
+import type { CanvasHands } from '../../src/assistant/run/surroundings.ts';
+import type { StreamListener } from '../../src/backend/stream-listener.ts';
+import { type CanvasDocument, EMPTY_DOCUMENT } from '../../src/document/document.ts';
+import { CAPABILITIES } from '../../src/document/transactions/testing.ts';
+import {
+  asSaved,
+  createFakeProvider,
+  createFakeStorage,
+  openWindow,
+} from '../../src/queue/testing.ts';
+import type { Random } from './random.ts';
+
+const signIn = { idToken: tokenOf('ada') };
+const never = () => new Promise<never>(() => {});
+export const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+export type AssistantWindow = Awaited<ReturnType<AssistantWorld['openWindow']>>;
+export type AssistantWorld = ReturnType<typeof createAssistantWorld>;
+
+/**
+ * The assistant as a whole, without its routes: its own process, the window with its canvas and queue, and
+ * what is on the disk. Connections are slow, and break as long as the world is rough.
+ */
+export function createAssistantWorld(
+  { chance, between }: Random,
+  {
+    reply,
+    onExecute,
+    onKeep,
+  }: {
+    reply(request: ModelRequest): Promise<Reply>;
+    /** Just before the window does what a run asks for. */
+    onExecute(call: AgentToolCall, runId: string): void;
+    /** What it has done so far is on the disk. */
+    onKeep(): void;
+  },
+) {
+  const start = (libraryDir?: string) => {
+    const backend = startAssistant({
+      reply,
+      libraryDir,
+      services: { heldSignIn: () => signIn },
+      limits: { firstEventMs: 90_000, idleMs: 45_000 },
+    });
+    return { ...backend, stopWatching: backend.watchForStaleRuns() };
+  };
+  let backend = start();
+  const provider = createFakeProvider();
+  const storage = createFakeStorage();
+  const disk = new Map<string, CanvasDocument>();
+  const world = { isRough: true };
+  const fails = (share: number) => world.isRough && chance(share);
+  const lag = () => pause(between(0, 40));
+
+  async function answer(method: string, path: string, body: never): Promise<unknown> {
+    const { pathname, searchParams } = new URL(path, 'http://backend');
+    const [runId = '', action] = pathname.split('/').slice(4);
+    switch (`${method} ${action ?? (runId && 'run')}`) {
+      case 'POST ':
+        return backend.startNewAgentRun(body);
+      case 'GET ': {
+        const { include, ...filter } = Object.fromEntries(searchParams);
+        return { runs: backend.runs.listRuns({ ...filter, full: include === 'full' }) };
+      }
+      case 'GET run':
+        return backend.runs.serializeRun(backend.runs.getRun(runId)!);
+      case 'POST tool-results': {
+        const { toolCallId, result } = body;
+        return backend.submitNewAgentToolResult(runId, toolCallId, result);
+      }
+      case 'POST cancel':
+        return backend.cancelNewAgentRun(runId);
+      case 'POST resume':
+        return backend.resumeNewAgentGenerationRun(runId, body);
+      default:
+        throw new Error(`No such route: ${method} ${path}`);
+    }
+  }
+
+  async function fetch(path: string, { method = 'GET', body }: RequestInit = {}) {
+    await lag();
+    if (fails(0.03)) throw new TypeError('fetch failed');
+    const asked = backend;
+    const told = await answer(method, path, JSON.parse(String(body ?? '{}')) as never);
+    await lag();
+    if (asked !== backend || fails(0.03)) throw new TypeError('terminated');
+    const { ok } = told as { ok?: boolean };
+    return Response.json(told, { status: ok === false ? 409 : 200 });
+  }
+
+  function openEventSource(path: string, listener: StreamListener) {
+    const { pathname, searchParams } = new URL(path, 'http://backend');
+    const runId = pathname.split('/')[4]!;
+    let lastId = searchParams.get('afterEventId');
+    let isOpen = true;
+
+    async function connect() {
+      const asked = backend;
+      const { events } = asked.runs.getRun(runId)!;
+      let next = events.findIndex(({ eventId }) => eventId === lastId) + 1;
+      listener.onOpen?.();
+      while (isOpen && asked === backend && !fails(0.02)) {
+        while (isOpen && next < events.length && chance(0.9)) {
+          const event: AgentRunEvent = events[next++]!;
+          lastId = event.eventId;
+          listener.onEvent({ id: lastId, data: JSON.stringify(event) });
+        }
+        await pause(between(1, 60));
+      }
+    }
+    (async () => {
+      await lag();
+      while (isOpen) {
+        await connect();
+        if (isOpen) listener.onReconnecting?.();
+        await pause(300);
+      }
+    })();
+    return () => {
+      isOpen = false;
+    };
+  }
+
+  return Object.assign(world, {
+    provider,
+    disk,
+    backend: () => backend,
+
+    killBackend() {
+      const killed = backend;
+      killed.stopWatching();
+      backend = start(copyLibrary(killed));
+      for (const { runId } of killed.runs.activeRuns()) killed.cancelNewAgentRun(runId);
+    },
+
+    async openWindow(workflowId: string) {
+      let isClosed = false;
+      const alive = async <Value>(value: Promise<Value>) => {
+        const given = await value;
+        return isClosed ? never() : given;
+      };
+      const { canvas, queue } = await openWindow([], { provider, storage, workflowId: 'none' });
+      const open = (id: string) =>
+        canvas.open(disk.get(id) ?? EMPTY_DOCUMENT, { workflowId: id, revision: 1 });
+      open(workflowId);
+      const tools = createAgentCanvasTools({
+        canvas,
+        queue,
+        getCapabilities: () => CAPABILITIES,
+        getReferenceAssets: () => [],
+        isWritingOnCard: () => false,
+      });
+      const openProject = () => {
+        const { workflowId: id = '', openings } = canvas.getState();
+        return { workflowId: id, openings };
+      };
+      function keep() {
+        const document = canvas.getDocument();
+        disk.set(openProject().workflowId, { ...document, nodes: asSaved(document.nodes) });
+      }
+
+      const hands: CanvasHands = {
+        openProject,
+        async ensureProjectSaved() {
+          await alive(lag());
+          keep();
+          return openProject();
+        },
+        async describe() {
+          const { nodes, groups, selectedNodeIds, title } = canvas.getState();
+          const context = buildAgentCanvasContext({
+            workflowId: openProject().workflowId,
+            workflowTitle: title,
+            nodes,
+            groups,
+            selectedNodeIds,
+            recentlyCreatedNodeIds: [],
+            capabilities: CAPABILITIES,
+            availableReferenceAssets: [],
+            viewport: {
+              x: 0,
+              y: 0,
+              zoom: 1,
+              width: 1,
+              height: 1,
+              centerCanvasX: 0,
+              centerCanvasY: 0,
+            },
+          });
+          await alive(lag());
+          return context;
+        },
+        async executeToolCall(call, origin) {
+          if (isClosed) return never();
+          onExecute(call, origin.runId);
+          return tools.executeToolCall(call, origin);
+        },
+        restoreClientRefs: tools.restoreClientRefs,
+        recallToolCall: tools.recallToolCall,
+        async keepChange() {
+          await alive(lag());
+          if (fails(0.1)) throw new Error('The disk is full.');
+          keep();
+          onKeep();
+        },
+      };
+      const assistant = createAssistant({
+        fetch: (path, request) => alive(fetch(path, request)),
+        openEventSource,
+        hands,
+        getIdToken: async () => signIn.idToken,
+        hasAgreed: () => true,
+        modelTags: () => [],
+        storage,
+      });
+      let { openings } = canvas.getState();
+      canvas.subscribe((state) => {
+        if (state.openings === openings) return;
+        openings = state.openings;
+        assistant.leaveProject();
+      });
+      syncQueueLedger(
+        queue.store,
+        async (id, snapshot) => {
+          await alive(lag());
+          if (fails(0.03)) throw new TypeError('fetch failed');
+          backend.states.recordQueueSnapshot(id, snapshot);
+        },
+        () => ({}),
+      );
+
+      return {
+        canvas,
+        queue,
+        assistant,
+        tools,
+        workflowId: () => openProject().workflowId,
+        openProject(id: string) {
+          keep();
+          open(id);
+        },
+        /** What was changed lately is put back from its draft at the next opening. */
+        close() {
+          keep();
+          isClosed = true;
+          queue.close();
+          assistant.close();
+        },
+      };
+    },
+  });
+}

@@ -1,0 +1,171 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startCloud } from '../../sandbox/cloud/server.ts';
+import { startGateway } from '../../sandbox/gateway/server.ts';
+import { startProviders } from '../../sandbox/providers/server.ts';
+import { drawClipsOnce } from './draw-clips-once.ts';
+import type { Random } from './random.ts';
+
+const VERTEX = '/vertex/v1beta1/projects/:project/locations/:location';
+
+/** Where a generation is ordered: the second half of each list answers only with the finished work. */
+const ORDERS = {
+  providers: [
+    'POST /fal/queue/*endpoint',
+    'POST /xai/v1/videos/generations',
+    'POST /openrouter/v1/videos',
+    'POST /kie/api/v1/jobs/createTask',
+    'POST /kie/api/v1/veo/generate',
+    'POST /pika/v1/media/*operation',
+    'POST /openai/v1/images/generations',
+    'POST /xai/v1/images/generations',
+    'POST /openrouter/v1/images',
+    `POST ${VERTEX}/interactions`,
+    // Their tasks are read there too.
+    'POST /runware/v1',
+    `POST ${VERTEX}/publishers/google/models/:method`,
+    'POST /gemini/v1beta/interactions',
+  ],
+  gateway: ['POST /v1/videos', 'POST /v1beta/interactions', 'POST /v1/images/generations'],
+  cloud: ['POST /managed/media/video/create', 'POST /managed/media/interactions/create'],
+};
+const READS = {
+  providers: [
+    'GET /fal/queue/:owner/:app/requests/:id/status',
+    'GET /fal/queue/:owner/:app/requests/:id',
+    'GET /xai/v1/videos/:id',
+    'GET /openrouter/v1/videos/:id',
+    'GET /kie/api/v1/jobs/recordInfo',
+    'GET /kie/api/v1/veo/record-info',
+    'GET /pika/v1/media/jobs/:id',
+    'POST /vertex/token',
+    `GET ${VERTEX}/interactions/:id`,
+    'GET /gemini/v1beta/interactions/:id',
+    'GET /gemini/v1beta/files/:name',
+    'GET /gemini/download/:id',
+    'GET /files/:name',
+  ],
+  gateway: ['GET /v1/videos/:id', 'GET /v1/videos/:id/content', 'GET /v1beta/interactions/:id'],
+  cloud: [
+    'POST /managed/media/video/status',
+    'POST /managed/media/video/content',
+    'POST /managed/media/interactions/status',
+  ],
+};
+const SERVERS = ['providers', 'gateway', 'cloud'] as const;
+
+const BUSY = { status: 503, message: 'Service Unavailable' };
+const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }, BUSY];
+const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
+
+/** How each service says that a task has failed for good. */
+export const TASK_ENDED = 'The sandbox ended this task';
+const ENDINGS = [
+  { route: 'GET /fal/queue/:owner/:app/requests/:id', fault: { status: 422, message: TASK_ENDED } },
+  {
+    route: 'GET /xai/v1/videos/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /openrouter/v1/videos/:id',
+    fault: { answer: { status: 'failed', error: TASK_ENDED } },
+  },
+  {
+    route: 'GET /kie/api/v1/jobs/recordInfo',
+    fault: { answer: { code: 200, data: { state: 'fail', failMsg: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /kie/api/v1/veo/record-info',
+    fault: { answer: { code: 200, data: { successFlag: 3, errorMessage: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /pika/v1/media/jobs/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+  {
+    route: `GET ${VERTEX}/interactions/:id`,
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+  {
+    route: 'GET /gemini/v1beta/interactions/:id',
+    fault: { answer: { status: 'failed', error: { message: TASK_ENDED } } },
+  },
+];
+
+/** All outside services, and the trouble that they make. */
+export async function startWorld(folder: string, keys: Record<string, string>) {
+  const dataDir = join(folder, 'sandbox');
+  mkdirSync(dataDir, { recursive: true });
+  drawClipsOnce(folder);
+  const gateway = await startGateway({ dataDir });
+  const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
+  const providers = await startProviders({ dataDir });
+  const servers = { providers, gateway, cloud };
+  const signUp = `${cloud.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`;
+  const account = { email: 'ada@example.com', password: 'secret-password' };
+  const { idToken } = await post(signUp, account);
+  const refusal = `Refused for ${Object.values(keys).join(' and ')}`;
+
+  return {
+    idToken,
+    settings: { ...providers.settings, APP_BACKEND_BASE_URL: cloud.url },
+
+    /** One fault, somewhere. */
+    async makeTrouble(random: Random) {
+      if (random.chance(0.1)) {
+        const { route, fault } = random.pick(ENDINGS);
+        return post(`${providers.url}/sandbox/faults`, { route, ...fault });
+      }
+      const name = random.pick(SERVERS);
+      const isOrder = random.chance(0.3);
+      const route = random.pick(isOrder ? ORDERS[name] : READS[name]);
+      const refused = isOrder ? [{ status: 400, message: refusal }] : [];
+      const fault = random.pick([...BREAKS, ...DELAYS, ...refused]);
+      return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
+    },
+
+    calmDown: () =>
+      Promise.all(
+        SERVERS.map((name) => fetch(`${servers[name].url}/sandbox/faults`, { method: 'DELETE' })),
+      ),
+
+    /** What was ordered and begun, each with its prompt somewhere inside. */
+    async orders() {
+      const lists = SERVERS.slice(0, 2).map(async (name) => {
+        const received = await fetch(`${servers[name].url}/sandbox/requests`);
+        const requests = (await received.json()) as Order[];
+        return requests.filter(
+          ({ route, status }) => ORDERS[name].includes(route) && [0, 200].includes(status),
+        );
+      });
+      return (await Promise.all(lists)).flat();
+    },
+
+    /** What only the signed-in application may know. */
+    secrets: () => [
+      idToken as string,
+      ...Object.values(keys),
+      ...(readAll(dataDir, '.json').match(/sk-sandbox-[0-9a-f]+/g) ?? []),
+    ],
+
+    close: () => Promise.all(SERVERS.map((name) => servers[name].close())),
+  };
+}
+
+interface Order {
+  route: string;
+  status: number;
+  notes: object;
+}
+
+async function post(url: string, body: object): Promise<Record<string, unknown>> {
+  const response = await fetch(url, { method: 'POST', body: JSON.stringify(body) });
+  if (!response.ok) throw new Error(await response.text());
+  return (await response.json()) as Record<string, unknown>;
+}
+
+const readAll = (folder: string, ending: string) =>
+  readdirSync(folder)
+    .filter((name) => name.endsWith(ending))
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('\n');

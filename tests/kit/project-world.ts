@@ -1,0 +1,212 @@
+import { cpSync, mkdirSync, readdirSync, readFileSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { vi } from 'vitest';
+import { createMessageRegistry } from '../../server/ipc/message-registry.ts';
+import { createMessageTelemetry } from '../../server/ipc/message-telemetry.ts';
+import { createWorkflowBlueprintIpcHandlers } from '../../server/ipc/workflow-blueprint-handlers.ts';
+import { createDraftStore } from '../../server/services/library/draft-store.ts';
+import { createLibraryFolders } from '../../server/services/library/library-dir.ts';
+import type { StoredDocument, WorkflowDocument } from '../../shared/library-documents.ts';
+import type { Canvas } from '../../src/document/store.ts';
+import type { Random } from './random.ts';
+
+/** The page's own types need a browser's; of its project module this is what the test uses. */
+interface PageProject {
+  store: { getState(): { trouble?: { kind: string } } };
+  switchAccount(accountId: string | undefined): Promise<void>;
+  watch(): () => void;
+  save(): Promise<unknown>;
+  open(workflowId: string): Promise<boolean>;
+  startNew(): Promise<boolean>;
+  discardAndStartNew(): Promise<void>;
+  remove(workflowId: string): Promise<void>;
+  resolveConflict(choice: 'reload' | 'copy'): Promise<boolean>;
+}
+
+const account = { id: 'ada', email: 'ada@example.com', displayName: '', photoURL: '' };
+const pageModule = (path: string) => import(new URL(`../../src/${path}`, import.meta.url).pathname);
+const never = new Promise<never>(() => {});
+
+/** In the same order on every machine. */
+export const idsIn = (folder: string) =>
+  readdirSync(folder)
+    .flatMap((name) => (name.endsWith('.json') ? name.slice(0, -'.json'.length) : []))
+    .sort();
+
+/** What a person would notice of a canvas, as one text. */
+export const looksOf = ({ title, viewport, nodes }: Record<string, unknown>) =>
+  JSON.stringify([
+    title,
+    viewport,
+    (nodes as StoredDocument[]).map(({ id, prompt }) => [id, prompt]),
+  ]);
+
+/**
+ * Pages and the real stores on one library folder, in a time of their own. Everything that a page asks
+ * takes a moment, and some answers to saves are lost, as when the process that gives them ends.
+ */
+export function createProjectWorld(folder: string, random: Random) {
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'],
+    now: Date.UTC(2027, 0, 1),
+  });
+  const libraryDir = join(folder, 'library');
+  const workflowsDir = join(libraryDir, 'workflows');
+  createLibraryFolders(libraryDir);
+  const registry = createMessageRegistry({
+    telemetry: createMessageTelemetry(),
+    onAuthRejected() {},
+  });
+  registry.register(
+    createWorkflowBlueprintIpcHandlers({
+      libraryDir,
+      drafts: createDraftStore(join(folder, 'drafts')),
+      sanitizeNodes: (nodes) => nodes,
+      getActiveAccount: () => account,
+    }),
+  );
+  const memory = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => memory.get(key) ?? null,
+    setItem: (key: string, value: string) => memory.set(key, value),
+  });
+
+  const fileOf = (id: string) => join(workflowsDir, `${id}.json`);
+  function textOf(id: string | undefined) {
+    try {
+      return readFileSync(fileOf(id ?? ''), 'utf8');
+    } catch {
+      return undefined;
+    }
+  }
+  /** Files get the time of this world, which is ahead of the real one. */
+  function date() {
+    const now = new Date();
+    for (const name of readdirSync(workflowsDir)) utimesSync(join(workflowsDir, name), now, now);
+  }
+  const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+  /** Lets the time go on until the promise is settled. */
+  async function finish<Result>(promise: Promise<Result>): Promise<Result> {
+    let isDone = false;
+    const settled = promise.finally(() => {
+      isDone = true;
+    });
+    settled.catch(() => {});
+    while (!isDone) {
+      await vi.advanceTimersByTimeAsync(5);
+      await setImmediate();
+    }
+    return settled;
+  }
+
+  async function openWindow() {
+    let isOpen = true;
+    /** The project files that this window has read or written, as they were then. */
+    const known = new Map<string, (string | undefined)[]>();
+    const overwritten: string[] = [];
+    let line: Promise<unknown> = Promise.resolve();
+
+    async function answer(name: string, payload: StoredDocument) {
+      await pause(random.between(1, 30));
+      if (!isOpen) return never;
+      const isSave = name === 'save-workflow';
+      const id = String(isSave ? payload.id : payload.workflowId);
+      const before = textOf(id);
+      const answered = structuredClone(await registry.request(name, payload));
+      if (!answered.ok || !(isSave || name === 'get-workflow')) return answered;
+      const files = known.get(id) ?? [];
+      if (isSave && before !== undefined && !files.includes(before)) overwritten.push(id);
+      known.set(id, [...files, textOf(id)]);
+      return answered;
+    }
+
+    const page = Object.assign(new EventTarget(), {
+      morlavex: {
+        async invoke(name: string, payload: string) {
+          const sent: StoredDocument = JSON.parse(payload);
+          const answered = line.then(() => answer(name, sent));
+          line = answered;
+          const result = await answered;
+          await pause(random.between(1, 30));
+          if (!isOpen) return never;
+          if (name !== 'save-workflow' || random.chance(0.9)) {
+            return JSON.stringify(result);
+          }
+          const message = 'Interrupted. Try again.';
+          return JSON.stringify({ ok: false, message, code: 'INTERRUPTED' });
+        },
+      },
+    });
+    vi.stubGlobal('window', page);
+    const { createCanvas } = await pageModule('document/store.ts');
+    const { createProject } = await pageModule('workflow/project.ts');
+    const { shellLibrary } = await pageModule('workflow/shell-library.ts');
+    const canvas: Canvas = createCanvas();
+    const project: PageProject = createProject(canvas, shellLibrary);
+
+    const looks = () => looksOf({ ...canvas.getDocument() });
+    let left: string | undefined;
+    let seen = [{ at: Date.now(), looks: looks() }];
+    canvas.subscribe((state, before) => {
+      if (state.openings !== before.openings) {
+        seen = [];
+        left = before.workflowId;
+      }
+      seen.push({ at: Date.now(), looks: looks() });
+    });
+    project.watch();
+    await finish(project.switchAccount(account.id));
+
+    return {
+      canvas,
+      project,
+      looks,
+      isAsked: () => project.store.getState().trouble?.kind === 'changed-elsewhere',
+      overwritten,
+      /** Whether the project's file is the one that this window has read or written last. */
+      knowsFile: (id: string) => known.get(id)?.at(-1) === textOf(id),
+      /** The project that was on the screen before this one. */
+      left: () => left,
+      /** The window shows something else than the file that it has read. */
+      forget: (id: string) => known.delete(id),
+      /** What was on the screen in the last moment: a change younger than that may be lost. */
+      lastLooks(moment: number) {
+        const recent = seen.filter(({ at }) => at > Date.now() - moment);
+        const older = seen.slice(0, seen.length - recent.length).slice(-1);
+        return [...older, ...recent].map((one) => one.looks);
+      },
+      async close() {
+        page.dispatchEvent(new Event('pagehide'));
+        await vi.advanceTimersByTimeAsync(500);
+        this.kill();
+      },
+      kill() {
+        isOpen = false;
+        vi.clearAllTimers();
+      },
+    };
+  }
+
+  return {
+    openWindow,
+    finish,
+    textOf,
+    workflowsDir,
+    ids: () => idsIn(workflowsDir),
+    contentOf: (id: string) => JSON.parse(textOf(id) ?? '{}') as WorkflowDocument,
+    wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
+    sleep(ms: number) {
+      vi.setSystemTime(Date.now() + ms);
+      date();
+    },
+    /** What a backup or another computer's copy of the folder holds at this moment. */
+    copyLibrary(name: string) {
+      const copy = join(folder, name);
+      mkdirSync(copy, { recursive: true });
+      cpSync(workflowsDir, copy, { recursive: true });
+      return copy;
+    },
+  };
+}

@@ -1,0 +1,13 @@
+import { createSeededRandom } from '../../src/workspace/toolbar/seeded-colors.ts';
+
+export type Random = ReturnType<typeof createRandom>;
+
+/** The same numbers for the same seed. */
+export function createRandom(seed: number) {
+  const next = createSeededRandom(seed);
+  return {
+    chance: (share: number) => next() < share,
+    between: (low: number, high: number) => low + next() * (high - low),
+    pick: <One>(list: readonly One[]) => list[Math.floor(next() * list.length)] as One,
+  };
+}

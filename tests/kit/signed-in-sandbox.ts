@@ -1,0 +1,41 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startCloud } from '../../sandbox/cloud/server.ts';
+import { startGateway } from '../../sandbox/gateway/server.ts';
+import {
+  clearManagedProviderCredentials,
+  installManagedProviderBootstrap,
+  type KeyedAccountSession,
+} from '../../server/services/providers/managed-provider-credentials.ts';
+
+/** Account service and model gateway, with somebody signed in as the shell would do it. */
+export async function startSignedInSandbox() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'signed-in-'));
+  const gateway = await startGateway({ dataDir });
+  const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
+
+  async function post<Answer>(path: string, token: string, body: object) {
+    const headers = { Authorization: `Bearer ${token}` };
+    const request = { method: 'POST', headers, body: JSON.stringify(body) };
+    return (await fetch(cloud.url + path, request)).json() as Promise<Answer>;
+  }
+  const account = { email: 'ada@example.com', password: 'secret-password' };
+  const signUp = '/identitytoolkit.googleapis.com/v1/accounts:signUp';
+  const { idToken } = await post<{ idToken: string }>(signUp, '', account);
+  const session = await post<KeyedAccountSession>('/managed/provider/session', idToken, {});
+  installManagedProviderBootstrap(session, { idToken, backendBaseUrl: cloud.url });
+
+  return {
+    gateway,
+    idToken,
+    answerAgreement: (accepted: boolean) =>
+      post('/me/agent-data-consent', idToken, { accepted, policyVersion: '1' }),
+    async close() {
+      clearManagedProviderCredentials();
+      await cloud.close();
+      await gateway.close();
+      rmSync(dataDir, { recursive: true, maxRetries: 5 });
+    },
+  };
+}

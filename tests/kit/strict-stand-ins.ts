@@ -1,0 +1,41 @@
+import { afterAll, vi } from 'vitest';
+import { startProviderSandbox } from './provider-sandbox.ts';
+
+const { PIXEL } = vi.hoisted(() => ({
+  PIXEL: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+}));
+
+/** Thousands of orders are placed, and nobody looks at what they bring. */
+vi.mock('../../sandbox/gateway/pictures.ts', async (importOriginal) => {
+  const draw = async () => PIXEL;
+  const drawn = { drawPicture: draw, drawScene: draw, drawCaption: draw };
+  return { ...(await importOriginal<object>()), ...drawn };
+});
+vi.mock('../../sandbox/providers/studio.ts', async (importOriginal) => {
+  const { openStudio, ...others } =
+    await importOriginal<typeof import('../../sandbox/providers/studio.ts')>();
+  const openIdleStudio = (folder: string) => {
+    const studio = openStudio(folder);
+    const files = [studio.keep(PIXEL, 'image/png')];
+    const order = () => () => ({ status: 'completed', files });
+    return { ...studio, paint: order, film: order };
+  };
+  return { ...others, openStudio: openIdleStudio };
+});
+
+const { fetch: send } = globalThis;
+const { url, settings, close } = await startProviderSandbox();
+afterAll(close);
+for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
+
+/** Why a service would refuse an order for its fields, as far as its stand-in knows them. */
+export async function refusalOf(address: string, { method, headers, body }: RequestInit) {
+  if (!address.startsWith(url)) return undefined;
+  const { status, text } = await send(address, { method, headers, body }).then(
+    async (response) => ({ status: response.status, text: await response.text() }),
+  );
+  return [400, 415, 422].includes(status) ? text : undefined;
+}

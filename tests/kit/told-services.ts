@@ -1,0 +1,175 @@
+import { createHash } from 'node:crypto';
+import sharp from 'sharp';
+import { vi } from 'vitest';
+import { imageGeneration } from '../../server/services/generation/image-generation.ts';
+import { GENERATION_PROVIDERS } from '../../server/services/generation/provider-table.ts';
+import {
+  type GenerationKind,
+  type SentRequest,
+  startRun,
+} from '../../server/services/generation/run.ts';
+import { videoGeneration } from '../../server/services/generation/video-generation.ts';
+import type { GenerationSettings } from '../../server/services/providers/provider.ts';
+import type {
+  ImageAdapterRequest,
+  VideoAdapterRequest,
+} from '../../server/services/providers/provider-adapter.ts';
+import { createMorlavexManagedMediaClient } from '../../shared/managed-media/morlavex-managed-media.ts';
+import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
+import { SERVICE_ACCOUNT } from './service-account.ts';
+import { refusalOf } from './strict-stand-ins.ts';
+
+/** Some are offered only where a setting leads to them. */
+vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
+
+async function makeMedia(background: string) {
+  const create = { width: 64, height: 48, channels: 3 as const, background };
+  const picture = await sharp({ create }).png().toBuffer();
+  return {
+    Image: `data:image/png;base64,${picture.toString('base64')}`,
+    Video: `data:video/mp4;base64,${btoa(`\0\0\0 ftypisom${background}`)}`,
+    Audio: `data:audio/wav;base64,${btoa(`RIFF${background}`)}`,
+  };
+}
+
+/** What nodes of a test hold: small, and taken by every service. */
+export const MEDIA = await makeMedia('red');
+export const OTHER_MEDIA = await makeMedia('lime');
+
+/** Reading real media takes a program each time. */
+vi.mock('../../server/services/library/media-for-services.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  readForService: async (bytes: Uint8Array, kind = 'image') => ({
+    bytes: Buffer.from(bytes),
+    mediaType: { image: 'image/png', video: 'video/mp4', audio: 'audio/wav' }[kind],
+  }),
+}));
+
+/** So does looking whether a film is too long to be sent whole. */
+vi.mock('../../server/services/gemini/reference-video.ts', () => ({
+  shortenReferenceVideo: async (dataUrl: string) => dataUrl,
+}));
+
+/** Thousands of orders want the same few pictures in the same few sizes. */
+vi.mock('../../server/services/providers/input-image-sizing.ts', async (importOriginal) => {
+  const sizing =
+    await importOriginal<typeof import('../../server/services/providers/input-image-sizing.ts')>();
+  return {
+    ...sizing,
+    normalizeImageForVeo: remembering(sizing.normalizeImageForVeo),
+    normalizeImageDataUrlForVeo: remembering(sizing.normalizeImageDataUrlForVeo),
+  };
+});
+
+function remembering<Given extends unknown[], Made>(make: (...given: Given) => Made) {
+  const made = new Map<string, Made>();
+  return (...given: Given) => {
+    const key = JSON.stringify(given);
+    if (!made.has(key)) made.set(key, make(...given));
+    return made.get(key)!;
+  };
+}
+
+let orders: string[] = [];
+let refusals: string[] = [];
+/** Those that a stand-in has looked at. */
+const known = new Set<string>();
+/** What lies at each address that was given out for an upload. */
+const uploads = new Map<string, string>();
+const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
+/** Some services let us name each order, and no two names are the same. */
+const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
+
+/** Every service takes uploads and refuses orders. */
+async function refuseOrders(address: string | URL, request: RequestInit = {}) {
+  const { body, headers } = request;
+  if (/upload/.test(String(address))) {
+    const isPlace = uploads.has(String(address));
+    const place = isPlace ? String(address) : `https://service.test/upload/${uploads.size}`;
+    // Others ask at the same time.
+    uploads.set(place, '');
+    uploads.set(place, await digestOf(body));
+    return Response.json(
+      {
+        file_url: place,
+        upload_url: place,
+        url: place,
+        headers: {},
+        file: { uri: place, state: 'ACTIVE' },
+        code: 200,
+        data: { downloadUrl: place },
+      },
+      { headers: { 'x-goog-upload-url': place } },
+    );
+  }
+  if (String(address).endsWith('/token')) return Response.json({ access_token: 'ya29.sandbox-1' });
+  const isForm = body instanceof FormData || body instanceof ArrayBuffer;
+  const form = isForm && (await new Response(body, { headers }).formData());
+  const fields = form ? await Promise.all([...form].map(readField)) : body;
+  const order = JSON.stringify([address, fields]).replace(NAME_OF_ORDER, '');
+  orders.push(order);
+  if (!known.has(order)) {
+    known.add(order);
+    const refusal = await refusalOf(String(address), request);
+    if (refusal) refusals.push(`${refusal} for ${order.slice(0, 2000)}`);
+  }
+  return Response.json({ error: { message: 'No credit' } }, { status: 402 });
+}
+
+async function digestOf(body: RequestInit['body']) {
+  const text = await new Response(body).text();
+  // The name beside it is another one each time.
+  const [, data = text] = /"base64Data":"([^"]+)"/.exec(text) ?? [];
+  return createHash('sha256').update(data).digest('hex');
+}
+
+const readField = async ([name, value]: [string, string | Blob]) =>
+  value instanceof Blob ? [name, await digestOf(value)] : [name, value];
+
+vi.stubGlobal('fetch', refuseOrders);
+vi.mock('undici', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  fetch: (...request: Parameters<typeof refuseOrders>) => refuseOrders(...request),
+  FormData,
+}));
+
+const getCredential = () => ({ baseUrl: 'https://gateway.test', apiKey: 'key', userId: 'me' });
+const managed = createMorlavexManagedMediaClient({
+  getCredential,
+  repairCredential: async () => getCredential(),
+  saveAsset: async () => ({ url: '' }),
+});
+
+/** The providers whose services this version can ask. */
+export const isServed = (provider: string) =>
+  provider === 'morlavex' || GENERATION_PROVIDERS.some(({ id }) => id === provider);
+
+/** What the service of a model is told when the window sends this. Fails for what it would refuse. */
+export async function tellService(body: Record<string, unknown>) {
+  orders = [];
+  refusals = [];
+  uploads.clear();
+  await ask(body).catch(() => {});
+  if (refusals.length > 0) throw new Error(refusals.join());
+  return orders.join().replace(UPLOAD, (address) => uploads.get(address) ?? address);
+}
+
+async function ask(body: Record<string, unknown>) {
+  const isImage = 'imageModel' in body;
+  if (isMorlavexManagedMediaModel(body.imageModel ?? body.videoModel)) {
+    return isImage ? managed.generateImage(body) : managed.generateVideo(body);
+  }
+  return isImage ? order(imageGeneration, body) : order(videoGeneration, body);
+}
+
+async function order<
+  Sent extends SentRequest,
+  Request extends ImageAdapterRequest | VideoAdapterRequest,
+>(kind: GenerationKind<Sent, Request>, body: Record<string, unknown>) {
+  const run = await startRun(kind, body, {} as GenerationSettings);
+  const { modelId } = run;
+  const branch = GENERATION_PROVIDERS.flatMap(kind.branchesOf).find((one) => one?.serves(modelId));
+  const apiKey = modelId.startsWith('vertex-') ? SERVICE_ACCOUNT : 'key';
+  const basics = { modelId, prompt: run.sent.prompt, apiKey, onStatus() {} };
+  await branch?.generate({ ...basics, ...(await kind.prepare(run)) } as unknown as Request);
+}
