@@ -119,8 +119,10 @@ test('nothing stops anybody around the canvas', async () => {
       await find('api-provider-error-openai').getByText(/./).waitFor();
     },
     'a connected provider': open(
-      ...['topbar-settings', 'topbar-settings-api'],
-      ...['api-provider-validate-openai', 'api-provider-delete-openai'],
+      'topbar-settings',
+      'topbar-settings-api',
+      'api-provider-validate-openai',
+      'api-provider-delete-openai',
     ),
     'outside agents': async () => {
       await open('topbar-settings', 'topbar-settings-mcp', 'mcp-connect-switch-codex')();
@@ -412,10 +414,14 @@ test('nothing stops anybody beside the assistant', async () => {
       await open('new-agent-voice-input', 'voice-waveform')();
     },
     'the models that think': open(
-      ...['ask-morly-button', 'new-agent-agent-model', 'new-agent-agent-model-option'],
+      'ask-morly-button',
+      'new-agent-agent-model',
+      'new-agent-agent-model-option',
     ),
     'earlier conversations': open(
-      ...['ask-morly-button', 'new-agent-history-button', 'new-agent-history-entry'],
+      'ask-morly-button',
+      'new-agent-history-button',
+      'new-agent-history-entry',
     ),
   });
   expect(barriers).toEqual([]);
@@ -434,7 +440,10 @@ test('nothing stops anybody when something went wrong', async () => {
       await find('save-trouble').waitFor();
     },
     'unsaved changes': open(
-      ...['topbar-settings', 'topbar-settings-new', 'topbar-new-save-and-new', 'dialog-trouble'],
+      'topbar-settings',
+      'topbar-settings-new',
+      'topbar-new-save-and-new',
+      'dialog-trouble',
     ),
     'a window that fails': async () => {
       await window.addInitScript(`{

@@ -12,7 +12,14 @@ const FESTIVAL = 'http://boats.example/festival';
 
 let web: Awaited<ReturnType<typeof serveSmallWeb>>;
 const still = record(
-  ...[...film('teal'), '-frames:v', '1', '-c:v', 'png', '-f', 'image2pipe', 'pipe:1'],
+  ...film('teal'),
+  '-frames:v',
+  '1',
+  '-c:v',
+  'png',
+  '-f',
+  'image2pipe',
+  'pipe:1',
 );
 
 /** Downloads a picture, and a clip only for who has logged in. It works in the folder of the download. */
@@ -40,7 +47,7 @@ const running = runApplication({
   isSignedIn: true,
   prepare({ env, folder }) {
     writeFileSync(join(folder, 'still.png'), still);
-    record(...film('red'), ...['-pix_fmt', 'yuv420p', join(folder, 'clip.mp4')]);
+    record(...film('red'), '-pix_fmt', 'yuv420p', join(folder, 'clip.mp4'));
     writeFileSync(join(folder, 'yt-dlp'), YT_DLP, { mode: 0o755 });
     Object.assign(env, { YTDLP_PATH: join(folder, 'yt-dlp'), YTDLP_PROXY: web.proxy });
   },

@@ -18,7 +18,13 @@ afterEach(() => vi.unstubAllEnvs());
 const png = Buffer.from(PNG.split(',').at(-1)!, 'base64');
 const clip = record(
   ...film('red'),
-  ...['-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4', 'pipe:1'],
+  '-pix_fmt',
+  'yuv420p',
+  '-movflags',
+  'frag_keyframe+empty_moov',
+  '-f',
+  'mp4',
+  'pipe:1',
 );
 
 async function openLibrary(pages: Record<string, WebPage> = {}) {

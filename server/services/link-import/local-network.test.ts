@@ -38,7 +38,13 @@ async function openSite(inside: string) {
   const list = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:1,\nhttp://${inside}/a.ts\n#EXT-X-ENDLIST\n`;
   const clip = record(
     ...film('red'),
-    ...['-pix_fmt', 'yuv420p', '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4', 'pipe:1'],
+    '-pix_fmt',
+    'yuv420p',
+    '-movflags',
+    'frag_keyframe+empty_moov',
+    '-f',
+    'mp4',
+    'pipe:1',
   );
   const web = await serveSmallWeb((path) => {
     if (path === '/clip.mp4') return { type: 'video/mp4', body: clip };

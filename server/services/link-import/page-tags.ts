@@ -51,7 +51,7 @@ export function extractOpenGraphFromHtml(html: string, pageUrl: string): Preview
   parser.end(html);
 
   const first = (...keys: string[]) => keys.map((key) => said.get(key)).find(Boolean) ?? '';
-  const image = first(...['og:image:secure_url', 'og:image', 'twitter:image', 'twitter:image:src']);
+  const image = first('og:image:secure_url', 'og:image', 'twitter:image', 'twitter:image:src');
   const icon = icons.get('apple-touch-icon') ?? icons.get('icon');
   return {
     url: pageUrl,
