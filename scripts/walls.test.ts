@@ -13,38 +13,36 @@ const KNOWN: Record<string, readonly string[]> = {
   sandbox: ['shared'],
 };
 
-/** The window's folders from the ground up: each knows only those before it. */
-const FLOORS = [
-  'backend',
-  'analytics',
-  'ui',
-  'session',
-  'voice',
-  'providers',
-  'models',
-  'document',
-  'generation',
-  'workflow',
-  'queue',
-  'links',
-  'agents',
-  'canvas',
-  'editor',
-  'assistant',
-  'screens',
-  'workspace',
-  'onboarding',
-];
+/** The rooms of a folder from the ground up: each knows only those before it. */
+const FLOORS: Record<string, readonly string[]> = {
+  src: [
+    'backend',
+    'analytics',
+    'ui',
+    'session',
+    'voice',
+    'providers',
+    'models',
+    'document',
+    'generation',
+    'workflow',
+    'queue',
+    'links',
+    'agents',
+    'canvas',
+    'editor',
+    'assistant',
+    'screens',
+    'workspace',
+    'onboarding',
+  ],
+  'src/document': ['results', 'inputs', 'places', 'stacks', 'changes', 'files', 'transactions'],
+  server: ['utils', 'db', 'services', 'new-agent', 'mcp', 'ipc', 'routes'],
+};
 
 const IMPORT = /\b(?:from|import)\s*\(?\s*'(\.{1,2}\/[^']+)'/g;
 const importsOf = (file: string) =>
   [...readFileSync(file, 'utf8').matchAll(IMPORT)].map(([, path]) => join(dirname(file), path!));
-
-/** What stands in `src/` itself puts the folders together. */
-const floorOf = (file: string) => {
-  const [, folder = '', isFolder] = file.split('/');
-  return isFolder ? FLOORS.indexOf(folder) : FLOORS.length;
-};
 
 test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
   const strangers = Object.keys(KNOWN).filter(
@@ -60,16 +58,27 @@ test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
   expect(wrong).toEqual([]);
 });
 
-test('each folder of the window has its floor and knows nothing of those above', () => {
-  const files = globSync('src/**/*.{ts,tsx}');
-  expect(files.filter((file) => floorOf(file) < 0)).toEqual([]);
-  const wrong = files.flatMap((file) =>
-    importsOf(file)
-      .filter((path) => path.startsWith('src/') && floorOf(path) > floorOf(file))
-      .map((path) => `${file} imports ${path}`),
-  );
-  expect(wrong).toEqual([]);
-});
+test.each(Object.entries(FLOORS))(
+  'each room of %s/ knows only those below it',
+  (folder, floors) => {
+    /** Undefined for what stands in the folder itself and puts its rooms together. */
+    const roomOf = (file: string) => {
+      const [room, isInside] = file.slice(folder.length + 1).split('/');
+      return file.startsWith(`${folder}/`) && isInside ? room : undefined;
+    };
+    const isTest = (file: string) => /\.test\.|\/testing[./]/.test(file);
+    const files = globSync(`${folder}/**/*.{ts,tsx}`).filter(
+      (file) => roomOf(file) && !isTest(file),
+    );
+    expect(files.filter((file) => !floors.includes(roomOf(file)!))).toEqual([]);
+    const wrong = files.flatMap((file) =>
+      importsOf(file)
+        .filter((path) => floors.indexOf(roomOf(path) ?? '') > floors.indexOf(roomOf(file)!))
+        .map((path) => `${file} imports ${path}`),
+    );
+    expect(wrong).toEqual([]);
+  },
+);
 
 test('no style makes every change of the page restyle its surroundings', () => {
   // Cards come and go with every frame. Each would restyle all others that it is among.

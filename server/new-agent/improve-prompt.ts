@@ -3,7 +3,7 @@ import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.t
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { fieldsOf, textOf } from '../../shared/fields.ts';
 import { MORLAVEX_LUNA_CHAT_MODEL } from '../../shared/morlavex-managed-models.ts';
-import { resolveMediaToBase64 } from '../utils/imageHelpers.ts';
+import { resolveMediaToBase64 } from '../services/library/imageHelpers.ts';
 import {
   LARGEST_INPUTS,
   type PromptRequest,

@@ -1,7 +1,6 @@
 import { messageOf } from '../../shared/failure.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
 import type { NewAgentChat } from '../db/new-agent-chat.ts';
-import type { GenerationLedgerProjection } from '../services/generationLedgerProjection.ts';
 import {
   getManagedProviderPollingContext,
   repairManagedProviderCredentials,
@@ -19,6 +18,7 @@ import { createRunPrompt } from './runs/run-prompt.ts';
 import { createRunResume } from './runs/run-resume.ts';
 import { createRunStart } from './runs/run-start.ts';
 import { createToolResults } from './runs/tool-results.ts';
+import type { GenerationLedgerProjection } from './state/generationLedgerProjection.ts';
 import { createQueueRunStatus } from './state/queue-run-status.ts';
 import { createModelSilence } from './step/model-silence.ts';
 import { createModelStep } from './step/model-step.ts';

@@ -1,8 +1,8 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
 import { askGeminiForWords } from '../services/gemini/words.ts';
+import { resolveImageToBase64, resolveMediaToBase64 } from '../services/library/imageHelpers.ts';
 import { splitDataUrl } from '../utils/data-url.ts';
-import { resolveImageToBase64, resolveMediaToBase64 } from '../utils/imageHelpers.ts';
 import { loggingFailures } from './logged-failures.ts';
 
 const DESCRIBE = 'Describe this image in detail for video generation.';

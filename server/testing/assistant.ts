@@ -5,10 +5,10 @@ import { createGenerationJobs } from '../db/generation-jobs.ts';
 import { createNewAgentChat } from '../db/new-agent-chat.ts';
 import { createNewAgent, type NewAgentServices } from '../new-agent/index.ts';
 import type { ChatModel, ModelPart, ModelRequest } from '../new-agent/model-parts.ts';
+import { createGenerationLedgerProjection } from '../new-agent/state/generationLedgerProjection.ts';
 import type { SilenceLimits } from '../new-agent/step/silence-limits.ts';
 import type { ExecuteServerTool } from '../new-agent/step/tool-calls.ts';
 import { openAgentStores } from '../new-agent/store/agent-stores.ts';
-import { createGenerationLedgerProjection } from '../services/generationLedgerProjection.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 /** What the model says at one step. */

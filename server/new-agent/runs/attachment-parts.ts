@@ -1,6 +1,6 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { isValidImageDataUrl, resolveImageToBase64 } from '../../utils/imageHelpers.ts';
+import { isValidImageDataUrl, resolveImageToBase64 } from '../../services/library/imageHelpers.ts';
 import type { UserPart } from '../model-parts.ts';
 import { word } from '../prompt/prompt-text.ts';
 import { resizePictureForModel } from '../tools/picture-for-model.ts';

@@ -1,6 +1,6 @@
 import { MORLAVEX_LUNA_CHAT_MODEL } from '../../../shared/morlavex-managed-models.ts';
+import { resolveMediaToBase64 } from '../../services/library/imageHelpers.ts';
 import { resolveLibraryFilePath } from '../../services/library/library-paths.ts';
-import { resolveMediaToBase64 } from '../../utils/imageHelpers.ts';
 import {
   type ManagedModelOptions,
   openManagedModel,

@@ -1,6 +1,6 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { filledTextOf } from '../../../shared/fields.ts';
-import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
+import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { followInteraction, mayBeForgotten, postGeminiInteraction } from './interactions.ts';
 

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { filledTextOf } from '../../../shared/fields.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
-import { resolveMediaToBase64 } from '../../utils/imageHelpers.ts';
+import { resolveMediaToBase64 } from '../library/imageHelpers.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { type GoogleCall, parseDataUrl, uploadDataUrlToGeminiFile } from './files.ts';
 import {

@@ -1,4 +1,4 @@
-import { saveBufferToFile } from '../../utils/imageHelpers.ts';
+import { saveBufferToFile } from '../library/imageHelpers.ts';
 import { normalizeImageForVeo } from '../providers/input-image-sizing.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 

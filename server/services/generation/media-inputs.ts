@@ -1,5 +1,5 @@
 import type { MediaKind } from '../../../shared/media-types.ts';
-import { resolveImageToBase64, resolveMediaToBase64 } from '../../utils/imageHelpers.ts';
+import { resolveImageToBase64, resolveMediaToBase64 } from '../library/imageHelpers.ts';
 import { resolveLibraryFilePath } from '../library/library-paths.ts';
 import { unreadableInput } from '../library/media-for-services.ts';
 

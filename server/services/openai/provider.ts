@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
+import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import { inferOpenAICustomSizeFromImageInputs } from '../providers/aspect-ratio.ts';
 import type { GenerationProvider } from '../providers/provider.ts';

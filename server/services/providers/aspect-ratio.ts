@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
-import { imageInputToBuffer, isAutoAspectRatio } from '../../utils/imageHelpers.ts';
 import { openPicture } from '../../utils/pictures.ts';
+import { imageInputToBuffer, isAutoAspectRatio } from '../library/imageHelpers.ts';
 
 type ImageInputs = string | null | undefined | readonly string[];
 

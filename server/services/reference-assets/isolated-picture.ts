@@ -1,8 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
-import { resolveImageToBase64 } from '../../utils/imageHelpers.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { generateGeminiImage } from '../gemini/index.ts';
+import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 
 /** What the picture has to show, and what it must not take over from its source. */
 const BRIEFS: Record<AssetCategory, string[]> = {

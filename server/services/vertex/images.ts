@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { getImageInputLimit } from '../../../shared/providers.ts';
-import { isAutoAspectRatio } from '../../utils/imageHelpers.ts';
+import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { createClient, modelPath, readInline } from './client.ts';
 

@@ -1,8 +1,5 @@
-import type {
-  NewTakeReview,
-  WorkflowAgentStates,
-} from '../new-agent/state/workflow-agent-state.ts';
-import type { LiveGenerationEntry } from './generationTracker.ts';
+import type { LiveGenerationEntry } from '../../services/generationTracker.ts';
+import type { NewTakeReview, WorkflowAgentStates } from './workflow-agent-state.ts';
 
 /** Notes for the assistant that nobody has looked at a finished result yet. */
 export const createAutomaticTakeReview =

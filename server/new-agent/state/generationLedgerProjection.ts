@@ -1,5 +1,5 @@
-import type { GenerationJob, GenerationJobs } from '../db/generation-jobs.ts';
-import type { WorkflowAgentStates } from '../new-agent/state/workflow-agent-state.ts';
+import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
+import type { WorkflowAgentStates } from './workflow-agent-state.ts';
 
 export type GenerationLedgerProjection = ReturnType<typeof createGenerationLedgerProjection>;
 

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { openDatabase } from '../db/database.ts';
-import { createGenerationJobs } from '../db/generation-jobs.ts';
-import { openAgentStores } from '../new-agent/store/agent-stores.ts';
-import { makeAutomaticTakeReview } from '../new-agent/tools/take-review.ts';
-import { temporaryFolder } from '../testing/temporary-folder.ts';
+import { openDatabase } from '../../db/database.ts';
+import { createGenerationJobs } from '../../db/generation-jobs.ts';
+import { createGenerationTracker } from '../../services/generationTracker.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { openAgentStores } from '../store/agent-stores.ts';
+import { makeAutomaticTakeReview } from '../tools/take-review.ts';
 import { createAutomaticTakeReview } from './automatic-take-review.ts';
 import { createGenerationLedgerProjection } from './generationLedgerProjection.ts';
-import { createGenerationTracker } from './generationTracker.ts';
 
 test('the assistant hears of each generation, also of those it missed, and of results to look at', () => {
   const library = temporaryFolder('ledger-projection');

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { messageOf } from '../../shared/failure.ts';
-import type { MediaKind } from '../../shared/media-types.ts';
-import { resolveLibraryFilePath, saveBufferToFile } from '../services/library/library-paths.ts';
-import { readForService } from '../services/library/media-for-services.ts';
-import { decodeMedia, isBase64, readDataUrl } from './data-url.ts';
-import { openPicture } from './pictures.ts';
+import { messageOf } from '../../../shared/failure.ts';
+import type { MediaKind } from '../../../shared/media-types.ts';
+import { decodeMedia, isBase64, readDataUrl } from '../../utils/data-url.ts';
+import { openPicture } from '../../utils/pictures.ts';
+import { resolveLibraryFilePath, saveBufferToFile } from './library-paths.ts';
+import { readForService } from './media-for-services.ts';
 
 export { resolveLibraryFilePath, saveBufferToFile };
 

@@ -3,8 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createLibraryFolders } from '../services/library/library-dir.ts';
-import { film, PNG, record, tone } from '../testing/media-samples.ts';
+import { film, PNG, record, tone } from '../../testing/media-samples.ts';
 import {
   extractRawBase64,
   imageInputToBuffer,
@@ -14,6 +13,7 @@ import {
   resolveMediaToBase64,
   saveBase64ToFile,
 } from './imageHelpers.ts';
+import { createLibraryFolders } from './library-dir.ts';
 
 let library: string;
 const bytes = Buffer.from('media');
