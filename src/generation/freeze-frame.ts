@@ -3,7 +3,7 @@ import type { NodePatch } from '../../shared/workflow-node.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import { getMomentSource, showsVideoFrame } from '../document/results/video-moment.ts';
-import type { Maker } from './runner.ts';
+import type { Maker } from './run.ts';
 
 export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) => {
   const { id: nodeId, selectedVideoFrameTime: timeSeconds = 0 } = run.node;

@@ -19,7 +19,7 @@ import { getImageInputs } from './image-inputs.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
 import { describeFailure } from './node-failure.ts';
 import { isAnswerLost, isCancelled, waitFor } from './requests.ts';
-import type { Maker, Run } from './runner.ts';
+import type { Maker, Run } from './run.ts';
 
 type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationAnswer>;
 

@@ -13,7 +13,7 @@ import { addGenerations } from '../document/results/result-generations.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { getNodeModelId, getRequestedModelId } from '../models/model-settings.ts';
 import { waitFor } from './requests.ts';
-import type { Maker, Run } from './runner.ts';
+import type { Maker, Run } from './run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
 
 type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;

@@ -3,7 +3,7 @@ import { toLibraryUrl } from '../../shared/library-url.ts';
 import { getTrimSource, trimKindOf } from '../document/inputs/trim-source.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
-import type { Maker } from './runner.ts';
+import type { Maker } from './run.ts';
 
 /** Cuts the range that the node names out of the clip or the sound that feeds it. */
 export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio }) => {

@@ -13,13 +13,14 @@ import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.t
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { canvas, useNodes } from '../document/store.ts';
+import { NO_WORDS, saysEnough } from '../generation/enough-words.ts';
 import { keepLiveStatuses, setLiveStatus } from '../generation/live-status.ts';
 import { createResultMeasurement, createVideoMeasurement } from '../generation/measure-results.ts';
 import { createNodeChanges } from '../generation/node-changes.ts';
 import { explainFailure } from '../generation/node-failure.ts';
 import { addLateResult } from '../generation/recovered-result.ts';
 import { createGenerationRecovery } from '../generation/recovery.ts';
-import { createGenerationRunner, NO_WORDS, saysEnough } from '../generation/runner.ts';
+import { createGenerationRunner } from '../generation/runner.ts';
 import { extractVideoFrameAt } from '../generation/video-frames.ts';
 import { createVideoStills } from '../generation/video-stills.ts';
 import { getActiveModelIds } from '../models/available-models.ts';

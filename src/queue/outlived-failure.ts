@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { NO_WORDS, saysEnough } from '../generation/runner.ts';
+import { NO_WORDS, saysEnough } from '../generation/enough-words.ts';
 import { promisesInputs } from './queue-reducer.ts';
 import { findMissingInputs } from './queue-waits.ts';
 

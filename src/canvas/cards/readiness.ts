@@ -1,7 +1,7 @@
 import { getNodeFeed } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
-import { saysEnough } from '../../generation/runner.ts';
+import { saysEnough } from '../../generation/enough-words.ts';
 import { useLostInput } from '../use-lost-input.ts';
 
 /** Whether there are words to generate the node from, its own or connected ones. */

@@ -1,6 +1,6 @@
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
-import { saysEnough } from '../../generation/runner.ts';
+import { saysEnough } from '../../generation/enough-words.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
 import { awaitPrompt, focusPrompt } from './prompt-cursor.ts';
 

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, vi } from 'vitest';
+import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { createCanvas } from '../document/store.ts';
+import { createNodeChanges } from './node-changes.ts';
+import { createGenerationRecovery } from './recovery.ts';
+import { createGenerationRunner } from './runner.ts';
+
+/** A model that makes all pictures in one request, and one that makes each in its own. */
+export const TOGETHER = 'gpt-image-2';
+export const APART = 'morlavex-nano-banana-2-lite';
+export const START = new Date('2030-01-01T12:00:00Z');
+
+/** Time stands still until the test moves it. */
+export function stopTime() {
+  beforeEach(() => {
+    vi.useFakeTimers({ now: START });
+    for (const level of ['error', 'debug'] as const) {
+      vi.spyOn(console, level).mockImplementation(() => {});
+    }
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+}
+
+/** A window on a saved project, with a backend that answers when the test says so. */
+export function openWindow(
+  fields: Partial<WorkflowNode> = {},
+  others: readonly WorkflowNode[] = [],
+  activeModelIds: readonly string[] = ALL_MODEL_IDS,
+) {
+  const node = makeNode('a', fields.type ?? 'Image', {
+    prompt: 'a fox',
+    ...(!fields.type && { imageModel: TOGETHER }),
+    ...fields,
+  });
+  const document = { ...EMPTY_DOCUMENT, nodes: [...others, node] };
+  const canvas = createCanvas(document);
+  canvas.open(document, { workflowId: 'project', revision: 1 });
+
+  const requests: Record<string, unknown>[] = [];
+  const waiting: ((outcome: GenerationAnswer | Error) => void)[] = [];
+  const ask = (request: Record<string, unknown>) => {
+    requests.push(request);
+    return new Promise<GenerationAnswer>((answer, refuse) => {
+      waiting.push((outcome) => (outcome instanceof Error ? refuse(outcome) : answer(outcome)));
+    });
+  };
+  let status: GenerationStatus | Error = { status: 'none' };
+  const asked: (string | undefined)[] = [];
+  const onResults = vi.fn();
+  const cancelGeneration = vi.fn(async (_order: object) => {});
+  const changeNode = createNodeChanges(canvas);
+  const runner = createGenerationRunner({
+    canvas,
+    changeNode,
+    onResults,
+    freezeFrame: async ({ videoUrl, timeSeconds }) => ({
+      resultUrl: `${videoUrl}-${timeSeconds}.png`,
+      sourceTimeSeconds: timeSeconds,
+    }),
+    activeModelIds: () => new Set(activeModelIds),
+    ensureWorkflowSaved: async () => canvas.getState().workflowId,
+    generateImage: ask,
+    generateVideo: ask,
+    cancelGeneration,
+    takeLastFrame: async ({ resultUrl }) => `${resultUrl}-last.png`,
+    trimVideo: async ({ videoUrl, startTime, endTime }) => ({
+      url: `${videoUrl}-${startTime}-${endTime}`,
+    }),
+    trimAudio: async ({ audioUrl, startTime, endTime }) => ({
+      url: `${audioUrl}-${startTime}-${endTime}`,
+    }),
+  });
+  const recovery = createGenerationRecovery({
+    canvas,
+    changeNode,
+    isActive: runner.isActive,
+    getStatus: async (_nodeId, _workflowId, jobId) => {
+      asked.push(jobId);
+      if (status instanceof Error) throw status;
+      return status;
+    },
+    setLiveStatus() {},
+    keepLiveStatuses() {},
+    onResults,
+  });
+  recovery.watch();
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  return {
+    canvas,
+    document,
+    runner,
+    recovery,
+    requests,
+    asked,
+    cancelGeneration,
+    onResults,
+    node: () => canvas.getNode('a'),
+    async press() {
+      void runner.start('a');
+      await settle();
+    },
+    async answer(index: number, outcome: GenerationAnswer | Error) {
+      waiting[index]?.(outcome);
+      await settle();
+    },
+    backendSays(next: GenerationStatus | Error) {
+      status = next;
+    },
+    /** As the queue does it. */
+    remove() {
+      const jobId = canvas.getNode('a')?.generationJobId ?? '';
+      canvas.edit({ kind: 'remove', ids: ['a'] });
+      runner.abandon('a', jobId);
+    },
+  };
+}
+
+/** Addresses without the time that makes them fresh. */
+export const keys = (urls: readonly (string | undefined)[] = []) =>
+  urls.map((url) => url?.replace(/\?t=\d+$/, ''));
+
+/** The time this long after the test began. */
+export const after = (seconds: number) => new Date(START.getTime() + seconds * 1000).toISOString();
+
+/** What a clip can be asked for. */
+export const VIDEO = {
+  videoModel: 'morlavex-gemini-omni-1.1',
+  resolution: '720p',
+  videoDuration: 4,
+  aspectRatio: '9:16',
+};
+
+export const SOUND = makeNode('sound', 'Audio', {
+  status: 'success',
+  resultUrl: '/library/audios/a.wav',
+});
