@@ -8,11 +8,12 @@ export function keepMenusOpen() {
   const listening = new AbortController();
   const onEnd = ({ type }: Event) => {
     listening.abort();
-    for (const menu of type === 'pointerup' ? menus : []) {
+    for (const menu of type === 'click' ? menus : []) {
       if (menu.isConnected && !menu.matches(':popover-open')) menu.showPopover();
     }
   };
-  for (const type of ['pointerup', 'pointercancel']) {
+  // This relies on menus being closed before `click`: some browsers do it at `pointerup`, others after it.
+  for (const type of ['click', 'auxclick', 'pointercancel', 'pointerdown']) {
     window.addEventListener(type, onEnd, { capture: true, signal: listening.signal });
   }
 }
