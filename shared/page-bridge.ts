@@ -15,7 +15,7 @@ export interface PageBridge extends PageSubscriptions {
    */
   invoke(name: RequestName, payload: string, mayRepeat: boolean): Promise<string>;
   /** Whether the canvas is safe should the window close now; it is until the page says otherwise. */
-  tellWhetherKept(isKept: boolean): void;
+  reportChangesKept(isKept: boolean): void;
   /** Takes back that the window closes once everything is finished. */
   keepOpen(): void;
 }

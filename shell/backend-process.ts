@@ -9,13 +9,13 @@ const READY_LINE = /Backend server running on http:\/\/localhost:(\d+)/;
 const REASON_LINE = /^\[Startup\] (The backend cannot start\. .+)/;
 
 interface BackendProcessOptions {
-  /** Starts the backend with all three of its standard streams connected. */
+  /** Starts the backend process with its standard input, output and error connected as pipes. */
   spawnBackend(): ChildProcess;
-  /** Opens the backend's internal routes. */
+  /** The secret token with which the shell may call the backend's internal routes. */
   capabilityToken: string;
-  /** A backend that somebody else runs: then none is started here. */
+  /** The address of a backend that a developer runs by hand. With it, none is started here. */
   outsideAddress?: string;
-  /** Hears what the backend wants the user to know. */
+  /** Called with each message that the backend wants the user to read. */
   onNotice?(text: string): void;
 }
 
@@ -103,7 +103,7 @@ export function createBackendProcess({
   return {
     ensureBackendProcess,
 
-    /** Held, so that a restarted backend gets its credentials without the window. */
+    /** Keeps the credentials here too, so that a restarted backend gets them without the window. */
     async handOverCredentials(given: ManagedProviderBootstrap) {
       bootstrap = given;
       await ensureBackendProcess();
@@ -115,7 +115,7 @@ export function createBackendProcess({
       await inTurn(clearManagedProviderFromBackend);
     },
 
-    /** How many generations would be lost with the backend. */
+    /** The number of generations in the backend that would be lost if it ended now. */
     async countWithoutTask(): Promise<number> {
       if (!address) return 0;
       const response = await callInternalRoute(address, 'generation-jobs/without-task', 'GET');
@@ -134,7 +134,10 @@ export function createBackendProcess({
       return answer;
     },
 
-    /** It writes what still waits in its memory, which a signal would not leave it time for. */
+    /**
+     * Closes the backend's standard input. It then writes what is still in memory, which a signal
+     * would prevent.
+     */
     stop: () => backend.stop((child) => child.stdin?.end()),
   };
 }
@@ -147,7 +150,8 @@ function readyAddress(child: ChildProcess) {
       child.kill();
     }, BACKEND_START_TIMEOUT_MS);
 
-    // Reads on after the ready line: a full pipe would block the backend.
+    // The listener stays after the ready line: an output pipe that nobody reads fills up and blocks
+    // the backend.
     onLine(child.stdout, (line) => {
       const port = READY_LINE.exec(line)?.[1];
       if (!port) return;
@@ -158,7 +162,7 @@ function readyAddress(child: ChildProcess) {
     onLine(child.stderr, (line) => {
       reason ??= REASON_LINE.exec(line)?.[1];
     });
-    // Later than its exit: by now all that it said has been read.
+    // "close" comes after "exit", once all output has been read, so the reason is known by now.
     child.once('close', (code) => {
       clearTimeout(timer);
       reject(

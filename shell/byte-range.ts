@@ -1,11 +1,11 @@
-/** Both ends are included. */
+/** The first and the last byte of a part of a file, both included. */
 export interface ByteRange {
   start: number;
   end: number;
 }
 
 /**
- * The part of a file that a `Range` header asks for. Null when the file has no such part; nothing
+ * The part of a file that a `Range` header asks for. Null when the file has no such part; undefined
  * when the header can't be understood, as with several ranges at once.
  */
 export function parseByteRange(header: string, size: number): ByteRange | null | undefined {

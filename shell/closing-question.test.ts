@@ -26,7 +26,7 @@ function openWindow(count = async () => running) {
   const hasUnkeptChanges = () => !isKept;
   const { confirm, keepOpen } = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
   const closed = vi.fn();
-  /** Whether the window is closed after this time. */
+  /** Whether the window is closed once this time has passed. */
   async function close(afterMs = 100) {
     let isPrevented = false;
     const preventDefault = () => {

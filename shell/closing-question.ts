@@ -5,23 +5,30 @@ import { showMessageBox } from './dialogs.ts';
 import type { RunningOrders } from './running-orders.ts';
 
 const LOOK_AGAIN_MS = 500;
-/** For the canvas to take the last result and keep it, and for the queue to start what needs it. */
+/**
+ * How often in a row nothing may be left to finish before the window closes. The pause between the
+ * looks gives the canvas time to save the last result, and the queue time to start the next job.
+ */
 const QUIET_LOOKS = 3;
 
 const [FINISH, CLOSE, STAY] = [0, 1, 2];
 
 interface Surroundings {
-  /** Left out where they go on without the window. */
+  /** The generations that are running. Left out where they go on after the window has closed. */
   orders?: Pick<RunningOrders, 'mayLose' | 'countLosses'>;
-  /** Whether the latest changes of the canvas are nowhere but in the window. */
+  /** Whether the latest changes of the canvas are only in the window, not on the disk yet. */
   hasUnkeptChanges(): boolean;
-  /** Hears what is finished before something closes, again and again, and when that is over. */
+  /**
+   * Called while the window waits to close, with what it waits for, and with nothing once the
+   * waiting is over.
+   */
   tellWaiting?(waitsFor: ClosingEvent['waitsFor']): void;
 }
 
 /**
- * Asks before something closes that would take along what nobody could bring back. `confirm` is for
- * each event that closes it; its `closeAgain` repeats what led to that event.
+ * Asks the user before something closes that would lose generations or unsaved changes. Call
+ * `confirm` in each event that closes the window or the application; `closeAgain` repeats what
+ * caused that event.
  */
 export function createClosingQuestion({
   orders,
@@ -76,7 +83,7 @@ export function createClosingQuestion({
     if (mayClose || !(orders?.mayLose() || hasUnkeptChanges())) return;
     event.preventDefault();
     if (isAsking) return;
-    // Who closes once more while the rest is finished is asked once more.
+    // Closing once more while the window still waits asks the question once more.
     newest += 1;
     const own = newest;
     decide(() => own === newest).then((isAgreed) => {
@@ -90,7 +97,7 @@ export function createClosingQuestion({
   return {
     confirm,
 
-    /** Closes nothing after all, whatever is finished meanwhile. */
+    /** Cancels the closing, even when everything has been finished meanwhile. */
     keepOpen() {
       newest += 1;
       tellWaiting(undefined);
@@ -105,7 +112,7 @@ const isNothing = ({ generations, isSaving }: Losses) => generations === 0 && !i
 interface Loss {
   message: string;
   detail: string;
-  /** The button that waits until nothing would be lost. */
+  /** The label of the button that waits until nothing would be lost. */
   finish: string;
 }
 

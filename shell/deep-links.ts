@@ -7,8 +7,9 @@ type Page = Pick<WebContents, 'send'>;
 export type DeepLinks = ReturnType<typeof createDeepLinks>;
 
 /**
- * Links of the application's own scheme bring back what a sign-in in the system browser gave. The
- * last payload is held until the page has taken it, since it may come before there is a window.
+ * Handles links such as `morlavex://…`, which bring a sign-in back from the system browser. The
+ * last sign-in is kept until the page has taken it, since the link may arrive before there is a
+ * window.
  */
 export function createDeepLinks(scheme: string, openPages: () => Page[]) {
   let pending: BrowserAuthPayload | undefined;
@@ -62,7 +63,7 @@ export function extractBrowserAuthPayloadFromDeepLink(
 const isDeepLink = (text: string, scheme: string) =>
   text.toLowerCase().startsWith(`${scheme.toLowerCase()}://`);
 
-/** The link as the log may hold it: its query carries tokens. */
+/** The link without its query, which holds tokens that must not be logged. */
 function withoutQuery(link: string) {
   if (!URL.canParse(link)) return 'invalid';
   const { protocol, host, pathname } = new URL(link);

@@ -12,10 +12,13 @@ interface Show<Options, Answer> {
   (options: Options): Promise<Answer>;
 }
 
-/** By itself a dialog may lie behind the window, and on macOS it would stop this whole process. */
+/**
+ * Attaches the dialog to the window. Alone it could lie behind the window, and on macOS it would
+ * block this whole process.
+ */
 function onWindow<Options, Answer>(show: Show<Options, Answer>, options: Options) {
   const window = findWindow();
-  // The dialog would be hidden together with it.
+  // A dialog of a minimized window would be hidden with it.
   if (window?.isMinimized()) window.restore();
   return window ? show(window, options) : show(options);
 }

@@ -1,6 +1,6 @@
 import { BrowserWindow } from 'electron';
 
-/** Shows why the application could not start. */
+/** Opens a window that shows why the application could not start. */
 export function openFailureWindow(displayName: string, icon: string, message: string) {
   const title = `${displayName} Startup Error`;
   const window = new BrowserWindow({

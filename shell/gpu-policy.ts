@@ -27,7 +27,7 @@ export function resolveGpuCompositorPolicy(
   };
 }
 
-/** Has an effect only before the platform is ready. */
+/** Must run before the application's "ready" event: later it has no effect. */
 export function applyGpuCompositorPolicy(
   app: Pick<App, 'disableHardwareAcceleration' | 'commandLine'>,
   env?: NodeJS.ProcessEnv,

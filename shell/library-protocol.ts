@@ -18,21 +18,23 @@ const CHUNK_BYTES = 256 * 1024;
 const SHARED_HEADERS = {
   // The page draws pictures of the library onto canvases and reads them back.
   'Access-Control-Allow-Origin': '*',
-  // Opened by itself, an SVG image would run its scripts.
+  // An SVG image that is opened by itself could run scripts.
   'Content-Security-Policy': 'sandbox',
 };
 
 interface Sources {
   libraryDir: string;
-  /** Where the built page lies, with the samples and sounds that it brings along. */
+  /** The folder of the built page, with its sample pictures and sounds. */
   pageDir: string;
-  /** The file that shows a picture in a width; none when the path names no picture. */
+  /**
+   * Finds the file that shows a picture in the given width; no path when there is no such picture.
+   */
   findPreview(preview: { path: string; width: number }): Promise<{ path?: string }>;
 }
 
 /**
- * Answers `app://library/…` with the media of the library and `app://page/…` with the page's own.
- * Files are only passed on here: another process makes the previews.
+ * Answers `app://library/…` with media of the library and `app://page/…` with files of the built
+ * page. The files are only streamed here: another process makes the previews.
  */
 export function registerAppProtocol(protocol: Pick<Protocol, 'handle'>, sources: Sources) {
   protocol.handle('app', (request) =>
@@ -63,7 +65,7 @@ async function answer({ libraryDir, pageDir, findPreview }: Sources, request: Re
     return await answerFile(request, shown.path, 'private, max-age=300');
   } catch (error) {
     console.warn('[Canvas Preview] Falling back to original:', messageOf(error));
-    // Not to be remembered: the next try may bring the preview.
+    // The original must not be cached in place of the preview, which the next request may find.
     return answerFile(request, file, 'no-cache');
   }
 }

@@ -6,7 +6,7 @@ import { textMenuTemplate } from './menu.ts';
 import { openOutside } from './open-outside.ts';
 import type { PageAddress } from './page-address.ts';
 import { pushToPage } from './page-events.ts';
-import { toArgument } from './page-settings-argument.ts';
+import { pageSettingsToArgument } from './page-settings-argument.ts';
 import { isStartupTraced, traceStartup } from './startup-trace.ts';
 
 const CANVAS_VISIBLE = '[Morlavex startup canvas visible]';
@@ -40,7 +40,7 @@ export function createMainWindow(options: MainWindowOptions) {
       : { backgroundColor: '#050505' }),
     webPreferences: {
       preload: options.bridgeScript,
-      additionalArguments: [toArgument(options.pageSettings)],
+      additionalArguments: [pageSettingsToArgument(options.pageSettings)],
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: true,
@@ -72,7 +72,9 @@ export function createMainWindow(options: MainWindowOptions) {
   return window;
 }
 
-/** A foreign page in this window would find the bridge, so it opens in the system browser instead. */
+/**
+ * Opens foreign pages in the system browser: in this window they could use the bridge to the shell.
+ */
 function keepOnOwnPage(page: WebContents, own: PageAddress) {
   const openElsewhere = (url: string) =>
     openOutside(url).catch((error) => console.warn('[Window] address refused:', messageOf(error)));
@@ -124,7 +126,7 @@ export function setFocusedWindowContentSize(width: number, height: number) {
   const window = findWindow();
   if (!window) return;
   if (!window.isFullScreen()) return resize(window, width, height);
-  // On macOS that takes a while, and a size that is set meanwhile would be lost.
+  // On macOS leaving full screen takes a while, and a size set before that is lost.
   window.once('leave-full-screen', () => resize(window, width, height));
   window.setFullScreen(false);
 }

@@ -7,6 +7,7 @@ import { messageOf } from '../shared/failure.ts';
 import { type ClosingEvent, channels, type PageEvents } from '../shared/page-bridge.ts';
 import { createBackendProcess } from './backend-process.ts';
 import { createClosingQuestion } from './closing-question.ts';
+import { openInBrowser, registerDeepLinkScheme } from './deep-link-scheme.ts';
 import { createDeepLinks } from './deep-links.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
@@ -19,7 +20,7 @@ import {
 } from './main-window.ts';
 import { buildApplicationMenu } from './menu.ts';
 import { createMessageProcess } from './message-process.ts';
-import { tellUser } from './notices.ts';
+import { showNotice } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
 import { pushToPage } from './page-events.ts';
 import { passOnRequests } from './page-requests.ts';
@@ -28,8 +29,7 @@ import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
 import { readShellSettings } from './settings.ts';
 import { desktopServices } from './shell-services.ts';
 import { traceStartup } from './startup-trace.ts';
-import { createUpdateServices, keepUpToDate } from './updates.ts';
-import { openWithWayBack, registerScheme } from './way-back.ts';
+import { createUpdateServices, startUpdateChecks } from './updates.ts';
 
 keepSecretsOutOfLog();
 traceStartup('main-imports-ready');
@@ -37,7 +37,7 @@ traceStartup('main-imports-ready');
 const settings = readShellSettings(app.isPackaged);
 app.setName(settings.displayName);
 applyGpuCompositorPolicy(app);
-// After its second crash the page could adjust no picture any more, nor save one that it has adjusted.
+// By default the page loses WebGL after its second GPU crash, and the picture editor needs WebGL.
 app.disableDomainBlockingFor3DAPIs();
 
 const newToken = () => randomBytes(32).toString('hex');
@@ -53,15 +53,21 @@ const deepLinks = createDeepLinks(settings.deepLinkScheme, () =>
   BrowserWindow.getAllWindows().map(({ webContents }) => webContents),
 );
 let closing: ReturnType<typeof createClosingQuestion> | undefined;
-/** On macOS the application goes on without its window, and so does what it generates. */
-let closingWindow = closing;
+/**
+ * The question for closing the window alone. On macOS the application, and its generations, go on
+ * without a window.
+ */
+let windowClosing = closing;
 let isCanvasKept = true;
 const hasUnkeptChanges = () => !isCanvasKept;
-/** Whether something is being written, or done in another way, for the page. */
-let isAtWork = () => false;
-/** Ends the processes that were started here, and resolves when nothing is left to write. */
+/** Whether a request of the page, such as a save, is still being answered. Generations are not counted. */
+let hasOpenRequests = () => false;
+/** Ends the backend and the message process. Resolves once everything has been written. */
 let endProcesses: (() => Promise<unknown>) | undefined;
-/** Outside agents can't work on a canvas that its window no longer shows. */
+/**
+ * Tells the message process that no canvas is open, so that it refuses the requests of outside
+ * agents.
+ */
 let tellCanvasClosed = () => {};
 
 ipcMain.on(channels.taken, (event, name: keyof PageEvents) => {
@@ -75,13 +81,13 @@ ipcMain.on(channels.kept, (event, isKept: boolean) => {
 ipcMain.on(channels.keepOpen, (event) => {
   if (!page.isSenderOf(event)) return;
   closing?.keepOpen();
-  closingWindow?.keepOpen();
+  windowClosing?.keepOpen();
 });
 
 const isFirstInstance = !settings.isSingleInstance || app.requestSingleInstanceLock();
 if (!isFirstInstance) app.quit();
 
-// A link may be what starts the application, so this cannot wait for the platform.
+// Registered before "ready", since a link may be what starts the application.
 app.on('open-url', (event, link) => {
   event.preventDefault();
   deepLinks.handleIncomingDeepLink(link);
@@ -107,7 +113,7 @@ app.on('window-all-closed', () => {
 app.on('before-quit', (event) => confirmQuitting(event));
 app.on('will-quit', (event) => {
   if (!endProcesses) return;
-  // The last changes of the canvas may still be on their way to the disk.
+  // Wait for the message process: it may still be writing the last changes of the canvas.
   event.preventDefault();
   endProcesses().finally(() => app.exit());
 });
@@ -120,14 +126,17 @@ function tellWaiting(waitsFor: ClosingEvent['waitsFor']) {
 
 function confirmQuitting(event: Pick<Event, 'preventDefault'>, quit = () => app.quit()) {
   closing?.confirm(event, () => {
-    // Or its window would ask once more.
+    // Otherwise closing the window would ask the same question again.
     isCanvasKept = true;
     quit();
   });
 }
 
-/** An installer that has begun ends the application, whatever is answered to a question after that. */
-function whenItMayEnd(install: () => void) {
+/**
+ * Runs an installer once the user agrees that the application may end. The installer ends the
+ * application by itself, so the question has to come first.
+ */
+function confirmInstall(install: () => void) {
   let isAsked = false;
   const preventDefault = () => {
     isAsked = true;
@@ -148,7 +157,7 @@ function start() {
         sendToPage: sendMenuActionToFocusedWindow,
       }),
     );
-    setImmediate(introduceToSystem);
+    setImmediate(registerWithSystem);
     deepLinks.handleCommandLine(process.argv);
     app.on('second-instance', (_event, commandLine) => {
       deepLinks.handleCommandLine(commandLine);
@@ -165,15 +174,15 @@ function start() {
     const backend = createBackendProcess({
       outsideAddress: settings.outsideBackend?.address,
       capabilityToken,
-      onNotice: tellUser,
+      onNotice: showNotice,
       spawnBackend: () => spawnBackend({ ...place, capabilityToken, windowToken }),
     });
     const messages = createMessageProcess({
-      onNotice: tellUser,
+      onNotice: showNotice,
       spawnMessageProcess: () => spawnMessageProcess(place),
       services: {
         ...desktopServices,
-        openOutside: ({ url }) => openWithWayBack(settings.deepLinkScheme, url),
+        openOutside: ({ url }) => openInBrowser(settings.deepLinkScheme, url),
         backendAddress: async () => ({
           baseUrl: await backend.ensureBackendProcess(),
           windowToken,
@@ -181,7 +190,7 @@ function start() {
         backendCapability: async () => ({ token: capabilityToken }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
-        ...createUpdateServices(whenItMayEnd),
+        ...createUpdateServices(confirmInstall),
       },
     });
     tellCanvasClosed = messages.canvasClosed;
@@ -196,15 +205,15 @@ function start() {
       pageDir: join(applicationFolder, 'dist'),
       findPreview: messages.findPreview,
     });
-    isAtWork = passOnRequests(page, messages, orders);
+    hasOpenRequests = passOnRequests(page, messages, orders);
     openMainWindow();
-    keepUpToDate();
+    startUpdateChecks();
     if (unusable) {
-      tellUser(
+      showNotice(
         `The library folder ${unusable} can't be written, so Morlavex works in ${libraryDir} for now. Your projects are still where they were: make the folder writable and start again.`,
       );
     }
-    // Not before the window is on its way, and one after the other: both at once delay the canvas.
+    // Start these after the window, and one after the other: both at once delay the first canvas.
     setImmediate(async () => {
       await messages.start().catch(showFailure);
       backend.ensureBackendProcess().catch((error) => {
@@ -219,7 +228,7 @@ function start() {
   });
 }
 
-/** In place of the main window, which could do nothing. */
+/** Shows the reason in a window of its own and closes the main window, which would not work. */
 function showFailure(error: unknown) {
   console.error('[Startup]', error);
   const useless = BrowserWindow.getAllWindows();
@@ -249,15 +258,16 @@ function openMainWindow() {
     if (isMainFrame && !isSameDocument) tellCanvasClosed();
   });
   window.on('closed', () => tellCanvasClosed());
-  closingWindow =
+  windowClosing =
     process.platform === 'darwin'
       ? createClosingQuestion({ hasUnkeptChanges, tellWaiting })
       : closing;
-  window.on('close', (event) => closingWindow?.confirm(event, () => window.close()));
-  // Windows tells nobody to quit when it shuts down. It waits for those who ask for it here.
+  window.on('close', (event) => windowClosing?.confirm(event, () => window.close()));
+  // At shutdown Windows sends this event and no "before-quit". It waits for a window that prevents
+  // it.
   window.on('query-session-end', (event) => {
     confirmQuitting(event);
-    if (event.defaultPrevented || !isAtWork()) return;
+    if (event.defaultPrevented || !hasOpenRequests()) return;
     event.preventDefault();
     app.quit();
   });
@@ -269,10 +279,10 @@ function showFirstWindow() {
   window?.focus();
 }
 
-/** Makes the system show our icon and bring us the links of our scheme. */
-function introduceToSystem() {
+/** Sets the icon in the dock, and registers the application for links of our scheme. */
+function registerWithSystem() {
   if (existsSync(icon)) app.dock?.setIcon(icon);
-  registerScheme(settings.deepLinkScheme);
+  registerDeepLinkScheme(settings.deepLinkScheme);
 }
 
 function iconName(platform: NodeJS.Platform) {

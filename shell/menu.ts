@@ -26,7 +26,7 @@ interface Speller {
   learn(word: string): void;
 }
 
-/** The right-click menu of a text, for the places where the page has none of its own. */
+/** The right-click menu for text, used where the page has no menu of its own. */
 export function textMenuTemplate(
   { isEditable, selectionText, misspelledWord, dictionarySuggestions }: PressedText,
   speller: Speller,
@@ -108,7 +108,7 @@ export function menuTemplate(context: MenuContext): MenuItemConstructorOptions[]
   ];
 }
 
-// The platform's own entry does nothing outside macOS.
+// Electron's own "zoom" entry works only on macOS.
 const zoom: MenuItemConstructorOptions = {
   label: 'Zoom',
   click: (_item, window) => (window?.isMaximized() ? window.unmaximize() : window?.maximize()),

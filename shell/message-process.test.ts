@@ -2,7 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMessageProcess } from './message-process.ts';
 
-/** Answers with its session and the number of its start; "crash" ends it and "hang" lets it hang. */
+/**
+ * Answers with the session and the number of starts. "crash" ends the process and "hang" blocks it.
+ */
 const program = `
   import { Socket } from 'node:net';
   import { openChannel } from ${JSON.stringify(new URL('../server/ipc/channel.ts', import.meta.url).href)};

@@ -6,13 +6,19 @@ import type { MessageServices, ShellServices } from '../server/ipc/process-servi
 import { createSupervisor } from './supervisor.ts';
 
 const ASK_EVERY_MS = 10_000;
-/** A long save or a locked folder takes a part of this. */
+/**
+ * How many questions in a row may stay unanswered. A long save, or a locked folder, takes a part of
+ * this time.
+ */
 const SILENCES_BEFORE_KILL = 3;
-/** The request itself may be what ends the process. */
+/**
+ * How often a request is tried. There is a limit because the request itself may be what crashes the
+ * process.
+ */
 const ATTEMPTS = 3;
 
 interface MessageProcessOptions {
-  /** Starts the process with a fourth pipe, to both sides. */
+  /** Starts the process with a fourth pipe, which carries messages in both directions. */
   spawnMessageProcess(): ChildProcess;
   services: Omit<ShellServices, 'holdSession'>;
   onNotice?(text: string): void;
@@ -26,7 +32,10 @@ export function createMessageProcess({
   services,
   onNotice,
 }: MessageProcessOptions) {
-  /** Lives here, since a crash would make the successor ask people to sign in again. */
+  /**
+   * The sign-in session. The shell keeps it, so that nobody has to sign in again after the process
+   * has crashed.
+   */
   let session: HeldSession = {};
   let channel: Channel<MessageServices> | undefined;
 
@@ -42,18 +51,18 @@ export function createMessageProcess({
         },
       });
       channel = opened;
-      // A process without its pipe is of no use to anybody.
+      // A process that has lost its message pipe can't do anything any more.
       opened.closed.then(() => child.kill('SIGKILL'));
       const failure = failureOf(child);
       await Promise.race([opened.other.resume(session).catch(() => failure), failure]);
       endWhenSilent(opened, child);
       return opened;
     },
-    // The pipe closes some milliseconds before the end is reported.
+    // When a process ends, its pipe closes some milliseconds before "exit" is reported.
     isUsable: (opened) => opened.isOpen(),
   });
 
-  /** Calls again, after a crash, what may be done twice or never reached the process. */
+  /** Repeats a request after a crash, if it never reached the process or may safely run twice. */
   async function call<Answer>(
     ask: (services: MessageServices) => Promise<Answer>,
     mayRepeat: boolean,
@@ -82,7 +91,7 @@ export function createMessageProcess({
     findPreview: (preview: { path: string; width: number }) =>
       call(({ findPreview }) => findPreview(preview), true),
 
-    /** How many generations would be lost with the process. */
+    /** The number of generations that would be lost if the process ended now. */
     countWithoutTask: async () =>
       channel?.isOpen() ? (await channel.other.countWithoutTask()).count : 0,
 
@@ -91,7 +100,7 @@ export function createMessageProcess({
       if (channel?.isOpen()) channel.other.canvasClosed().catch(() => {});
     },
 
-    /** What the page sent last is still done. */
+    /** Lets the process finish the page's last requests before it ends. */
     stop: () =>
       supervisor.stop(async (child) => {
         await channel?.other.finish().catch(() => {});
@@ -108,7 +117,7 @@ const failureOf = (child: ChildProcess) =>
     );
   });
 
-/** One that hangs would leave the page waiting for ever. */
+/** Kills a process that no longer answers, since the page would wait for it for ever. */
 function endWhenSilent({ other, closed }: Channel<MessageServices>, child: ChildProcess) {
   let silences = 0;
   const timer = setInterval(() => {

@@ -2,8 +2,11 @@ import { app } from 'electron';
 import { messageOf } from '../shared/failure.ts';
 import { showMessageBox } from './dialogs.ts';
 
-/** Tells the user what they would otherwise find out by missing something. Nothing waits for it. */
-export function tellUser(detail: string) {
+/**
+ * Shows a message about something that the user would otherwise not notice. The caller doesn't wait
+ * for the dialog.
+ */
+export function showNotice(detail: string) {
   showMessageBox({ type: 'warning', title: app.name, message: 'Please note', detail }).catch(
     (error) => console.error('[Notice] not shown:', messageOf(error)),
   );

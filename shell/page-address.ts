@@ -4,7 +4,10 @@ import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 
 export type PageAddress = ReturnType<typeof createPageAddress>;
 
-/** Where our page lies: the built one, or that of a development server. */
+/**
+ * The address of our own page, built or from a development server, and the check that a message
+ * comes from it.
+ */
 export function createPageAddress(applicationFolder: string, developmentUrl?: string) {
   const url = developmentUrl ?? pathToFileURL(join(applicationFolder, 'dist/index.html')).href;
   const own = partsOf(url);
@@ -16,16 +19,19 @@ export function createPageAddress(applicationFolder: string, developmentUrl?: st
     return developmentUrl !== undefined || pathname === own.pathname;
   }
 
-  /** The frames in which our page has been heard. */
+  /** The frames that have sent messages as our page. */
   const heard = new Set<string>();
 
   return {
     url,
     isOwn,
-    /** Messages count only from the page itself, never from a frame inside it or a foreign page. */
+    /**
+     * Whether a message comes from our page itself, and not from a frame inside it or from a
+     * foreign page.
+     */
     isSenderOf({ senderFrame, processId, frameId }: IpcMainEvent | IpcMainInvokeEvent) {
       const frame = `${processId}:${frameId}`;
-      // What a page sends as it leaves may arrive when its frame is gone.
+      // The last messages of a page may arrive after its frame is gone.
       if (!senderFrame) return heard.has(frame);
       const isOurs = senderFrame.parent === null && isOwn(senderFrame.url);
       if (isOurs) heard.add(frame);
@@ -34,7 +40,10 @@ export function createPageAddress(applicationFolder: string, developmentUrl?: st
   };
 }
 
-/** Windows and the browser write the same drive as "c:" and "C:". */
+/**
+ * The parts of an address that are compared. The drive letter is made upper-case, since Windows
+ * writes "C:" and the browser "c:".
+ */
 function partsOf(address: string) {
   const { protocol, host, pathname } = new URL(address);
   const drive = (letter: string) => letter.toUpperCase();

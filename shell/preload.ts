@@ -8,9 +8,12 @@ import {
   type PassedRequest,
   pageEvents,
 } from '../shared/page-bridge.ts';
-import { fromArguments } from './page-settings-argument.ts';
+import { pageSettingsFromArguments } from './page-settings-argument.ts';
 
-/** The shell passes payload and envelope on without reading them. */
+/**
+ * Sends a request to the shell and returns the answer. Both are JSON text, which the shell passes
+ * on unread.
+ */
 async function invoke(name: RequestName, payload: string, mayRepeat: boolean) {
   const request: PassedRequest = { name, mayRepeat, payload: new TextEncoder().encode(payload) };
   return new TextDecoder().decode(await ipcRenderer.invoke(channels.request, request));
@@ -47,9 +50,9 @@ const names = Object.keys(pageEvents) as (keyof PageEvents)[];
 const subscriptions = Object.fromEntries(names.map((name) => [name, subscriptionTo(name)]));
 
 const bridge: PageBridge = {
-  settings: fromArguments(process.argv),
+  settings: pageSettingsFromArguments(process.argv),
   invoke,
-  tellWhetherKept: (isKept) => ipcRenderer.send(channels.kept, isKept),
+  reportChangesKept: (isKept) => ipcRenderer.send(channels.kept, isKept),
   keepOpen: () => ipcRenderer.send(channels.keepOpen),
   ...(subscriptions as unknown as PageSubscriptions),
 };

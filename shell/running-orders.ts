@@ -1,12 +1,19 @@
 import { pause } from '../shared/pause.ts';
 
 const LOOK_AGAIN_MS = 1000;
-/** Whoever is asked to count may be busy, and the question about closing can't wait for that. */
+/**
+ * How long to wait for a count. The process that counts may be busy, and the question about closing
+ * can't wait for it.
+ */
 const LONGEST_COUNT_MS = 2000;
-/** Whoever says nothing for so long hangs, and the window must close all the same. */
+/**
+ * A process that has not answered for this long hangs, and no longer keeps the window from closing.
+ */
 const LONGEST_SILENCE_MS = 2 * 60_000;
 
-/** So long an order may be on its way before anybody counts it. */
+/**
+ * How long a new order counts as running by itself, until the processes have had time to count it.
+ */
 const ON_ITS_WAY_MS = 2000;
 
 type Count = () => Promise<number>;
@@ -14,8 +21,8 @@ type Count = () => Promise<number>;
 export type RunningOrders = ReturnType<typeof createRunningOrders>;
 
 /**
- * Knows of the generations that have been ordered and that nobody could go on with after a restart.
- * Each of the given functions counts some of them.
+ * Counts the generations that would be lost if the application ended, because their service can't
+ * be asked for the result later. Each of the given functions counts those of one process.
  */
 export function createRunningOrders(...counters: Count[]) {
   const askEach = counters.map(withoutWaiting);
@@ -27,14 +34,14 @@ export function createRunningOrders(...counters: Count[]) {
     const counts = await Promise.all(askEach.map((ask) => ask()));
     const counted = counts.reduce<number>((sum, count = 0) => sum + count, 0);
     const known = Math.max(counted, onTheirWay);
-    // Whoever is too busy to count may be so with the very orders whose answers are awaited.
+    // A process that is too busy to count may be busy with exactly the orders that are unanswered.
     return counts.includes(undefined) ? Math.max(known, unanswered) : known;
   }
 
   async function watch() {
     if (isWatching) return;
     isWatching = true;
-    // An answer may say no more than that the result comes later.
+    // Go on after the answer: it may only say that the result comes later.
     while ((await countLosses()) > 0 || unanswered > 0) await pause(LOOK_AGAIN_MS);
     isWatching = false;
   }
@@ -42,10 +49,13 @@ export function createRunningOrders(...counters: Count[]) {
   return {
     countLosses,
 
-    /** Known at once, so that nothing else holds up the closing, or the end of the whole system. */
+    /**
+     * Whether generations may be lost. Answers at once, so that closing and shutting down are not
+     * delayed for nothing.
+     */
     mayLose: () => isWatching,
 
-    /** To be called with the answer to each order. */
+    /** Call this with the answer to each generation request. */
     follow(answer: Promise<unknown>) {
       unanswered += 1;
       onTheirWay += 1;
@@ -64,7 +74,10 @@ export function createRunningOrders(...counters: Count[]) {
   };
 }
 
-/** Nothing is known while the answer takes long; until it comes, nobody is asked again. */
+/**
+ * Wraps a count so that it answers within `LONGEST_COUNT_MS`: with nothing while the count is not
+ * known. A second call shares the first one's question.
+ */
 function withoutWaiting(count: Count) {
   let asked: { at: number; answer: Promise<number> } | undefined;
   return async () => {

@@ -13,11 +13,14 @@ interface BackendPlace extends Place {
   windowToken: string;
 }
 
-/** The backend: its output says where it listens, and it ends when its standard input closes. */
+/**
+ * Starts the backend. It prints the address where it listens, and ends when its standard input
+ * closes.
+ */
 export const spawnBackend = (place: BackendPlace) =>
   spawnServer(place, 'index', [], { stdio: 'pipe', env: backendEnvironment(place) });
 
-/** The process that answers the page's requests. It ends when its fourth pipe closes. */
+/** Starts the process that answers the page's requests. It ends when its fourth pipe closes. */
 export const spawnMessageProcess = (place: Place) =>
   spawnServer(place, 'ipc/index', [place.libraryDir, place.userDataFolder], {
     stdio: ['ignore', 'inherit', 'pipe', 'overlapped'],
@@ -25,9 +28,10 @@ export const spawnMessageProcess = (place: Place) =>
   });
 
 /**
- * Runs a program of `server/` in a Node of its own: from source with the Node on the path, or
- * installed, with the one that we bring. The shell's own program would not do, since on Linux the
- * image library crashes in it; and a plain Node finds nothing inside the packed application.
+ * Runs a program of `server/` in a Node process: from source with the Node on the path, or, when
+ * installed, with the Node that we ship. Electron's own program can't be used, since the image
+ * library crashes in it on Linux; and plain Node can't read the packed application, so the files
+ * lie unpacked beside it.
  */
 function spawnServer(
   { isPackaged, applicationFolder }: Place,
@@ -44,7 +48,7 @@ function spawnServer(
     ...options,
     cwd: folder,
     env: { ...process.env, ...env },
-    // In a group of its own: Ctrl+C in a terminal must end the windows first.
+    // Not in the terminal's process group: Ctrl+C would end the servers before the windows.
     detached: process.platform !== 'win32',
     windowsHide: true,
   });

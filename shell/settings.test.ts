@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fromArguments, toArgument } from './page-settings-argument.ts';
+import { pageSettingsFromArguments, pageSettingsToArgument } from './page-settings-argument.ts';
 import { readShellSettings } from './settings.ts';
 
 const environment = {
@@ -30,7 +30,7 @@ test('an installed application never holds the development account', () => {
 
 test('the page finds its settings, but no account, among the arguments of its process', () => {
   const { page } = readShellSettings(false);
-  expect(fromArguments(['--type=renderer', toArgument(page)])).toEqual({
+  expect(pageSettingsFromArguments(['--type=renderer', pageSettingsToArgument(page)])).toEqual({
     signIn: {
       apiKey: '',
       authDomain: '',

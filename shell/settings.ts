@@ -4,7 +4,7 @@ import type { PageSettings } from '../shared/page-bridge.ts';
 import { readSignInSettings } from '../shared/sign-in-settings.ts';
 import { withoutTrailingSlashes } from '../shared/without-trailing-slashes.ts';
 
-/** What the environment tells the shell. */
+/** Reads the shell's settings from the environment. */
 export function readShellSettings(isPackaged: boolean) {
   const { env } = process;
   const pageUrl = env.MORLAVEX_PAGE_URL || undefined;
@@ -19,13 +19,16 @@ export function readShellSettings(isPackaged: boolean) {
     isWindowTransparent: env.MORLAVEX_TRANSPARENT_WINDOW === '1',
     deepLinkScheme,
     outsideBackend: readOutsideBackend(env),
-    /** Address of the page while it is being developed; otherwise the built page is shown. */
+    /** The address of a development server. Without it the built page is shown. */
     pageUrl,
     page: readPageSettings(env, isPackaged, deepLinkScheme),
   };
 }
 
-/** A backend that somebody else runs: it has its own tokens, and none is started here. */
+/**
+ * The address and tokens of a backend that a developer runs by hand. With it, the shell starts
+ * none.
+ */
 function readOutsideBackend(env: NodeJS.ProcessEnv) {
   if (!env.MORLAVEX_BACKEND_URL) return undefined;
   return {

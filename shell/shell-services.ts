@@ -4,7 +4,10 @@ import { showOpenDialog, showSaveDialog } from './dialogs.ts';
 import { pushToPage } from './page-events.ts';
 import { traceStartup } from './startup-trace.ts';
 
-/** What only this process can do for the page's requests, which another one answers. */
+/**
+ * The desktop functions that only Electron's main process has, for the process that answers the
+ * page's requests.
+ */
 export const desktopServices = {
   showOpenDialog,
   showSaveDialog,
@@ -34,7 +37,7 @@ export const desktopServices = {
   askForMicrophone: async () => ({
     isAllowed: await systemPreferences.askForMediaAccess('microphone'),
   }),
-  /** What the first open window is told. */
+  /** Sends an event to the first open window. */
   async pushToPage({ name, payload }) {
     const [window] = BrowserWindow.getAllWindows();
     if (!window || window.isDestroyed()) return { isDelivered: false };

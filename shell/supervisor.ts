@@ -4,24 +4,27 @@ import type { Readable } from 'node:stream';
 import { messageOf } from '../shared/failure.ts';
 
 const MAX_RESTARTS = 5;
-/** A process that lived this long is sound: its next crash counts as the first one. */
+/**
+ * After running for this long a process counts as stable, and its restarts are counted from zero
+ * again.
+ */
 const STEADY_AFTER_MS = 60_000;
 const END_PATIENCE_MS = 10_000;
 const NOTICE_LINE = /^\[Notice\] (.+)/;
 
 interface SupervisedProcess<Ready> {
-  /** How the log calls it. */
+  /** The name of the process in the log. */
   name: string;
   spawn(): ChildProcess;
   /** Resolves once the new process can be used. */
   becomeReady(child: ChildProcess): Promise<Ready>;
-  /** Whether it can still be used, should that be known before its end is reported. */
+  /** Whether the process can still be used. Its pipe may show its end before "exit" is reported. */
   isUsable?(ready: Ready): boolean;
-  /** Hears what the process wants the user to know. */
+  /** Called with each message that the process wants the user to read. */
   onNotice?(text: string): void;
 }
 
-/** Keeps a process of ours running: one at a time, started at the first need and after a crash. */
+/** Keeps one process running: it starts when it is first needed, and again after a crash. */
 export function createSupervisor<Ready>({
   name,
   spawn,
@@ -36,7 +39,7 @@ export function createSupervisor<Ready>({
   let restartTimer: NodeJS.Timeout | undefined;
   let isQuitting = false;
 
-  /** What a running process offers. Starts one when there is none. */
+  /** Returns what the running process offers, and starts the process when there is none. */
   function ensure(): Promise<Ready> {
     if (starting) return starting;
     if (ready && isUsable(ready.value)) return Promise.resolve(ready.value);
@@ -52,12 +55,12 @@ export function createSupervisor<Ready>({
     let readyAt: number | undefined;
     newest = child;
     const forget = () => {
-      // An old child may end after a newer one has taken its place.
+      // A newer process may already have taken the place of the one that ends here.
       if (newest !== child) return;
       newest = undefined;
       ready = undefined;
     };
-    // A program that is not there never ends.
+    // A program that could not be started sends "error" but never "exit".
     child.once('error', () => {
       if (child.pid === undefined) forget();
     });
@@ -100,7 +103,10 @@ export function createSupervisor<Ready>({
   return {
     ensure,
 
-    /** Resolves when the process has ended. `askToEnd` does it more gently than a signal. */
+    /**
+     * Resolves when the process has ended. `askToEnd` may ask it to end more gently than a signal
+     * does.
+     */
     stop(askToEnd: (child: ChildProcess) => unknown = (child) => child.kill()) {
       isQuitting = true;
       clearTimeout(restartTimer);

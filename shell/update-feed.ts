@@ -4,11 +4,13 @@ import { join } from 'node:path';
 interface Surroundings {
   feedUrl?: string;
   env?: NodeJS.ProcessEnv;
-  /** Where a packaged application has its files. */
+  /** The folder where a packaged application keeps its resources. */
   resourcesPath?: string;
 }
 
-/** The address of the releases, or why there is none that may be trusted. */
+/**
+ * The address from which updates are loaded, or the reason why there is none that can be trusted.
+ */
 export function findUpdateFeed({ feedUrl, env = {}, resourcesPath }: Surroundings) {
   const address =
     feedUrl?.trim() || env.APP_UPDATE_BASE_URL?.trim() || readPackagedAddress(resourcesPath);

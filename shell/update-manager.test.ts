@@ -62,7 +62,7 @@ test('a new version is found, downloaded and installed, and every step is told',
     progress: 100,
   });
   unsubscribe();
-  // Somebody is asked first whether the application may end.
+  // The user is asked first whether the application may end.
   expect(await manager.installUpdate(() => {})).toBe(true);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   expect(await manager.installUpdate()).toBe(true);

@@ -4,7 +4,7 @@ import { listOf, textOf } from '../shared/fields.ts';
 import { createInitialUpdateState, type UpdateState } from '../shared/update-state.ts';
 import { findUpdateFeed } from './update-feed.ts';
 
-/** What is used of the library that downloads and installs. */
+/** The part of the `electron-updater` library that is used here. */
 export interface Updater {
   autoDownload: boolean;
   setFeedURL(feed: { provider: 'generic'; url: string }): void;
@@ -37,7 +37,7 @@ const ONLY_PACKAGED = 'Auto-update is disabled in development builds';
 
 export type UpdateManager = ReturnType<typeof createUpdateManager>;
 
-/** Keeps the installed application up to date, and tells how far it is. */
+/** Checks for updates, downloads and installs them, and tells its listeners about each step. */
 export function createUpdateManager({
   loadUpdater = loadLibrary,
   currentVersion,
@@ -182,11 +182,13 @@ export function createUpdateManager({
       return check;
     },
 
-    /** Whether the application now ends for its next version, as soon as it may end. */
-    async installUpdate(whenItMayEnd = (install: () => void) => install()) {
+    /**
+     * Installs the downloaded update, which ends the application. False when none is downloaded.
+     */
+    async installUpdate(confirmInstall = (install: () => void) => install()) {
       const library = updater;
       if (!library || state.status !== 'downloaded') return false;
-      whenItMayEnd(() => library.quitAndInstall());
+      confirmInstall(() => library.quitAndInstall());
       return true;
     },
 
@@ -200,7 +202,7 @@ export function createUpdateManager({
   };
 }
 
-/** Of several versions at once, the notes of each. */
+/** The release notes as one text. Several versions at once come as a list. */
 function notesOf(notes: unknown) {
   if (typeof notes === 'string') return notes.trim() || null;
   const texts = listOf<{ note?: unknown } | null>(notes).map((one) => textOf(one?.note));

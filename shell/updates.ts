@@ -6,7 +6,10 @@ import { createUpdateManager } from './update-manager.ts';
 
 const CHECK_EVERY_MS = 6 * 60 * 60_000;
 
-/** Lets the update framework write the new version into the bundle that is there. */
+/**
+ * The macOS setting that lets Electron's updater write the new version into the installed
+ * application.
+ */
 const WRITES_DIRECTLY = 'SquirrelMacEnableDirectContentsWrite';
 
 const updates = createUpdateManager({
@@ -17,8 +20,8 @@ const updates = createUpdateManager({
   allowDirectWrites: () => systemPreferences.setUserDefault(WRITES_DIRECTLY, 'boolean', true),
 });
 
-/** Tells every window, and asks for a new version now and every six hours. */
-export function keepUpToDate() {
+/** Sends the update state to every window, and checks for an update now and every six hours. */
+export function startUpdateChecks() {
   updates.subscribe((state) => {
     for (const { webContents } of BrowserWindow.getAllWindows()) {
       pushToPage(webContents, 'onUpdaterState', state);
@@ -34,9 +37,9 @@ export function keepUpToDate() {
   app.on('will-quit', () => clearInterval(timer));
 }
 
-export const createUpdateServices = (whenItMayEnd: (install: () => void) => void) =>
+export const createUpdateServices = (confirmInstall: (install: () => void) => void) =>
   ({
     updateState: async () => updates.getState(),
     checkForUpdates: updates.checkForUpdates,
-    installUpdate: async () => ({ isStarted: await updates.installUpdate(whenItMayEnd) }),
+    installUpdate: async () => ({ isStarted: await updates.installUpdate(confirmInstall) }),
   }) satisfies Partial<ShellServices>;

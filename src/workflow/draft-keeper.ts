@@ -26,13 +26,13 @@ interface Ground {
 
 /**
  * Hands on what changes on the canvas, so that nothing is lost when the application ends at once.
- * `tellWhetherKept` hears whether that works.
+ * `reportChangesKept` hears whether that works.
  */
 export function createDraftKeeper(
   canvas: Canvas,
   folder: DraftFolder,
   ground: Ground,
-  tellWhetherKept: (isKept: boolean) => void,
+  reportChangesKept: (isKept: boolean) => void,
 ) {
   /** The canvas as the draft knows it; nothing before its first change, and after a failure. */
   let kept: CanvasState | undefined;
@@ -48,7 +48,7 @@ export function createDraftKeeper(
     if (!start.base && now.nodes.length === 0) {
       if (kept) folder.discardDraft(workflowId).catch(() => {});
       kept = undefined;
-      tellWhetherKept(true);
+      reportChangesKept(true);
       return true;
     }
     const before = kept;
@@ -66,14 +66,14 @@ export function createDraftKeeper(
         draft: draftOf(before ?? (start.isWhole ? EMPTY_DOCUMENT : document), now),
         ...(!before && { start }),
       });
-      if (ground.openingId === openingId) tellWhetherKept(true);
+      if (ground.openingId === openingId) reportChangesKept(true);
       return true;
     } catch (error) {
       const isOpen = ground.openingId === openingId;
       if (isOpen) kept = undefined;
       // The process that knew its beginning has ended.
       if ((error as { code?: string }).code === 'DRAFT_UNKNOWN') return keep();
-      if (isOpen) tellWhetherKept(false);
+      if (isOpen) reportChangesKept(false);
       console.warn('The draft could not be kept:', messageOf(error));
       return false;
     }
@@ -85,13 +85,13 @@ export function createDraftKeeper(
     begin(next: Ground) {
       ground = next;
       kept = undefined;
-      tellWhetherKept(true);
+      reportChangesKept(true);
     },
 
     /** The draft goes on from the saved canvas. */
     saved(next: Ground) {
       ground = next;
-      if (next.version === canvas.getState().version) tellWhetherKept(true);
+      if (next.version === canvas.getState().version) reportChangesKept(true);
     },
 
     /** It is no longer certain what the project's file holds: the draft shall do without it. */

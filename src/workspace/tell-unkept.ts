@@ -11,7 +11,7 @@ function tell() {
   const isKeptNow = project.store.getState().isKept && !isMediaComing && !isPictureEdited;
   if (isKeptNow === isKept) return;
   isKept = isKeptNow;
-  if (window.morlavex) window.morlavex.tellWhetherKept(isKept);
+  if (window.morlavex) window.morlavex.reportChangesKept(isKept);
   // The browser has its own question.
   else window.onbeforeunload = isKept ? null : (event) => event.preventDefault();
 }
