@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { NO_WORDS, saysEnough } from '../generation/enough-words.ts';
-import { promisesInputs } from './queue-reducer.ts';
+import { promisesInputs } from './failed-inputs.ts';
 import { findMissingInputs } from './queue-waits.ts';
 
 /** Whether the words or the inputs are there by now for want of which the node could not be made. */

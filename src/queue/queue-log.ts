@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { isLive, type QueueState } from './queue-job.ts';
-import type { QueueStep } from './queue-reducer.ts';
+import type { QueueStep } from './steps/advance-queue.ts';
 
 export const logQueue = (label: string, detail: Record<string, unknown> = {}) =>
   console.debug(`[Queue Debug] ${JSON.stringify({ label, ...detail })}`);

@@ -96,6 +96,12 @@ export function signInputs(node: WorkflowNode) {
   return signature;
 }
 
+/** What a job remembers of its node, to tell whether that has changed since. */
+export const readInputs = (node: WorkflowNode) => ({
+  inputSignature: signInputs(node),
+  expectedGenerationCount: countGenerations(node),
+});
+
 /** The targets and everything above them that has no output yet, parents before children. */
 function findUnfinished(targetIds: readonly string[], index: NodeIndex) {
   const targets = new Set(targetIds);

@@ -5,12 +5,12 @@ import { indexNodes } from '../document/node-index.ts';
 import { getMediaUrl } from '../document/results/shown-picture.ts';
 import { findNodeOrStack, idsWithin } from '../document/stacks/combined-nodes.ts';
 import type { Canvas, CanvasState } from '../document/store.ts';
+import { promisesInputs } from './failed-inputs.ts';
 import { isNodeGenerationBlocked } from './generation-gate.ts';
 import { settle } from './node-readiness.ts';
 import { EMPTY_QUEUE, isLive, type QueueJob, type QueueState } from './queue-job.ts';
 import { createStepLog, logQueue, snapshotNode } from './queue-log.ts';
 import { planRequest, type QueueAddition, type QueueRequest } from './queue-plan.ts';
-import { advanceQueue, promisesInputs, type QueueEvent, type RemovedJob } from './queue-reducer.ts';
 import {
   type QueueStorage,
   readSnapshot,
@@ -20,6 +20,8 @@ import {
 } from './queue-snapshot.ts';
 import { findMissingInputs } from './queue-waits.ts';
 import { describeRun } from './run-record.ts';
+import { advanceQueue } from './steps/advance-queue.ts';
+import type { QueueEvent, RemovedJob } from './steps/queue-event.ts';
 
 export interface GenerationJob {
   runId: string;

@@ -1,0 +1,32 @@
+import type { NodePatch } from '../../../shared/workflow-node.ts';
+import type { QueueState } from '../queue-job.ts';
+import { type QueueAddition, readInputs } from '../queue-plan.ts';
+import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
+
+/** An earlier failure is over once the node is asked for again. */
+const WAITING: NodePatch = {
+  status: 'queued',
+  errorMessage: undefined,
+  generationErrorDetails: undefined,
+};
+
+/** The queue with the jobs of a new request at its end. */
+export const addJobs = (queue: QueueState, { run, jobs }: QueueAddition): QueueState =>
+  jobs.length > 0
+    ? { ...queue, jobs: [...queue.jobs, ...jobs], runs: [...queue.runs, run] }
+    : queue;
+
+export const showAsQueued = ({ jobs }: QueueAddition): QueueChange[] =>
+  jobs.map(({ nodeId }) => changeNode(nodeId, WAITING));
+
+/** Held jobs may start. Whoever starts a node means it as it is by then. */
+export const releaseJobs = (
+  { run, releasedJobIds }: QueueAddition,
+  { jobs, nodes }: QueueView,
+): QueueChange[] =>
+  releasedJobIds.flatMap((jobId) => {
+    const job = jobs.get(jobId);
+    const node = nodes.get(job?.nodeId ?? '');
+    if (!node || job?.status !== 'queued') return [];
+    return changeJob(job, { held: false, releasedBy: run.runId, ...readInputs(node) });
+  });

@@ -1,0 +1,97 @@
+import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { describeFailedInput, RETRY } from '../failed-inputs.ts';
+import type { QueueJob } from '../queue-job.ts';
+import { readInputs, signInputs } from '../queue-plan.ts';
+import { findMissingInputs, isLost, kindOf, LIMITS, type MissingInput } from '../queue-waits.ts';
+import { failJobsOf } from './fail-jobs.ts';
+import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
+import type { beginStep } from './step.ts';
+
+const OUTDATED =
+  'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
+
+/** Starts the queued jobs that have all they need, as many as may run at the same time. */
+export function dispatchJobs(
+  { queue, apply, liveJobs }: ReturnType<typeof beginStep>,
+  isPromptBeingImproved: (nodeId: string) => boolean,
+) {
+  const { jobs, nodes } = queue;
+  const attempts = Map.groupBy(jobs.values(), ({ nodeId }) => nodeId);
+  const running = { image: 0, video: 0 };
+  for (const { status, nodeId } of jobs.values()) {
+    if (status === 'running') running[kindOf(nodes.get(nodeId)!)] += 1;
+  }
+  for (const job of liveJobs()) {
+    const node = nodes.get(job.nodeId);
+    if (!node || job.status !== 'queued' || job.held) continue;
+    const missing = findMissingInputs(job, node, nodes, attempts);
+    apply(dependOnAwaited(job, missing));
+    if (isPromptBeingImproved(node.id)) {
+      apply(awaitPrompt(job));
+      continue;
+    }
+    const kind = kindOf(node);
+    const isFull = running[kind] >= LIMITS[kind];
+    apply(dispatchJob(job, { node, missing, isFull }, queue));
+    if (jobs.get(job.jobId)?.status === 'running') running[kind] += 1;
+  }
+}
+
+/** A job that waits for what is being made, whoever asked for that, needs its new result. */
+function dependOnAwaited(job: QueueJob, missing: readonly MissingInput[]): QueueChange[] {
+  const awaited = missing.map(({ parent }) => parent).filter(isNodeAtWork);
+  if (awaited.length === 0) return [];
+  const dependencies = new Set([...job.dependencies, ...awaited.map(({ id }) => id)]);
+  if (dependencies.size === job.dependencies.length) return [];
+  return [changeJob(job, { dependencies: [...dependencies] })];
+}
+
+function awaitPrompt(job: QueueJob): QueueChange[] {
+  const reason = 'prompt improvement is still running';
+  const wait: QueueChange = { kind: 'wait', nodeId: job.nodeId, reason };
+  return job.awaitingPromptImprovement
+    ? [wait]
+    : [wait, changeJob(job, { awaitingPromptImprovement: true })];
+}
+
+interface Readiness {
+  node: WorkflowNode;
+  missing: readonly MissingInput[];
+  /** As many of its kind run as may. */
+  isFull: boolean;
+}
+
+/** The job starts, waits on, or fails when it can't start as it was planned. */
+function dispatchJob(
+  job: QueueJob,
+  { node, missing, isFull }: Readiness,
+  queue: QueueView,
+): QueueChange[] {
+  const renewed = job.awaitingPromptImprovement && {
+    ...readInputs(node),
+    awaitingPromptImprovement: undefined,
+  };
+  if (!renewed && job.inputSignature !== signInputs(node)) {
+    return failJobsOf(node.id, { message: OUTDATED }, queue);
+  }
+  const lost = job.failurePolicy === 'halt_dependents' && missing.find(isLost);
+  if (lost) {
+    const message = describeFailedInput(lost.parent);
+    return failJobsOf(node.id, { message, action: RETRY }, queue);
+  }
+  if (missing.length > 0 || isFull) {
+    const reason = describeReason(node, missing);
+    const wait: QueueChange = { kind: 'wait', nodeId: node.id, reason };
+    return renewed ? [wait, changeJob(job, renewed)] : [wait];
+  }
+  const start = changeJob(job, { ...renewed, status: 'running' });
+  // What it says otherwise is about an earlier run.
+  return isNodeAtWork(node) ? [start] : [start, changeNode(node.id, { status: 'queued' })];
+}
+
+/** For the log only. */
+function describeReason(node: WorkflowNode, missing: readonly MissingInput[]) {
+  const kind = kindOf(node);
+  const parents = missing.map(({ parent }) => `${parent.id} is ${parent.status}`);
+  return parents.join(', ') || `${LIMITS[kind]} ${kind} jobs are running`;
+}

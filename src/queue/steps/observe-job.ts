@@ -1,0 +1,34 @@
+import type { QueueJob } from '../queue-job.ts';
+import { addOutcome, describeRun, hasNewFrame } from '../run-record.ts';
+import { cancelJobsOf } from './cancel-jobs.ts';
+import { failJobsOf } from './fail-jobs.ts';
+import { changeJob, type QueueChange, type QueueView } from './queue-change.ts';
+
+/** What the node of a live job tells about it. */
+export function observeJob(job: QueueJob, queue: QueueView): QueueChange[] {
+  const node = queue.nodes.get(job.nodeId);
+  if (!node) return failJobsOf(job.nodeId, {}, queue);
+  if (job.status !== 'running') return [];
+  switch (node.status) {
+    case 'error':
+      return failJobsOf(node.id, {}, queue);
+    case 'success': {
+      const record = job.record ?? describeRun(node, queue.nodes);
+      return [changeJob(job, { status: 'done', record: addOutcome(record, node) })];
+    }
+    case 'loading':
+      return job.record ? [] : [changeJob(job, { record: describeRun(node, queue.nodes) })];
+    case 'idle':
+      return cancelJobsOf(new Set([node.id]), queue);
+    default:
+      return [];
+  }
+}
+
+/** How a clip ends is known a moment after the clip. */
+export const noteLastFrames = ({ jobs, nodes }: QueueView): QueueChange[] =>
+  [...jobs.values()].flatMap((job) => {
+    const node = nodes.get(job.nodeId);
+    if (!node || !job.record || !hasNewFrame(job.record, node)) return [];
+    return changeJob(job, { record: { ...job.record, lastFrame: node.lastFrame } });
+  });

@@ -1,0 +1,23 @@
+import type { QueueJob, QueueRun } from '../queue-job.ts';
+import type { QueueAddition } from '../queue-plan.ts';
+
+/** With its run, which the queue may have forgotten. */
+export interface RemovedJob {
+  job: QueueJob;
+  run: QueueRun;
+}
+
+export type QueueEvent =
+  | ({ kind: 'add' } & QueueAddition)
+  /** Something around the queue has changed: nodes, or a prompt that was being improved. */
+  | { kind: 'look' }
+  /** Nodes were deleted, and are there again. */
+  | { kind: 'return'; jobs: readonly RemovedJob[] }
+  | { kind: 'fail'; jobId: string; message: string }
+  | { kind: 'cancel'; jobIds: readonly string[] }
+  /** One of several pictures that are made at once is no longer waited for. */
+  | { kind: 'cancel-part'; jobId: string }
+  /** What was given up has brought something after all. */
+  | { kind: 'late'; jobId: string }
+  /** The person has seen how the jobs ended that are over. */
+  | { kind: 'read' };
