@@ -1,7 +1,7 @@
-/** The purposes for which the account service issues a key of its own. */
+/** The purposes for which the account service issues separate keys. */
 export type ManagedScope = 'chat' | 'media' | 'reve';
 
-/** A signed-in account as the page knows it: everything but the managed keys. */
+/** A signed-in account as the page knows it, without the keys for the managed models. */
 export interface AccountSession {
   user?: AccountUser;
   entitlement?: unknown;
@@ -21,7 +21,7 @@ export interface AccountUser {
   photoURL?: string;
 }
 
-/** How far the gateway to the managed models is. */
+/** The state of the account's access to the managed models. */
 export interface ManagedProvider {
   status?: ManagedProviderStatus;
   baseUrl?: string;

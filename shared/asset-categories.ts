@@ -10,7 +10,7 @@ export const ASSET_CATEGORIES = [
 
 const categories = new Map<unknown, AssetCategory>([
   ...ASSET_CATEGORIES.map((category) => [category, category] as const),
-  // Names of earlier versions.
+  // Categories of earlier versions, which stored assets may still have.
   ['Scene', 'Background'],
   ['Sound Effect', 'Sound'],
 ]);

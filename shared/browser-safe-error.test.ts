@@ -72,7 +72,7 @@ test('up to 320 characters are shown', () => {
   expect(sanitizeUntrustedErrorMessage(`${longest}x`, { statusCode: 503 })).toBe(UNAVAILABLE);
 });
 
-// A pattern that looks at everything again and again never ends within the time of a test.
+// A pattern that starts its search anew from each letter would exceed the test's time limit.
 test.each(['a', ' ', '\n', 'a.', '\n at', 'token ', 'a@a.', 'Bearer ', '1-', '/tmp/', 'sk-'])(
   'a long hostile text of %j costs no more than its length',
   (piece) => {

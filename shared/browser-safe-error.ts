@@ -2,11 +2,13 @@ import { toText } from './analytics/redact.ts';
 import type { SafeErrorMetadata } from './page-bridge.ts';
 
 export interface SafeTextOptions {
-  /** The HTTP status that came with the error; 0 for none. */
+  /** The HTTP status of the failed request; 0 when there is none. */
   statusCode?: number;
-  /** Shown in place of a text that is not fit to show. */
+  /** The text to show when the original one can't be shown. */
   fallback?: string;
-  /** Whether the request went to the managed models, rather than out with a key of the user's own. */
+  /**
+   * True for requests to the managed models, false for requests with the user's own provider key.
+   */
   managed?: boolean;
 }
 
@@ -28,7 +30,8 @@ const ownLimitSentences = new Set([
 
 const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)/i;
 
-// The order matters: a name or an id inside a path goes with the path, and the rest stays readable.
+// Paths come last of the secrets, so that a mark inside a path is replaced together with it. A text
+// in which `[redacted]` remains is not shown at all.
 const redactions: [RegExp, string][] = [
   [/Bearer\s+[\w.~+/=-]{8,}/gi, 'Bearer [redacted]'],
   [/\bsk-[\w.-]{8,}/g, '[redacted]'],
@@ -36,14 +39,15 @@ const redactions: [RegExp, string][] = [
     /\b(api[_-]?key|authorization|bearer|token|secret|password|credential|(?:end[_-]?)?user[_-]?id|(?:customer|account|tenant)[_-]?id|key[_-]?alias)\s*[:=]\s*[^\s,;]+/gi,
     '$1: [redacted]',
   ],
-  // Looking behind keeps a long text without an "@" from being searched again from each letter.
+  // The lookbehind keeps the search from starting anew at each letter of a long text without an
+  // "@".
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted]'],
   [/[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi, '[redacted]'],
   [/(?:[A-Za-z]:\\|\/(?:Users|home|var|tmp|private|opt)\/)[^\s"'`,)]+/g, '[redacted-path]'],
   [/\s+/g, ' '],
 ];
 
-/** One sentence fit to show, log or hand on, made from error text that came from outside. */
+/** Turns error text from outside into one sentence that is safe to show and to log. */
 export function sanitizeUntrustedErrorMessage(
   value: unknown,
   {
@@ -90,7 +94,7 @@ function fallbackForStatus(status: number, fallback: string, managed: boolean) {
   return fallback;
 }
 
-/** The few fields of an error that may travel with its safe text. */
+/** The fields of an error that may be passed on with its safe text. */
 export function browserSafeErrorMetadata(error: unknown): SafeErrorMetadata {
   const { code, statusCode, retryAfterMs, limit, resetAt } = (error ?? {}) as Record<
     string,

@@ -1,4 +1,4 @@
-/** Previews fit inside a square of one of these sides, in pixels. */
+/** The sizes of previews: the longest side that a preview may have, in pixels. */
 export const CANVAS_IMAGE_PREVIEW_WIDTHS = [128, 256, 512, 1024, 2048] as const;
 /** From this canvas zoom on, the full-size file is shown. */
 export const CANVAS_IMAGE_ORIGINAL_ZOOM = 1.5;
@@ -7,7 +7,10 @@ export const CANVAS_IMAGE_PREVIEW_PARAM = 'canvasPreview';
 export type CanvasImagePreviewWidth = (typeof CANVAS_IMAGE_PREVIEW_WIDTHS)[number];
 
 const LARGEST_WIDTH = 2048;
-/** A preview is chosen with this much to spare, so that it stays sharp while the zoom changes. */
+/**
+ * A preview has this many times the needed pixels, so that it stays sharp during small changes of
+ * the zoom.
+ */
 const SPARE = 1.15;
 const SELECTED_SPARE = 1.35;
 const MOST_USED = 0.85;
@@ -23,7 +26,7 @@ export const parseCanvasImagePreviewWidth = (value: unknown) =>
     ? findWidth((width) => width === Number(value))
     : null;
 
-/** Only pictures of the library have previews. */
+/** Whether the address is a picture of the library. Only these have previews. */
 export const canUseCanvasImagePreview = (url: unknown): url is string =>
   typeof url === 'string' && PREVIEW_URL.test(url);
 
@@ -33,17 +36,17 @@ export function appendCanvasImagePreview(url: string, width?: number | null): st
 }
 
 interface ShownImage {
-  /** Size of the image at zoom 1, in CSS pixels. */
+  /** The size of the image at zoom 1, in CSS pixels. */
   cssWidth: number;
   cssHeight: number;
   zoom: number;
   devicePixelRatio?: number;
   selected?: boolean;
-  /** The last answer for the same image. */
+  /** The width that was chosen last for the same image. */
   previousWidth?: CanvasImagePreviewWidth | null;
 }
 
-/** The preview that looks sharp on the screen, or null for the full-size file. */
+/** The width of the preview that looks sharp on the screen, or null for the original file. */
 export function chooseCanvasImagePreviewWidth({
   cssWidth,
   cssHeight,
@@ -61,7 +64,8 @@ export function chooseCanvasImagePreviewWidth({
   const target = findWidth((width) => width >= SPARE * need);
   if (!previousWidth || !target) return target;
 
-  // Small changes of the zoom keep the picture that is already there.
+  // Keep the current preview during small changes of the zoom, so that pictures don't reload all
+  // the time.
   const isEnough = target > previousWidth && need <= MOST_USED * previousWidth;
   const isNearlyNeeded = target < previousWidth && need >= LEAST_USED * target;
   return isEnough || isNearlyNeeded ? previousWidth : target;

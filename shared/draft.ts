@@ -1,12 +1,13 @@
 import type { Viewport, WorkflowGroup, WorkflowNode } from './workflow-node.ts';
 
 /**
- * What changed on the open canvas since the last draft. Each part holds the new state and not the
- * way there, so drafts may be applied more than once, and on top of a save that already has them.
+ * The changes of the open canvas since the last draft. Each field holds the new state, not a
+ * difference, so a draft can be applied more than once, and on top of a save that already includes
+ * it.
  */
 export interface CanvasDraft {
   nodes?: WorkflowNode[];
-  /** All node ids in drawing order, when nodes came, went or changed places. */
+  /** The ids of all nodes in drawing order. Set when nodes were added, removed or reordered. */
   order?: string[];
   groups?: readonly WorkflowGroup[];
   title?: string;
@@ -14,25 +15,30 @@ export interface CanvasDraft {
   callouts?: { nextCalloutNumber: number; calloutSuffixCursor: Record<string, number> };
 }
 
-/** The state of a project that a draft changes: a revision, and the opening that saved it. */
+/**
+ * The saved state of a project that a draft builds on: its revision, and the opening that saved it.
+ */
 export interface SavedState {
   revision: number;
   openingId?: string;
 }
 
-/** How a draft begins. */
+/** The first part of a draft, which says what the draft builds on. */
 export interface DraftStart {
-  /** Nothing for a canvas that was never saved. */
+  /** Undefined for a canvas that was never saved. */
   base?: SavedState;
-  /** Its first change holds the whole canvas, and needs no base to be shown. */
+  /**
+   * True when the first change holds the whole canvas, so that the draft can be shown without the
+   * saved project.
+   */
   isWhole: boolean;
 }
 
-/** What one opening of a canvas kept since its last save, the oldest change first. */
+/** The changes that one opening of a canvas made since its last save, the oldest first. */
 export interface KeptDraft extends DraftStart {
   workflowId: string;
   openingId: string;
   changes: { version: number; draft: CanvasDraft }[];
-  /** Only of drafts by versions that knew no openings: when the first change was kept. */
+  /** When the first change was kept. Only drafts of versions without opening ids have it. */
   begunAt?: number;
 }

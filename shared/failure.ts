@@ -2,11 +2,11 @@ export interface FailureDetails {
   code?: string;
   statusCode?: number;
   cause?: unknown;
-  /** Further fields that travel with the error, such as `retryAfterMs` or an answer's `payload`. */
+  /** More fields that travel with the error, such as `retryAfterMs` or `payload`. */
   [field: string]: unknown;
 }
 
-/** The error that every module throws for a failure with a code or a status. */
+/** The error class for every failure that has a code or an HTTP status. */
 export class Failure extends Error {
   declare code?: string;
   declare statusCode?: number;
@@ -19,6 +19,6 @@ export class Failure extends Error {
   }
 }
 
-/** The message of anything that was thrown. */
+/** The message of a thrown value, whether it is an `Error` or not. */
 export const messageOf = (thrown: unknown) =>
   thrown instanceof Error ? thrown.message : String(thrown ?? '');

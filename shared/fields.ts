@@ -1,35 +1,41 @@
 export type Fields = Record<string, unknown>;
 
-/** What came from outside, to be read field by field; anything but an object has none. */
+/**
+ * A value from outside as an object whose fields can be read. Anything but an object becomes an
+ * empty one.
+ */
 export const fieldsOf = (value: unknown): Fields =>
   value && typeof value === 'object' ? (value as Fields) : {};
 
-/** Nothing for a list, and for what is no object at all. */
+/** The value if it is an object and not a list, else undefined. */
 export const asObject = (value: unknown) =>
   typeof value === 'object' && value && !Array.isArray(value) ? (value as Fields) : undefined;
 
 export const listOf = <Entry>(value: unknown) => (Array.isArray(value) ? (value as Entry[]) : []);
 
-/** What a table says of a name that may come from anywhere, such as "constructor". */
+/**
+ * The entry of a table, or undefined. Unlike `table[name]` it never finds inherited names such as
+ * "constructor".
+ */
 export const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, name: unknown) =>
   typeof name === 'string' && Object.hasOwn(table, name) ? table[name] : undefined;
 
-/** As it is written; nothing for anything but a text. */
-export const writtenTextOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+/** The text unchanged, or undefined for anything but a text. */
+export const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-/** A time as it is written; nothing for what names none. */
-export const writtenTimeOf = (value: unknown) =>
+/** A text that names a valid time, unchanged; else undefined. */
+export const timeTextOf = (value: unknown) =>
   Number.isNaN(Date.parse(textOf(value))) ? undefined : (value as string);
 
-/** Trimmed; anything but a text is an empty one. */
+/** The trimmed text. Anything but a text becomes an empty one. */
 export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
-/** The same where an empty text is as good as none. */
+/** The trimmed text, or undefined when nothing is left of it. */
 export const filledTextOf = (value: unknown) => textOf(value) || undefined;
 
-/** Nothing for a number in a text, and for those that no JSON holds. */
+/** The value if it is a finite number, else undefined. Numbers written as text don't count. */
 export const numberOf = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
-export const withoutAbsent = <Given extends object>(fields: Given) =>
+export const withoutUndefined = <Given extends object>(fields: Given) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Given;

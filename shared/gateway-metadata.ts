@@ -1,4 +1,4 @@
-/** What the managed model gateway may learn about a request besides its content. */
+/** The names of the metadata that may be sent to the gateway of the managed models. */
 const GATEWAY_METADATA_ALLOWLIST = new Set([
   'app',
   'feature',
@@ -32,7 +32,10 @@ export function allowlistedGatewayMetadata(fields: Record<string, unknown>) {
   return metadata;
 }
 
-/** As JSON for a header, which takes nothing beyond Latin letters. */
+/**
+ * The metadata as JSON for a header. Other characters than ASCII are escaped, since headers can't
+ * hold them.
+ */
 export const gatewayMetadataHeader = (fields: Record<string, unknown>) =>
   JSON.stringify(allowlistedGatewayMetadata(fields)).replace(
     /[^ -~]/g,

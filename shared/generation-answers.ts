@@ -3,7 +3,7 @@ import type { ProviderGeneration } from './workflow-node.ts';
 interface GenerationFields {
   resultUrl?: string;
   resultUrls?: string[];
-  /** Why some of the results that were paid for are not there. */
+  /** The reason why some of the paid results could not be fetched or saved. */
   missingResults?: string;
   providerGeneration?: ProviderGeneration;
   generationStartedAt?: string;
@@ -14,12 +14,15 @@ interface GenerationFields {
   providerTaskKind?: string;
 }
 
-/** Of a generation request: its results, unless it is "pending". Then the node's status tells them. */
+/**
+ * The answer to a generation request. With the status "pending" it has no results yet: the node's
+ * generation status brings them.
+ */
 export interface GenerationAnswer extends GenerationFields {
   status?: 'success' | 'pending';
 }
 
-/** How the latest generation of a node stands. */
+/** The state of a node's latest generation. */
 export interface GenerationStatus extends GenerationFields {
   status: 'success' | 'pending' | 'error' | 'none';
   type?: 'image' | 'video';
@@ -29,13 +32,24 @@ export interface GenerationStatus extends GenerationFields {
   errorMessage?: string;
   createdAt?: string;
   updatedAt?: string;
-  /** Every run that brought something, newest first; `resultUrls` may hold the results of all. */
+  /**
+   * All runs that had results, newest first. `resultUrls` above may combine the results of several
+   * runs.
+   */
   history?: Pick<GenerationFields, 'resultUrls' | 'generationStartedAt'>[];
 }
 
-/** How an order ends that was given up before it cost anything. Records of it hold only these words. */
+/**
+ * The error message of a generation that was cancelled before it cost anything. Stored generations
+ * are recognised by exactly this text.
+ */
 export const GENERATION_CANCELLED = 'Generation cancelled';
 
-/** In milliseconds; NaN when nothing tells. */
-export const startOf = ({ generationStartedAt, createdAt, updatedAt }: GenerationStatus) =>
-  Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
+/**
+ * The time when the generation started, in milliseconds since the epoch; NaN when it is unknown.
+ */
+export const generationStartMs = ({
+  generationStartedAt,
+  createdAt,
+  updatedAt,
+}: GenerationStatus) => Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');

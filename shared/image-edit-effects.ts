@@ -1,7 +1,7 @@
 import { clamp } from './clamp.ts';
 import { fieldsOf } from './fields.ts';
 
-/** What can be done to the light and the colours of a picture, in the order of the dials. */
+/** The adjustments of the picture editor, in the order of its dials. */
 const SIGNED = { min: -100, max: 100, defaultValue: 0 };
 const POSITIVE = { min: 0, max: 100, defaultValue: 0 };
 export const IMAGE_ADJUSTMENTS = [
@@ -37,11 +37,14 @@ export const IMAGE_FILTERS = [
 ] as const;
 export type ImageFilterId = (typeof IMAGE_FILTERS)[number]['id'];
 
-/** Its keys always stand in the same order: whether two are alike is seen from their text. */
+/**
+ * The settings of the picture editor. Their keys always have the same order, because two states are
+ * compared as JSON text.
+ */
 export interface ImageEffectsState {
   adjustments: Record<ImageAdjustmentId, number>;
   activeFilter: ImageFilterId;
-  /** Each look keeps its own. */
+  /** The strength of each filter, which is kept while another filter is chosen. */
   filterIntensities: Record<ImageFilterId, number>;
 }
 
@@ -54,7 +57,7 @@ export const createDefaultImageEffectsState = (): ImageEffectsState => ({
   filterIntensities: tableOf(IMAGE_FILTERS.map(({ id }) => [id, 100])),
 });
 
-/** What each control sends to the shaders at its end, and how far that may go. */
+/** The shader variables, each with the adjustment that sets it, its scale and its limit. */
 const UNIFORMS = {
   exposure: { of: 'exposure', scale: 2, bound: 2.5 },
   brilliance: { of: 'brilliance', scale: 1, bound: 1 },
@@ -107,16 +110,19 @@ const FILTER_UNIFORM_RECIPES: Record<string, Partial<Record<UniformKey, number>>
 };
 
 type FilterUniform = `filter${Capitalize<UniformKey>}`;
-/** The person's values, those of the look, and how much of the look is mixed in. */
+/**
+ * The values for the shaders: the person's adjustments, the filter's, and the strength of the
+ * filter.
+ */
 export type ImageEffectsUniforms = Record<UniformKey | FilterUniform | 'filterMix', number>;
 
 export interface ShownEffects {
-  /** To compare with: as if this one had not been touched. */
+  /** An adjustment to leave out, so that the picture can be compared with and without it. */
   omitAdjustment?: ImageAdjustmentId;
   omitFilter?: boolean;
 }
 
-/** Four decimals, and never a zero with a sign. */
+/** Rounds to four decimals. Adding 0 turns -0 into 0. */
 const round = (value: number) => Number(value.toFixed(4)) + 0;
 const numberOf = (value: unknown) => Number(value) || 0;
 

@@ -2,7 +2,7 @@ import type { ReveError } from './reve-errors.ts';
 
 export interface EditedPicture {
   imageDataUrl: string;
-  /** What the gateway calls the answer. */
+  /** The gateway's id for the operation. */
   operationId?: string;
 }
 
@@ -11,7 +11,7 @@ export interface ImageToolResult extends EditedPicture {
   usageReservationId: string;
 }
 
-/** A tool that failed answers too: the reason, in words fit to show. */
+/** The answer of an image tool. A failure is an answer too, with a message that can be shown. */
 export type ImageToolEnvelope =
   | { ok: true; data: ImageToolResult }
   | { ok: false; error: Omit<ReveError, 'technicalMessage' | 'details'> };

@@ -1,6 +1,6 @@
 import type { ProviderGeneration } from './workflow-node.ts';
 
-/** The account that a project operation runs for. Access is decided by `id` alone. */
+/** The account for which a project is read or changed. Only its `id` decides about access. */
 export interface ProjectAccount {
   id: string;
   email: string;
@@ -8,12 +8,12 @@ export interface ProjectAccount {
   photoURL: string;
 }
 
-/** An account that has used the library on this device. */
+/** An account that has used the library on this computer. */
 export interface RememberedAccount extends ProjectAccount {
   lastSeenAt: string;
 }
 
-/** A document as its file holds it: fields that this version does not know stay with it. */
+/** A document as it is in its file. Fields that this version doesn't know are kept. */
 export type StoredDocument = Record<string, unknown>;
 
 /** A project: one canvas with everything on it. */
@@ -44,18 +44,18 @@ export interface WorkflowSummary {
   coverUrl?: string;
   nodeCount: number;
   imageUrls: string[];
-  /** The file can't be read as a project. What the summary says of it may be old. */
+  /** True when the file can't be read as a project. The other fields may then be out of date. */
   isDamaged?: true;
 }
 
-/** A project that is still to generate something, for which it has to be open. */
+/** A project with generations that are still queued. They run only while the project is open. */
 export interface WaitingQueue {
   workflowId: string;
   title?: string;
   count: number;
 }
 
-/** A group of nodes under a name, to be placed on any canvas again. */
+/** A saved group of nodes that can be placed on any canvas. */
 export interface BlueprintDocument extends StoredDocument {
   id: string;
   name: string;
@@ -79,12 +79,12 @@ export type BlueprintSummary = Pick<
 export type MediaType = 'images' | 'videos' | 'audios';
 
 /**
- * The description beside a media file, `<id>.json`. Files without one are not in the media history.
- * Each writer adds what it knows about the file.
+ * The description of a media file, kept beside it as `<id>.json`. Only files with a description
+ * appear in the media history. Each module that writes it adds the fields it knows.
  */
 export interface LibrarySidecar extends StoredDocument {
   id: string;
-  /** Of the media file, in the same folder. */
+  /** The name of the media file, which lies in the same folder. */
   filename: string;
   prompt: string;
   createdAt: string;
@@ -92,7 +92,7 @@ export interface LibrarySidecar extends StoredDocument {
   mimeType?: string;
   metadata?: StoredDocument;
   model?: string;
-  /** Position among the results of one request. */
+  /** The position among the results of one request. */
   index?: number;
   aspectRatio?: string;
   resolution?: string;
@@ -129,13 +129,13 @@ export interface LibraryAsset extends StoredDocument {
   id: string;
   name: string;
   category: AssetCategory;
-  /** The picture at `faceIndex`. */
+  /** The address of the picture at `faceIndex`. */
   url: string;
   imageUrls: string[];
   faceIndex: number;
   type: string;
   prompt?: string;
-  /** What to keep of the source picture, in the user's words. */
+  /** What to keep of the source picture, in the user's own words. */
   specifics?: string;
   styleId?: string;
   createdAt: string;
@@ -146,11 +146,11 @@ export interface TrimmedMedia {
   success: true;
   url: string;
   filename: string;
-  /** In seconds. */
+  /** The length in seconds. */
   duration: number;
 }
 
-/** A document that was attached to a project, which keeps it as markdown. */
+/** A document attached to a project. It is stored as markdown. */
 export interface StoredProjectDocument {
   name: string;
   relativePath: string;
@@ -166,7 +166,7 @@ export interface UploadedDocuments {
 export interface FrozenFrame {
   success: true;
   resultUrl: string;
-  /** The same address. */
+  /** The same address as `resultUrl`. */
   frameUrl: string;
   filename: string;
   createdAt: string;

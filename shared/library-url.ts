@@ -1,5 +1,8 @@
-/** The forms in which documents name media of the library; the last one stands in older ones. */
+/**
+ * The ways in which documents write the address of library media. The last one comes from older
+ * versions.
+ */
 const LIBRARY = /^(?:(?:app:\/\/|\/)?library\/|\/assets\/(?=(?:images|videos|audios)\/))/;
 
-/** The one form that the whole application takes; any other address stays as it is. */
+/** A library address in its standard form, `/library/…`. Other addresses stay unchanged. */
 export const toLibraryUrl = (url: string) => url.replace(LIBRARY, '/library/');

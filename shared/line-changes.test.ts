@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changeLines, findLineChanges } from './line-changes.ts';
+import { applyLineChanges, findLineChanges } from './line-changes.ts';
 
 test.each([
   { before: '1\na\nb\nc', after: '2\na\nB\nc', told: 2 },
@@ -9,6 +9,6 @@ test.each([
 ])('$before becomes $after by $told lines', ({ before, after, told }) => {
   const changes = findLineChanges(before, after);
   expect(changes.lines).toHaveLength(told);
-  expect(changeLines(before, changes)).toBe(after);
-  expect(changeLines(`0${before}`, changes)).toBeUndefined();
+  expect(applyLineChanges(before, changes)).toBe(after);
+  expect(applyLineChanges(`0${before}`, changes)).toBeUndefined();
 });

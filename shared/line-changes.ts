@@ -1,9 +1,9 @@
-/** What became of a long text, told by the lines that are new. */
+/** The difference between two versions of a long text, line by line. */
 export interface LineChanges {
-  /** Of the text that they change: whoever has another one refuses them. */
+  /** The first line of the old text, by which the changes are refused for any other text. */
   firstLine: string;
   lineCount: number;
-  /** Each with its place in the text. */
+  /** The new lines, each with its line number from 0. */
   lines: [at: number, line: string][];
 }
 
@@ -17,8 +17,8 @@ export function findLineChanges(before: string, after: string): LineChanges {
   };
 }
 
-/** Nothing when the changes belong to another text. */
-export function changeLines(before: string, { firstLine, lineCount, lines }: LineChanges) {
+/** The new version of the text, or undefined when the changes belong to a different text. */
+export function applyLineChanges(before: string, { firstLine, lineCount, lines }: LineChanges) {
   const text = before.split('\n');
   if (text[0] !== firstLine) return undefined;
   text.length = lineCount;

@@ -1,7 +1,7 @@
-/** The browsers whose cookies downloads may use, for the person to choose from. */
+/** The browsers whose cookies link downloads may use, and the one that is chosen. */
 export interface CookieBrowserList {
   selected: string;
-  /** The one that opens links on this computer. */
+  /** The computer's default browser. */
   detected: string | null;
   browsers: { id: string; label: string; installed: boolean; isDefault: boolean }[];
 }
@@ -11,12 +11,12 @@ export interface LinkImportProgress {
   url: string;
   phase: 'preparing' | 'downloading' | 'saving';
   label: string;
-  /** 0 to 100. */
+  /** The progress of the download, from 0 to 100. */
   percent?: number;
   title?: string;
 }
 
-/** What came of a link: one file of the library, or several pictures. */
+/** The result of importing a link: one file in the library, or several pictures. */
 export interface LinkImportResult {
   success: true;
   url: string;

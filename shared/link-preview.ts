@@ -1,7 +1,7 @@
-import { isAtOrBelow } from './link-services.ts';
+import { isHostOrSubdomain } from './link-services.ts';
 import { readLink } from './link-urls.ts';
 
-/** What a link leads to, as far as that is known before anything is downloaded. */
+/** The title, picture and description of a link, read without downloading its media. */
 export interface LinkPreview {
   url: string;
   title: string;
@@ -13,7 +13,7 @@ export interface LinkPreview {
   supportReason?: string | null;
 }
 
-/** First parts of a path that are pages of the service and nobody's name. */
+/** Instagram paths that are pages of the service, not user names. */
 const INSTAGRAM_RESERVED = [
   'p',
   'reel',
@@ -41,9 +41,9 @@ export function getXStatusId(value: unknown) {
 
 export function getYouTubeVideoId(value: unknown) {
   const { url, service } = readLink(value) ?? {};
-  const isEmbedded = url && isAtOrBelow(url.hostname, 'youtube-nocookie.com');
+  const isEmbedded = url && isHostOrSubdomain(url.hostname, 'youtube-nocookie.com');
   if (!url || !(service === 'youtube' || isEmbedded)) return '';
-  if (isAtOrBelow(url.hostname, 'youtu.be')) return url.pathname.split('/')[1] ?? '';
+  if (isHostOrSubdomain(url.hostname, 'youtu.be')) return url.pathname.split('/')[1] ?? '';
   const [, id] = /\/(?:embed|shorts|live)\/([\w-]{6,})/i.exec(url.pathname) ?? [];
   return url.searchParams.get('v') || id || '';
 }

@@ -1,4 +1,4 @@
-/** The public names of the services whose links we know more about than their address. */
+/** The domains of the services whose links get special treatment. */
 const FAMILIES = {
   x: ['x.com', 'twitter.com'],
   youtube: ['youtube.com', 'youtu.be'],
@@ -11,13 +11,13 @@ const FAMILIES = {
 };
 export type LinkService = keyof typeof FAMILIES;
 
-export const isAtOrBelow = (host: string, name: string) =>
+export const isHostOrSubdomain = (host: string, name: string) =>
   host === name || host.endsWith(`.${name}`);
 
-/** The service to which a host belongs, if it is one of those. */
+/** The service that a host belongs to; undefined for other hosts. */
 export const serviceOfHost = (host: string) =>
   (Object.keys(FAMILIES) as LinkService[]).find((service) =>
-    FAMILIES[service].some((name) => isAtOrBelow(host, name)),
+    FAMILIES[service].some((name) => isHostOrSubdomain(host, name)),
   );
 
 /** Services whose posts yt-dlp is known to download well. */
@@ -81,7 +81,7 @@ export const YTDLP_SOCIAL_HOSTS = [
 const brandMark = (name: string) =>
   `https://cdn.jsdelivr.net/npm/simple-icons@v13/icons/${name}.svg`;
 
-/** The services' own pictures, the best one first. */
+/** Addresses of the services' logos, the best one first. */
 export const SITE_LOGOS: Readonly<Record<string, readonly string[]>> = {
   'x.com': [
     'https://abs.twimg.com/responsive-web/client-web/icon-ios.77d25eba.png',

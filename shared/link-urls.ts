@@ -1,6 +1,6 @@
 import { lookUp } from './fields.ts';
 import {
-  isAtOrBelow,
+  isHostOrSubdomain,
   type LinkService,
   SITE_LOGO_ALIASES,
   SITE_LOGOS,
@@ -14,7 +14,10 @@ export type LinkSupport =
 
 const BARE_HOST = /^(?:www\.)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:$|[/:?#])/i;
 
-/** One spelling for one link, however it was copied; null for what is no public web link. */
+/**
+ * A web link in one standard spelling, however it was copied. Null for anything but a public web
+ * address.
+ */
 export function normalizeHttpUrl(value: unknown): string | null {
   const url = parseLink(value);
   if (!url) return null;
@@ -40,10 +43,10 @@ function parseLink(value: unknown) {
   return isPrivateOrLocalHostname(url.hostname) ? undefined : url;
 }
 
-/** People drag marks along when they copy a link out of a text. */
+/** Removes quotation marks and brackets that were copied along with a link. */
 function unwrap(text: string) {
   const link = text.replace(/^[<"'`[(]+/, '').trim();
-  // A closing mark that belongs to the link has its opening one in it.
+  // A closing bracket belongs to the link if the link also contains the opening one.
   const surplus = (open: string, close: string) =>
     link.split(close).length - link.split(open).length;
   const strays = new Map([
@@ -60,12 +63,15 @@ function unwrap(text: string) {
   return link.slice(0, end);
 }
 
-/** Names are not looked up here: whoever connects does that, and refuses what it finds. */
+/**
+ * Whether the host is this computer or in a private network. It looks only at the text: the code
+ * that connects must check the resolved address too.
+ */
 export function isPrivateOrLocalHostname(hostname: string) {
   const host = hostname.toLowerCase().replace(/\.$/, '');
   if (!host || host === 'localhost' || /\.(?:localhost|local)$/.test(host)) return true;
   const [, ipv6] = /^\[?([\da-f:.]*:[\da-f:.]*)\]?$/.exec(host) ?? [];
-  // Only these are given out to hosts of the public network.
+  // Public IPv6 addresses all begin with 2 or 3.
   if (ipv6 !== undefined) return !/^[23][\da-f]{3}:/.test(ipv6);
   const [, a, b] = /^(\d{1,3})\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(host)?.map(Number) ?? [];
   if (a === undefined || b === undefined) return false;
@@ -143,7 +149,7 @@ export function stripTrackingParams(url: URL) {
 export const serializeHttpUrl = (url: URL) =>
   url.pathname === '/' && !url.search && !url.hash ? url.href.replace(/\/$/, '') : url.href;
 
-/** The link when a pasted text is one and nothing else: a note that mentions one stays a note. */
+/** The link if the pasted text is a single link; null for a text that only mentions one. */
 export function extractPastedLinkUrl(pasted: unknown) {
   const lines = String(pasted ?? '')
     .split(/\r?\n/)
@@ -157,7 +163,7 @@ const plainHost = (host: string) => host.toLowerCase().replace(/^www\./, '');
 const hostOf = (url: URL) => plainHost(url.hostname);
 const serviceOf = (url: URL) => serviceOfHost(hostOf(url));
 
-/** By which links are compared; empty for what is no address. */
+/** The host without "www.", for comparing links. Empty when the text is no address. */
 export function getUrlHostname(text: string) {
   const url = URL.parse(text);
   return url ? hostOf(url) : '';
@@ -165,7 +171,7 @@ export function getUrlHostname(text: string) {
 
 export const isSupportedYtdlpHost = (text: string) => {
   const host = getUrlHostname(text);
-  return YTDLP_SOCIAL_HOSTS.some((name) => isAtOrBelow(host, name));
+  return YTDLP_SOCIAL_HOSTS.some((name) => isHostOrSubdomain(host, name));
 };
 
 export function getLinkSupport(value: unknown): LinkSupport {
@@ -177,7 +183,7 @@ export function getLinkSupport(value: unknown): LinkSupport {
   return { url, level: 'generic', reason };
 }
 
-/** The link with the service that it belongs to. */
+/** A link in its standard spelling, with its parsed address and the service it belongs to. */
 export function readLink(value: unknown) {
   const link = normalizeHttpUrl(value);
   const url = link && URL.parse(link);
@@ -198,7 +204,7 @@ export function isSocialGalleryUrl(value: unknown) {
   return Boolean(url && service && GALLERY_PATHS[service]?.test(url.pathname));
 }
 
-/** Posts of the one lie under the same id at the other. */
+/** The Instagram address of a Threads post. Both services give a post the same id. */
 export function threadsToInstagramUrl(value: unknown) {
   const { url, service } = readLink(value) ?? {};
   const [, id] = /^\/@[^/]+\/post\/([\w-]+)/.exec(url?.pathname ?? '') ?? [];
@@ -213,11 +219,12 @@ export const getHostnameFaviconUrl = (text: string) => faviconUrl(getUrlHostname
 export function officialLogosForHostname(hostname: string) {
   const host = hostname.toLowerCase();
   const main = lookUp(SITE_LOGO_ALIASES, host) ?? host;
-  const [, logos] = Object.entries(SITE_LOGOS).find(([name]) => isAtOrBelow(main, name)) ?? [];
+  const [, logos] =
+    Object.entries(SITE_LOGOS).find(([name]) => isHostOrSubdomain(main, name)) ?? [];
   return logos ?? [];
 }
 
-/** Pictures that can stand for the site of a link, the best one first. */
+/** Addresses of logos for a link's site, the best one first. */
 export function getHostnameLogoCandidates(text: string, previewFaviconUrl = '') {
   const host = getUrlHostname(text);
   const all = [...officialLogosForHostname(host), previewFaviconUrl, faviconUrl(host, 256)];

@@ -1,4 +1,4 @@
-import { type GenerationStatus, startOf } from './generation-answers.ts';
+import { type GenerationStatus, generationStartMs } from './generation-answers.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
 import { variationNumber } from './variation-jobs.ts';
 import type { ProviderGeneration } from './workflow-node.ts';
@@ -14,13 +14,16 @@ export interface ManagedGeneration {
   startedAt: string;
   updatedAt: string;
   status: 'running' | 'succeeded' | 'failed';
-  /** The account whose task it is, and the task itself, from the moment the gateway has it. */
+  /**
+   * The account that ordered the generation, and the gateway's task id. Null until the gateway has
+   * accepted it.
+   */
   userId: string | null;
   providerTaskId: string | null;
   providerTaskKind: string | null;
   result: ManagedResult | null;
   failure: ManagedFailure | null;
-  /** How it goes just now; kept nowhere. */
+  /** The current progress, which is not stored. */
   report?: { phase?: string; label?: string; detail?: string };
 }
 
@@ -45,8 +48,8 @@ export type NewGeneration = Pick<
 const variationOf = ({ jobId }: ManagedGeneration) => variationNumber(jobId) ?? 0;
 
 /**
- * How a node's latest generation stands; nothing when it has none. The parallel variations of one
- * run count as one generation. `generations` holds those of the node, newest first.
+ * The state of a node's latest generation, from the node's generations, newest first; undefined
+ * when there are none. The parallel variations of one run count as one generation.
  */
 export function managedGenerationStatus(generations: readonly ManagedGeneration[]) {
   const [latest] = generations;
@@ -90,7 +93,7 @@ const common = (generation: ManagedGeneration) => ({
   type: generation.type,
   provider: MORLAVEX_PROVIDER_ID,
   model: generation.model,
-  // The task of a picture is where it lies, which is nobody else's business.
+  // An image's task id is the address of the picture, which must not be passed on.
   ...(generation.type === 'video' &&
     generation.providerTaskId && {
       providerTaskId: generation.providerTaskId,
@@ -100,6 +103,6 @@ const common = (generation: ManagedGeneration) => ({
   updatedAt: generation.updatedAt,
 });
 
-/** A node may have used managed models and others in turn: the later generation counts. */
-export const laterStatus = (managed: GenerationStatus, other: GenerationStatus) =>
-  startOf(other) > startOf(managed) ? other : managed;
+/** The later of two generations, for a node that used both managed models and others. */
+export const newerGenerationStatus = (managed: GenerationStatus, other: GenerationStatus) =>
+  generationStartMs(other) > generationStartMs(managed) ? other : managed;

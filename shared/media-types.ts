@@ -2,29 +2,29 @@ export type MediaKind = 'image' | 'video' | 'audio';
 
 export interface MediaFormat {
   kind: MediaKind;
-  /** The first one names new files. */
+  /** The extensions of the format. New files get the first one. */
   extensions: readonly string[];
-  /** The usual one comes first. */
+  /** The format's MIME types, the most common one first. */
   mimeTypes: readonly string[];
-  /** How the files begin, with "?" for any byte. */
-  begins: readonly string[];
-  /** Pictures: the extension of what lies in the library in the end. */
-  becomes?: string;
-  /** Recordings stay as they are when made with one of these codecs, and are converted otherwise. */
+  /** The first bytes of such files, with "?" for any byte. */
+  signatures: readonly string[];
+  /** For pictures: the format in which the library stores them. */
+  storedAs?: string;
+  /** For clips and sounds: the codecs that are stored unchanged. Other recordings are converted. */
   codecs?: readonly string[];
 }
 
-type Row = [extensions: string, mimeTypes: string, begins: string];
+type Row = [extensions: string, mimeTypes: string, signatures: string];
 
-const format = (kind: MediaKind, [extensions, mimeTypes, begins]: Row) => ({
+const format = (kind: MediaKind, [extensions, mimeTypes, signatures]: Row) => ({
   kind,
   extensions: extensions.split(' '),
   mimeTypes: mimeTypes.split(' '),
-  begins: begins.split('|'),
+  signatures: signatures.split('|'),
 });
-const picture = (becomes: string, ...row: Row): MediaFormat => ({
+const picture = (storedAs: string, ...row: Row): MediaFormat => ({
   ...format('image', row),
-  becomes,
+  storedAs,
 });
 const video = (codecs: string, ...row: Row): MediaFormat => ({
   ...format('video', row),
@@ -36,8 +36,9 @@ const audio = (codecs: string, ...row: Row): MediaFormat => ({
 });
 
 /**
- * Every format that people may bring. What stays as it is, the window shows and services take: so
- * whatever lies in the library is usable everywhere. The first row that fits a file describes it.
+ * All media formats that people can add. Those that are stored unchanged work both in the window
+ * and with the services, so that everything in the library can be used everywhere. The first entry
+ * that matches a file describes it.
  */
 export const MEDIA_FORMATS: readonly MediaFormat[] = [
   picture('png', 'png', 'image/png', '\x89PNG\r\n\x1a\n'),
@@ -61,7 +62,7 @@ export const MEDIA_FORMATS: readonly MediaFormat[] = [
   audio('flac', 'flac', 'audio/flac audio/x-flac', 'fLaC'),
 ];
 
-/** With their leading dots. */
+/** The extensions of all media formats, with their dots. */
 export const MEDIA_ASSET_EXTENSIONS = MEDIA_FORMATS.flatMap(({ extensions }) =>
   extensions.map((extension) => `.${extension}`),
 );
@@ -69,7 +70,7 @@ export const MEDIA_ASSET_EXTENSIONS = MEDIA_FORMATS.flatMap(({ extensions }) =>
 export const formatOfMimeType = (mimeType: string) =>
   MEDIA_FORMATS.find(({ mimeTypes }) => mimeTypes.includes(mimeType));
 
-/** Takes the extension with or without its dot. */
+/** The format of a file extension, given with or without its dot. */
 export function formatOfExtension(extension: string) {
   const plain = extension.replace(/^\./, '').toLowerCase();
   return MEDIA_FORMATS.find(({ extensions }) => extensions.includes(plain));
@@ -81,20 +82,20 @@ export const extensionForMediaType = (mimeType: string) =>
 export const getAssetMimeTypeForExtension = (extension: string): string | null =>
   formatOfExtension(extension)?.mimeTypes[0] ?? null;
 
-/** How many bytes `recogniseMedia` wants to see. */
-export const RECOGNISED_BY = 64;
+/** The number of bytes that `recogniseMedia` needs. */
+export const RECOGNITION_BYTES = 64;
 
-/** What a file is by its first bytes, whatever it calls itself. */
+/** The format of a file according to its first bytes, whatever its name says. */
 export function recogniseMedia(start: Uint8Array): MediaFormat | undefined {
-  const signs = String.fromCharCode(...start.subarray(0, RECOGNISED_BY));
-  // Texts may begin with a mark of their encoding, and with blank lines.
+  const signs = String.fromCharCode(...start.subarray(0, RECOGNITION_BYTES));
+  // Text files may begin with a byte order mark and blank lines.
   const text = signs.replace(/^(?:\xef\xbb\xbf)?\s*/, '');
   const fits = (begin: string) =>
     [...begin].every((sign, index) => sign === '?' || sign === signs[index]) ||
     (begin.startsWith('<') && text.startsWith(begin));
-  return MEDIA_FORMATS.find(({ begins }) => begins.some(fits));
+  return MEDIA_FORMATS.find(({ signatures }) => signatures.some(fits));
 }
 
-/** The largest picture, clip or sound that the library takes. */
+/** The size limit for each file that is added to the library. */
 export const MAX_ASSET_UPLOAD_BYTES = 100 * 1024 * 1024;
 export const ASSET_TOO_LARGE = 'Assets must be no larger than 100 MB.';

@@ -1,6 +1,6 @@
 import { compactSearchText, normalizeSearchText } from './search-text.ts';
 
-/** A catalog model as something that a text can name. */
+/** A model that can be named in a text. */
 export interface ModelTagEntry {
   id: string;
   name: string;
@@ -13,7 +13,7 @@ export interface ModelTagEntry {
 
 export interface ModelTag {
   type: 'model-tag';
-  /** The tag as it stands in the text. */
+  /** The tag exactly as it is written in the text. */
   raw: string;
   label: string;
   id?: string;
@@ -27,23 +27,29 @@ interface Range {
   end: number;
 }
 
-/** Invisible: it stands on both sides of the short form. */
+/** The invisible character before and after the short form of a tag. */
 const MARK = '\u2063';
-/** No longer than any tag is: looking for its end through a whole answer, again and again, takes minutes. */
+/**
+ * Finds both forms of a tag. The limit of 1000 characters keeps the search for a missing "]" from
+ * running through a long text again and again.
+ */
 const TAG = new RegExp(`@model\\[([^\\]]{1,1000})\\]|${MARK}([^${MARK}]+)${MARK}`, 'g');
 
 const dashed = (name: string) => name.trim().replace(/\s+/g, '-');
 const labelOf = ({ provider, name }: ModelTagEntry) => `${provider}/${dashed(name)}`;
 
-/** Two labels with the same key name the same model. */
+/**
+ * A label in the form in which labels are compared: two labels with the same key name the same
+ * model.
+ */
 export const normalizeModelTagKey = (label: string) =>
   label.toLowerCase().replace(/\s+/g, '').replaceAll('_', '-');
 
-/** The full form, which says everything about the model. */
+/** The full form of a tag, with the model's label, kind and id. */
 export const formatModelTagToken = (entry: ModelTagEntry) =>
   `@model[${labelOf(entry)} | ${entry.kind} | id=${entry.id}]`;
 
-/** The short form, which people see while they write. */
+/** The short form of a tag, which people see while they write. */
 export const formatModelTagChip = (entry: ModelTagEntry) => `${MARK}${labelOf(entry)}${MARK}`;
 
 export const findModelTagRanges = (text: string): Range[] =>
@@ -79,7 +85,7 @@ function readTag(raw: string, inner: string): ModelTag {
   };
 }
 
-/** People also write "provider > name". */
+/** Reads the label of a tag. "provider > name" becomes "provider/name". */
 function readLabel(label: string) {
   if (label.includes('/')) return label;
   const parts = label.split('>').map((part) => part.trim());
@@ -87,7 +93,7 @@ function readLabel(label: string) {
   return parts.length === 2 && provider && name ? `${provider}/${dashed(name)}` : label;
 }
 
-/** Writes every tag that doesn't say its id in the full form, where its model is known. */
+/** Replaces tags without an id by their full form, if their model is known. */
 export function canonicalizeModelTags(text: string, entries: readonly ModelTagEntry[]) {
   const byKey = new Map<string, ModelTagEntry>();
   for (const entry of entries) {
@@ -102,21 +108,21 @@ export function canonicalizeModelTags(text: string, entries: readonly ModelTagEn
   });
 }
 
-/** Puts a chip and one blank in place of the range. */
+/** Replaces a part of the text by a model's tag and one space. */
 export function insertModelTagChip(text: string, { start, end }: Range, entry: ModelTagEntry) {
   const chip = `${formatModelTagChip(entry)} `;
   const rest = text.slice(end).replace(/^\s/, '');
   return { value: text.slice(0, start) + chip + rest, cursorIndex: start + chip.length };
 }
 
-/** The "/word" that is being typed right before the cursor. */
+/** The "/word" that is being typed at the cursor, such as "/veo". */
 export function findSlashQuery(text: string, cursor: number) {
   const end = Math.min(Math.max(cursor, 0), text.length);
   const query = /(?:^|\s)\/([^\s/]*)$/.exec(text.slice(0, end))?.[1];
   return query === undefined ? undefined : { start: end - query.length - 1, end, query };
 }
 
-/** How well a model fits what somebody looks for: lower is better, nothing is no match. */
+/** How well a model matches a search: 0 is best, undefined is no match. */
 export function scoreModelTagMatch(entry: ModelTagEntry, query: string): number | undefined {
   if (!query) return entry.recommended ? 0 : 4;
   const words = normalizeSearchText(query);

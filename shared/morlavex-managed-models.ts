@@ -8,7 +8,7 @@ export interface ManagedModel {
 
 export interface ManagedMediaModel extends ManagedModel {
   readonly kind: 'image' | 'video';
-  /** The catalog id of the outside model whose capabilities this one shares. */
+  /** The catalog id of the provider's model that has the same capabilities. */
   readonly capabilityModelId: string;
 }
 
@@ -92,7 +92,7 @@ export const MORLAVEX_MANAGED_MEDIA_MODELS: readonly ManagedMediaModel[] = Objec
   MORLAVEX_VIDEO_OMNI_1_1_MODEL,
 ]);
 
-/** The shapes that the managed gateway can give to a picture that it changes. */
+/** The sizes in which the managed gateway can return an edited picture, by aspect ratio. */
 export const MANAGED_EDIT_SIZES: Readonly<Record<string, string>> = {
   '1:1': '1024x1024',
   '16:9': '1792x1024',
@@ -104,7 +104,10 @@ export const MANAGED_EDIT_SIZES: Readonly<Record<string, string>> = {
 const mediaModels = new Map(MORLAVEX_MANAGED_MEDIA_MODELS.map((model) => [model.id, model]));
 const idOf = (modelId: unknown) => String(modelId ?? '').trim();
 
-/** Exact ids only: an alias of the catalog never reaches the managed gateway. */
+/**
+ * The managed model with exactly this id. Aliases are not accepted, since they belong to models of
+ * other providers.
+ */
 export const getMorlavexManagedMediaModel = (modelId: unknown) =>
   mediaModels.get(idOf(modelId)) ?? null;
 

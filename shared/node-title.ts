@@ -2,7 +2,7 @@ import { fieldsOf, textOf } from './fields.ts';
 
 const TITLE_MAX_WORDS = 5;
 const TITLE_MAX_CHARS = 36;
-/** Once a title has this many words that say something, it ends before the next small one. */
+/** After this many meaningful words a title ends before the next preposition or article. */
 const ENOUGH_CONTENT_WORDS = 3;
 
 const FILLER_WORDS = ['a', 'an', 'the', 'of', 'and', 'or'];
@@ -29,7 +29,9 @@ const STYLE_WORDS =
   'cinematic|photorealistic|hyperrealistic|ultra[- ]realistic|ultra[- ]detailed|highly detailed|detailed|beautiful|stunning|dramatic|epic';
 const MEDIUM_WORDS =
   'portrait|photograph|photo|image|picture|shot|scene|view|illustration|painting|render|artwork|concept art';
-/** "A cinematic photo of " says how a picture is made, not what it shows. */
+/**
+ * Words at the start of a prompt that say how a picture is made, such as "A cinematic photo of ".
+ */
 const PROMPT_PREFIX = new RegExp(
   `^(?:(?:an?|the)\\s+)?(?:(?:${STYLE_WORDS})\\s+)*(?:(?:${MEDIUM_WORDS})\\s+of\\s+)?`,
   'i',
@@ -42,7 +44,7 @@ const PLACEHOLDER = /^(?:untitled|node|tool|run|queue|project)(?:[-_ ][a-z0-9_-]
 
 export const looksLikeNodeId = (text: string) => NODE_IDS.some((pattern) => pattern.test(text));
 
-/** Ids and placeholders, which tell a person nothing. */
+/** Whether a title is an id or a placeholder, which means nothing to a person. */
 export function looksLikeInternalNodeTitle(value: unknown): boolean {
   const text = textOf(value);
   return !text || looksLikeNodeId(text) || PLACEHOLDER.test(text);
@@ -52,7 +54,7 @@ export const compactNodeText = (value: unknown) => textOf(value).replace(/\s+/g,
 
 export function titleFromPrompt(prompt: unknown): string {
   const whole = compactNodeText(prompt);
-  // Line breaks end a sentence too, so they have to be seen before they are compacted.
+  // Split before line breaks are replaced by spaces, since they end a sentence too.
   const [sentence = ''] = textOf(prompt).split(/[.!?\r\n]/, 1);
   const subject = (compactNodeText(sentence) || whole)
     .replace(PROMPT_PREFIX, '')
@@ -82,7 +84,10 @@ const shorten = (text: string) =>
     .trim()
     .replace(TRAILING_MARKS, '');
 
-/** What to call a node: its own title when that is short and means something, else one made for it. */
+/**
+ * The title to show for a node: its own if that is short and meaningful, else one made from the
+ * prompt or the type.
+ */
 export function deriveShortNodeTitle(
   title: unknown,
   prompt: unknown,

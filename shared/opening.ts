@@ -1,6 +1,6 @@
 /**
- * One opening of a canvas. Its changes are counted from there, so that id and version together name a
- * state of the canvas that no other window and no other day can mean.
+ * One opening of a canvas in one window, with the number of changes made since then. Id and version
+ * together identify a state of the canvas for certain.
  */
 export interface Opening {
   id: string;
@@ -8,10 +8,14 @@ export interface Opening {
 }
 
 /**
- * Which opening saved the project as it is now. A version of Morlavex that knows nothing of openings
- * carries the field along when it saves; the revision beside it tells.
+ * The opening that saved the project in its current revision. Undefined when an older version of
+ * Morlavex saved it since: such a version copies the field unchanged, so its revision no longer
+ * matches.
  */
-export function savedBy({ opening, revision }: Record<string, unknown>): Opening | undefined {
+export function openingThatSaved({
+  opening,
+  revision,
+}: Record<string, unknown>): Opening | undefined {
   const { revision: saved, ...last } = (opening ?? {}) as Opening & { revision?: unknown };
   return isOpening(last) && saved === revision ? last : undefined;
 }

@@ -8,7 +8,7 @@ export function findOptionIgnoringCase(value: unknown, options: readonly string[
   return wanted ? options?.find((option) => normalizeOptionValue(option) === wanted) : undefined;
 }
 
-/** The nearest one, and the earlier of two that are equally near. */
+/** The option nearest to the value; the earlier one when two are equally near. */
 export function nearestNumber(value: number, options: readonly number[]) {
   const distance = (option: number) => Math.abs(option - value);
   return options.reduce<number | undefined>(

@@ -5,22 +5,27 @@ import type { McpCanvasRequest } from './mcp/types.ts';
 import type { UpdateState } from './update-state.ts';
 
 /**
- * What the page finds on its window as `morlavex`: its only way to the shell. Events carry plain data.
+ * The object `window.morlavex`, through which the page talks to the shell. Events carry plain data.
  */
 export interface PageBridge extends PageSubscriptions {
   readonly settings: PageSettings;
   /**
-   * Payload and envelope cross as JSON text. Objects would be copied one by one, and a large project
-   * stop the window.
+   * Sends a request. Payload and answer are JSON text, since copying the objects of a large project
+   * one by one would block the window.
    */
   invoke(name: RequestName, payload: string, mayRepeat: boolean): Promise<string>;
-  /** Whether the canvas is safe should the window close now; it is until the page says otherwise. */
+  /**
+   * Says whether the latest changes of the canvas are stored, so that the window can close without
+   * losing them. Until the first report they count as stored.
+   */
   reportChangesKept(isKept: boolean): void;
-  /** Takes back that the window closes once everything is finished. */
+  /** Cancels closing the window while it waits for generations or a save to finish. */
   keepOpen(): void;
 }
 
-/** All that the shell pushes to the page, by the operation of the bridge that subscribes to it. */
+/**
+ * The events that the shell sends to the page, by the name of the function that subscribes to each.
+ */
 export interface PageEvents {
   onBrowserAuthTokenEvent: BrowserAuthPayload;
   onMenuAction: MenuActionEvent;
@@ -30,12 +35,12 @@ export interface PageEvents {
   onUpdaterState: UpdateState;
 }
 
-/** Each subscription returns the function that ends it. */
+/** The functions that subscribe to events. Each returns a function that ends the subscription. */
 export type PageSubscriptions = {
   [Name in keyof PageEvents]: (listener: (payload: PageEvents[Name]) => void) => () => void;
 };
 
-/** The channel of each event; those that are `held` wait for the page to subscribe. */
+/** The channel of each event. Events with `isHeld` wait until the page subscribes. */
 export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: true }> = {
   onBrowserAuthTokenEvent: { channel: 'morlavex:browser-auth', isHeld: true },
   onMenuAction: { channel: 'morlavex:menu-action' },
@@ -45,7 +50,7 @@ export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: tr
   onUpdaterState: { channel: 'morlavex:updater-state' },
 };
 
-/** What entries of the application's menu leave to the page. */
+/** The menu entries that the page handles. */
 export type MenuAction =
   'new-canvas' | 'save-canvas' | 'toggle-chat' | 'toggle-theme' | 'open-api-providers';
 
@@ -53,12 +58,17 @@ export interface MenuActionEvent {
   action: MenuAction;
 }
 
-/** What has to be finished before the window closes; nothing once it stays open. */
+/**
+ * What the window waits for before it closes; `waitsFor` is undefined when it stays open after all.
+ */
 export interface ClosingEvent {
   waitsFor?: { generations: number; isSaving: boolean };
 }
 
-/** A failure keeps its code and status only as data: a thrown error would cross with its text alone. */
+/**
+ * The answer to a request: a value or a failure. Failures are sent as data, because a thrown error
+ * would lose its code and status on the way.
+ */
 export type Envelope<Value> = { ok: true; value: Value } | IpcErrorRecord;
 
 export interface IpcErrorRecord {
@@ -71,13 +81,15 @@ export interface IpcErrorRecord {
   timestamp: string;
 }
 
-/** How a refused sign-in exchange or account status is answered: as data inside an ok envelope. */
+/**
+ * The answer to a refused sign-in or account request, which is sent as data inside an ok envelope.
+ */
 export interface AuthErrorAnswer {
   __authError: Pick<IpcErrorRecord, 'message' | 'code' | 'statusCode'>;
 }
 
 export interface SafeErrorMetadata {
-  /** A provider's own reason, with nothing private in it. */
+  /** The reason that the provider gave, without private data. */
   providerMessage?: string;
   code?: string;
   statusCode?: number;
@@ -86,14 +98,14 @@ export interface SafeErrorMetadata {
   resetAt?: string;
 }
 
-/** The settings of the page that the shell knows at run time. */
+/** Settings that the shell reads at start and passes to the page. */
 export interface PageSettings {
   signIn: SignInSettings;
   cloudBaseUrl: string;
   websiteBaseUrl: string;
   returnScheme: string;
   analytics: AnalyticsSettings;
-  /** Whether an account signs in by itself, which happens only during development. */
+  /** Whether a development account signs in automatically. */
   hasDevelopmentAccount: boolean;
 }
 
@@ -104,31 +116,34 @@ export interface SignInSettings {
   appId: string;
   messagingSenderId: string;
   storageBucket: string;
-  /** Base address of another service that speaks the hosted sign-in protocol. */
+  /** The address of a replacement for the hosted sign-in service that speaks the same protocol. */
   serviceUrl?: string;
 }
 
-/** What a sign-in link brings back from the system browser: at least one of the two. */
+/**
+ * The token or tokens that a sign-in link brings back from the system browser. There is at least
+ * one.
+ */
 export interface BrowserAuthPayload {
   customToken?: string;
   idToken?: string;
 }
 
-/** The other channels between the bridge and the shell. */
+/** The channels for messages from the page to the shell. */
 export const channels = {
   request: 'morlavex:request',
-  /** The page has taken a held event, whose name comes along. */
+  /** The page has received an event with `isHeld`; the message carries the event's name. */
   taken: 'morlavex:taken',
-  /** What `tellWhetherKept` tells. */
+  /** The message of `reportChangesKept`. */
   kept: 'morlavex:kept',
   keepOpen: 'morlavex:keep-open',
 } as const;
 
-/** A request on its way through the shell, which does not look into the payload. */
+/** A request on its way through the shell, which doesn't read the payload. */
 export interface PassedRequest {
   name: string;
-  /** Whether it may be sent again should its answer be lost. */
+  /** Whether the request may be sent again when the answer is lost. */
   mayRepeat: boolean;
-  /** The bytes of the text; the envelope comes back in the same form. */
+  /** The JSON text as bytes. The answer has the same form. */
   payload: Uint8Array;
 }

@@ -1,6 +1,6 @@
 /**
- * For code that runs in the page as well, where Node's own timers are missing. It ends early, and
- * without an error, when the signal is aborted.
+ * Waits for a time, or until the signal is aborted, which causes no error. It also works in the
+ * page, where `node:timers` doesn't exist.
  */
 export const pause = (ms: number, signal?: AbortSignal) =>
   new Promise<void>((done) => {

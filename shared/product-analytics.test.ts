@@ -38,7 +38,7 @@ afterEach(async () => {
 const events = () => sent.map(({ body }) => body.batch[0]!);
 const properties = (position = 0) => events()[position]!.properties as Record<string, unknown>;
 
-/** A window that keeps its tab's storage, and the browser SDK when it is given. */
+/** A window with session storage and, if given, the analytics service's browser SDK. */
 function openWindow(posthog?: object) {
   const stored = new Map<string, string>();
   vi.stubGlobal('window', {

@@ -1,6 +1,6 @@
 /**
- * What the application tells the analytics service about its use. Nothing is sent without a token;
- * nobody waits for a send, and none of them fails or logs.
+ * The events that the application sends to the analytics service. Without a token nothing is sent.
+ * The functions never throw and never log, and callers needn't await them.
  */
 export {
   observeAgentGeneration,

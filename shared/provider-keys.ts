@@ -1,14 +1,17 @@
-/** What the backend answers about the user's own credentials for outside services. */
+/** The state of the user's own keys for a provider. */
 export interface ProviderKeyStatus {
-  /** All keys that the provider needs are there. */
+  /** Whether all keys that the provider needs are saved. */
   hasKeys: boolean;
-  /** Only their last characters, by key name. */
+  /** The last characters of each saved key, by key name. */
   maskedKeys?: Record<string, string>;
 }
 
 export const maskKey = (key = '') => `••••${key.length > 4 ? key.slice(-4) : ''}`;
 
-/** `isRefused` tells the provider's own no from a check that could not be made. */
+/**
+ * The result of checking a key. `isRefused` is true when the provider refused the key, and not when
+ * the check itself failed.
+ */
 export type KeyCheck = { valid: true } | { valid: false; error: string; isRefused?: boolean };
 
 export const BALANCE_PROVIDER_IDS = ['fal', 'kie', 'openrouter', 'runware'] as const;
@@ -17,21 +20,21 @@ type BalanceProviderId = (typeof BALANCE_PROVIDER_IDS)[number];
 export const isBalanceProvider = (id: string): id is BalanceProviderId =>
   BALANCE_PROVIDER_IDS.some((known) => known === id);
 
-/** An ordinary key of fal draws, but may not ask what is left. */
+/** The message for an ordinary fal key, which can generate but not read the balance. */
 export const FAL_NEEDS_ADMIN_KEY = 'Fal balance requires an Admin API key';
 
-/** In place of a currency, where a service counts in its own. */
+/** The currency of services that count in credits of their own. */
 export const CREDITS = 'credits';
 
 export interface ProviderBalance {
-  /** Null when the provider names no amount. */
+  /** Null when the provider states no amount. */
   amount: number | null;
   currency: string;
-  /** Of the whole account, or what is left of one key's limit. */
+  /** Whether the amount is that of the whole account or what is left of one key's limit. */
   scope: 'account' | 'key';
-  /** The key has no limit. */
+  /** True when the key has no spending limit. */
   unlimited?: boolean;
-  /** What the key has cost so far. */
+  /** The amount that the key has spent so far. */
   usage?: number | null;
 }
 
@@ -39,14 +42,14 @@ export type XaiCredentialMode = 'api-key' | 'oauth';
 export type XaiLoginStatus = 'idle' | 'pending' | 'connected' | 'error';
 
 export interface XaiSignInStart {
-  /** To be opened in the user's browser. */
+  /** The sign-in page to open in the user's browser. */
   authUrl: string;
   status: 'pending';
 }
 
 export interface XaiSignInStatus {
   connected: boolean;
-  /** The credential that generations use. */
+  /** Which of the two credentials generations use. */
   activeMode: XaiCredentialMode;
   email?: string;
   accountId?: string;

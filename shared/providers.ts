@@ -28,25 +28,32 @@ const entriesById = <Entry extends ImageModelEntry | VideoModelEntry>(entries: E
 const imageModelsById = entriesById(IMAGE_MODELS);
 const videoModelsById = entriesById(VIDEO_MODELS);
 
-/** The entry that an id or an alias names. */
+/** The model with this id or alias. */
 export const findImageModel = (modelId: unknown) => imageModelsById.get(normalizeId(modelId));
 export const findVideoModel = (modelId: unknown) => videoModelsById.get(normalizeId(modelId));
 
 export const getImageInputLimit = (modelId: unknown) =>
   findImageModel(modelId)?.maxInputImages ?? 0;
 
-/** These take frames but no references, whatever their entry says. */
+/**
+ * Models that accept first and last frames but no reference media, even if their catalog entry says
+ * otherwise.
+ */
 const frameOnlyModels = new Set([
   'openrouter-minimax-h3-max',
   'runware-minimax-h3-max',
   'fal-minimax-h3-max-turbo',
 ]);
 
-export const takesFramesOnly = (modelId: unknown) => frameOnlyModels.has(normalizeId(modelId));
+export const isFrameOnlyMinimaxH3Max = (modelId: unknown) =>
+  frameOnlyModels.has(normalizeId(modelId));
 
 const LEAST_REFERENCE_IMAGES = 3;
 
-/** 0 where a model has no usable reference workflow. */
+/**
+ * The most reference images that a video model accepts; 0 for fewer than three, which can't be used
+ * as references.
+ */
 export function getVideoReferenceImageLimit(modelId: unknown) {
   const limit = getVideoReferenceLimit(modelId, 'maxReferenceImages');
   return limit >= LEAST_REFERENCE_IMAGES && findVideoModel(modelId)?.supportsReferenceImages
@@ -60,7 +67,7 @@ export const getVideoReferenceVideoLimit = (modelId: unknown) =>
 export const getVideoReferenceAudioLimit = (modelId: unknown) =>
   getVideoReferenceLimit(modelId, 'maxReferenceAudios');
 
-/** The most inputs of one run, all kinds together; 0 means no such limit. */
+/** The most references of all kinds together; 0 means that there is no such limit. */
 export const getVideoReferenceTotalLimit = (modelId: unknown) =>
   getVideoReferenceLimit(modelId, 'maxTotalReferences');
 
@@ -68,13 +75,13 @@ function getVideoReferenceLimit(
   modelId: unknown,
   field: 'maxReferenceImages' | 'maxReferenceVideos' | 'maxReferenceAudios' | 'maxTotalReferences',
 ) {
-  if (takesFramesOnly(modelId)) return 0;
+  if (isFrameOnlyMinimaxH3Max(modelId)) return 0;
   return findVideoModel(modelId)?.[field] ?? 0;
 }
 
 /**
- * How many provider requests one run of an image node is split into. Most models answer all
- * variations at once; the ones named here answer a single picture to each request.
+ * The number of provider requests for one run of an image node. Most models return all variations
+ * in one answer; the models listed here return one picture per request.
  */
 export function getImageGenerationAttemptCount(modelId: unknown, variationCount: unknown = 1) {
   const count = variationCount === 2 || variationCount === 4 ? variationCount : 1;

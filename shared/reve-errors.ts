@@ -1,7 +1,7 @@
 import { Failure } from './failure.ts';
 import { type Fields, fieldsOf, filledTextOf, numberOf, textOf } from './fields.ts';
 
-/** What can go wrong with the AI image tools. */
+/** The error codes of the AI image tools. */
 export const REVE_ERROR_CODES = Object.freeze({
   MONTHLY_LIMIT_REACHED: 'REVE_MONTHLY_LIMIT_REACHED',
   AUTH_REQUIRED: 'REVE_AUTH_REQUIRED',
@@ -17,27 +17,27 @@ export const POLICY_SENTENCE =
 
 export interface ReveError {
   code: string;
-  /** Fit to show. */
+  /** A message that can be shown to people. */
   message: string;
   statusCode?: number;
   requestId?: string;
-  /** When the month's allowance begins anew. */
+  /** The time when the monthly allowance is renewed. */
   resetAt?: string;
   limit?: number;
-  /** As it came, for logs alone. */
+  /** The original message, only for logs. */
   technicalMessage: string;
   details: unknown;
 }
 
 interface Options {
-  /** Of the use that failed. */
+  /** The id of the request that failed. */
   requestId?: string;
 }
 
 const USUAL_LIMIT = 40;
 const LOST_CONNECTIONS = ['ECONNREFUSED', 'ECONNRESET', 'ENETUNREACH', 'ENOTFOUND', 'ETIMEDOUT'];
 
-/** Any failure of a tool, with the words for it. */
+/** Turns any failure of an image tool into a code and a message that can be shown. */
 export function normalizeReveError(error: unknown, { requestId }: Options = {}): ReveError {
   const own = fieldsOf(error);
   const payload = fieldsOf(own.payload ?? own.details ?? own.error);
@@ -61,7 +61,10 @@ export function createReveError(error: unknown, options?: Options) {
   return Object.assign(new Failure(message, fields), { name: 'ReveOperationError' });
 }
 
-/** Where the failure itself is found; its words are for logs. */
+/**
+ * An error for the place where a tool fails. Its message is only logged; `normalizeReveError` adds
+ * the one for people.
+ */
 export const createReveSourceError = (code: string, message: string, fields: Fields = {}) =>
   new Failure(message, { ...fields, code });
 
@@ -118,7 +121,7 @@ function describeLimit({ limit = 0, resetAt = '' }: Trouble) {
   return `${used} Your allowance resets on ${date.format(reset)}.`;
 }
 
-/** `fetch` throws a type error for what could not be sent. */
+/** Whether the connection failed. `fetch` reports that as a `TypeError`. */
 const isLost = (error: unknown, code: string) =>
   error instanceof TypeError || LOST_CONNECTIONS.includes(code.toUpperCase());
 

@@ -1,4 +1,4 @@
-/** Lower-case words of letters and digits, for comparing what people type with names. */
+/** A text as lower-case words of letters and digits, for comparing search input with names. */
 export const normalizeSearchText = (text: string) =>
   text
     .toLowerCase()

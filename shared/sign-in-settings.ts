@@ -1,6 +1,9 @@
 import type { SignInSettings } from './page-bridge.ts';
 
-/** The hosted sign-in project, from the shell's environment or from the page's build. */
+/**
+ * The settings of the hosted sign-in service, from the shell's environment or from the page's
+ * build.
+ */
 export const readSignInSettings = (env: Record<string, string | undefined>): SignInSettings => ({
   apiKey: env.APP_SIGN_IN_API_KEY ?? '',
   authDomain: env.APP_SIGN_IN_AUTH_DOMAIN ?? '',

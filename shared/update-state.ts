@@ -1,17 +1,17 @@
-/** How far the application is with its own next version. */
+/** The state of the application's automatic updates. */
 export interface UpdateState {
-  /** Updates can run here. */
+  /** Whether this installation can update itself. */
   enabled: boolean;
   status: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error' | 'disabled';
   currentVersion: string;
   availableVersion: string | null;
   downloadedVersion: string | null;
   releaseNotes: string | null;
-  /** Percent of the download. */
+  /** The progress of the download in percent. */
   progress: number;
-  /** A sentence for the person. */
+  /** A message for the user. */
   message: string | null;
-  /** ISO 8601. */
+  /** The time of the last check, as ISO 8601. */
   checkedAt: string | null;
 }
 

@@ -1,7 +1,7 @@
 const MEDIA_EXTENSION =
   /\.(?:png|jpe?g|jfif|webp|gif|avif|hei[cf]|bmp|tiff?|svg|mp4|m4v|mov|webm|mkv|avi|mpe?g|mp3|m4a|wav|aac|flac|ogg|opus)$/i;
 
-/** What to call an uploaded file: its name without folders and extension. */
+/** The display name of an uploaded file: its name without folders and extension. */
 export function getUploadedAssetDisplayName(filename: unknown, fallback = 'Uploaded Asset') {
   const path = typeof filename === 'string' ? filename.trim() : '';
   const name = path.split(/[\\/]/).at(-1)?.trim() ?? '';

@@ -1,4 +1,4 @@
-/** Ids that sort by the time they were made. */
+/** A random id (UUID version 7) that sorts by the time when it was made. */
 export function uuidv7(time = Date.now()) {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   const view = new DataView(bytes.buffer);

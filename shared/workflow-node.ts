@@ -1,6 +1,9 @@
 import type { LinkPreview } from './link-preview.ts';
 
-/** What a canvas is made of. Nodes are plain values: every change replaces one by a patched copy. */
+/**
+ * The types of nodes. Nodes are plain objects that are never changed in place: each change makes a
+ * new copy.
+ */
 export const NodeType = {
   TEXT: 'Text',
   IMAGE: 'Image',
@@ -49,21 +52,21 @@ export interface WorkflowNode
     NodeProgress {
   id: string;
   type: NodeType;
-  /** The ordered inputs, and the only record of a connection. */
+  /** The ids of the connected input nodes, in order. Connections are stored nowhere else. */
   parentIds: string[];
 }
 
 export type NodePatch = Partial<Omit<WorkflowNode, 'id' | 'type'>>;
 
 interface NodePlace {
-  /** Top-left corner in canvas units. */
+  /** The top left corner, in canvas units. */
   x: number;
   y: number;
   title?: string;
-  /** The short code by which people and the assistant name the node, such as 3 or 3A. */
+  /** The short code by which people and the assistant refer to the node, such as 3 or 3A. */
   calloutCode?: string;
   groupId?: string;
-  /** Set by the resize handle; goes before the computed width. */
+  /** The width set with the resize handle, used in place of the computed one. */
   customWidth?: number;
 }
 
@@ -119,16 +122,16 @@ export interface FrameInput {
 }
 
 interface NodeResults {
-  /** The main result: a library address, a data URL or a remote one. */
+  /** The address of the main result: in the library, on the web, or a data URL. */
   resultUrl?: string;
-  /** All results of a run or a stack, only when there are several. */
+  /** The addresses of all results of a run or a stack. Set only when there are several. */
   resultUrls?: string[];
   carouselIndex?: number;
   imageVariations?: ImageVariation[];
-  /** The measured ratio, as "1920/1080". */
+  /** The measured aspect ratio, written as "1920/1080". */
   resultAspectRatio?: string;
   resultAspectRatios?: string[];
-  /** What each of the results was made with. */
+  /** The settings with which each result was made. */
   carouselSettings?: CarouselSettings[];
   imageArrayConnections?: StackedItem[];
   lastFrame?: string;
@@ -140,16 +143,16 @@ interface NodeResults {
   audioViewMode?: string;
   detectedFaces?: unknown[];
   faceDetectionStatus?: string;
-  /** What the service said of the last run. */
+  /** The provider's details of the last run, such as its task id. */
   providerGeneration?: ProviderGeneration;
-  /** What the services said of each result, for them to go on from. */
+  /** The provider's details of each result, needed to continue from it. */
   resultGenerations?: ResultGeneration[];
 }
 
 export interface ImageVariation {
   status: 'generating' | 'success' | 'failed';
   url?: string;
-  /** Stopped by the person: nothing that comes later fills it. */
+  /** True when the person stopped this variation. A result that arrives later is ignored. */
   cancelled?: boolean;
 }
 
@@ -161,17 +164,20 @@ export type CarouselSettings = ImageSettings &
     klingSubjectIntensity?: number;
   };
 
-/** One picture of a stack with the connections it had, so that the stack can be split again. */
+/**
+ * One picture of a stack, with the connections of the node it came from, so that the stack can be
+ * split again.
+ */
 export interface StackedItem {
   nodeId: string;
   calloutCode?: string;
   parentIds: string[];
   children: StackedChild[];
-  /** The node that it was, as far as the stack itself can't tell. */
+  /** The original node, with the fields that can't be worked out from the stack. */
   original?: WorkflowNode;
 }
 
-/** A node that takes the picture as an input, and as which of its inputs. */
+/** A node that uses the picture as an input, and the position of that input. */
 export interface StackedChild {
   nodeId: string;
   parentIndex: number;
@@ -183,7 +189,10 @@ export interface ResultGeneration {
   providerGeneration: ProviderGeneration;
 }
 
-/** How a result came about; it travels with the answer, the sidecar, the job and the node. */
+/**
+ * The provider's details of a result. They are passed on in the answer, the sidecar, the job and
+ * the node.
+ */
 export type ProviderGeneration = {
   providerId: string;
   modelId: string;
@@ -193,7 +202,7 @@ export type ProviderGeneration = {
   providerTaskKind?: string;
   interactionId?: string;
   draftId?: string;
-  /** The provider can go on from its own stored state. */
+  /** Whether the provider can continue from a state that it has stored itself. */
   statefulEditable?: boolean;
 };
 
@@ -204,7 +213,7 @@ interface NodeInputs {
   trimStart?: number;
   trimEnd?: number;
   linkedVideoNodeId?: string;
-  /** What the last run really used. */
+  /** The inputs that the last run used. */
   generationInputs?: GenerationInput[];
   referenceId?: string;
   referenceAssetId?: string;
@@ -222,7 +231,7 @@ export interface GenerationInput {
   parentNodeType: NodeType;
   role: string;
   sourceKind: string;
-  /** Which of the parent's pictures it was. */
+  /** The index of the picture that was used, among those of the parent node. */
   sourceOutputIndex?: number;
   sourceUrl?: string;
   sourceTimeSeconds?: number;
@@ -232,13 +241,13 @@ interface NodeProgress {
   status: NodeStatus;
   errorMessage?: string;
   generationErrorDetails?: { providerId?: string; [field: string]: unknown };
-  /** The order that the node waits for, so that it knows its own result among all others. */
+  /** The id of the order that the node waits for, by which it recognises its own result. */
   generationJobId?: string;
-  /** Milliseconds since the epoch. */
+  /** The start of the generation, in milliseconds since the epoch. */
   generationStartTime?: number;
-  /** When the last run ended for this node. What a run from before then brings is no news. */
+  /** When the last run of the node ended. Results of runs that started before are ignored. */
   generationSettledAt?: number;
-  /** False once the request is on its way. */
+  /** False once the request has been sent and can't be cancelled any more. */
   generationCancelable?: boolean;
   generationRecoveryLabel?: string;
 }
@@ -254,10 +263,15 @@ export const isAudioNodeType = (type: NodeType) => audioTypes.includes(type);
 export const isVideoNode = (node: WorkflowNode) => isVideoNodeType(node.type);
 export const isImageLikeNode = (node: WorkflowNode) =>
   node.type === 'Image' || isReferenceNodeType(node.type);
-/** What is made on demand: by a service, or by cutting it out of something else. */
+/**
+ * Whether the node can produce a result: by generating it, or by cutting it out of a clip or sound.
+ */
 export const canGenerateNode = (node: WorkflowNode) =>
   node.type === 'Image' || node.type === 'Audio Trim' || isVideoNode(node);
-/** A style has its picture from the library: it is made anew only when it is asked for itself. */
+/**
+ * Whether the node can be run. Style nodes are not run with the nodes that need them, since their
+ * picture comes from the library.
+ */
 export const canRunNode = (node: WorkflowNode) => canGenerateNode(node) || node.type === 'Style';
 
 export const isNodeAtWork = ({ status }: WorkflowNode) =>

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { MAY_HAVE_COST } from '../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { startBackend } from './kit/backend.ts';
 import { drawClipsOnce } from './kit/draw-clips-once.ts';
 import { type SeenRequest, shareProviderSandbox } from './kit/provider-sandbox.ts';
@@ -219,6 +219,9 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
   // Its orders have names before they leave, and are found by them.
   if (model.startsWith('runware-')) return expect(await meet({ cut: true })).toMatch(/^\/library/);
   for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {
-    expect([fault, await meet(fault)]).toEqual([fault, expect.stringContaining(MAY_HAVE_COST)]);
+    expect([fault, await meet(fault)]).toEqual([
+      fault,
+      expect.stringContaining(MAY_HAVE_BEEN_CHARGED),
+    ]);
   }
 });

@@ -1,6 +1,6 @@
 import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
 import type { Answer, Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
-import { laterStatus } from '../../shared/managed-generations.ts';
+import { newerGenerationStatus } from '../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import type { BackendCalls } from './backend-calls.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
@@ -25,7 +25,7 @@ export function createGenerationHandlers(
     if (node.jobId) return own;
     // What this process knows must not wait for a backend that has just died.
     return backendStatus(node).then(
-      (other) => laterStatus(own, other),
+      (other) => newerGenerationStatus(own, other),
       () => own,
     );
   }

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { laterStatus, managedGenerationStatus } from '../../shared/managed-generations.ts';
+import {
+  managedGenerationStatus,
+  newerGenerationStatus,
+} from '../../shared/managed-generations.ts';
 import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { saveAssetHistoryItem } from '../services/library/media-history.ts';
@@ -107,5 +110,5 @@ test.each([
   [{ status: 'pending', generationStartedAt: '2030-01-01T12:00:00Z' }, 'pending'],
 ] as const)('beside %o of the backend, the node is in "%s"', (other, shown) => {
   const own = { status: 'success', generationStartedAt: '2030-01-01T11:00:00Z' } as const;
-  expect(laterStatus(own, other).status).toBe(shown);
+  expect(newerGenerationStatus(own, other).status).toBe(shown);
 });

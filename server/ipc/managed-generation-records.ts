@@ -7,7 +7,7 @@ import type {
   ManagedResult,
   NewGeneration,
 } from '../../shared/managed-generations.ts';
-import { MAY_HAVE_COST } from '../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { openWithRecovery } from '../db/database-file.ts';
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
@@ -22,7 +22,7 @@ const SCHEMA = `
 `;
 
 const INTERRUPTED: ManagedFailure = {
-  message: `Morlavex stopped before the model service answered. ${MAY_HAVE_COST}`,
+  message: `Morlavex stopped before the model service answered. ${MAY_HAVE_BEEN_CHARGED}`,
   code: 'GENERATION_INTERRUPTED',
 };
 

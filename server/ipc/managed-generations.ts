@@ -17,7 +17,7 @@ import {
 } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { hasTaskEnded, LONGEST_TASK_MS } from '../../shared/services/follow-task.ts';
 import type { OrderWatch } from '../../shared/services/paid-request.ts';
-import { isOfOrder } from '../../shared/variation-jobs.ts';
+import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import { recordOrder } from '../db/record-order.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { UNFINISHED } from '../services/library/library-sidecar.ts';
@@ -202,7 +202,8 @@ export function createManagedGenerations(
     /** Keeps an order from going out; what the service has comes into the media history. */
     recall(orderId: string) {
       waiting.recall(orderId);
-      for (const [jobId, { recall }] of underWay) if (isOfOrder(jobId, orderId)) recall.abort();
+      for (const [jobId, { recall }] of underWay)
+        if (belongsToOrder(jobId, orderId)) recall.abort();
     },
     /** How many are under way that nobody could go on with after a restart. */
     countWithoutTask: () =>
@@ -212,7 +213,7 @@ export function createManagedGenerations(
       const user = signedInUser();
       // A copied project waits for an order that the original has placed.
       const generations = jobId
-        ? ofNode(nodeId).filter((one) => isOfOrder(one.jobId, jobId))
+        ? ofNode(nodeId).filter((one) => belongsToOrder(one.jobId, jobId))
         : ofNode(nodeId, workflowId);
       return managedGenerationStatus(generations.map((one) => asSeenBy(user, one)));
     },

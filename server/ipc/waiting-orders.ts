@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import type { ManagedGeneration, NewGeneration } from '../../shared/managed-generations.ts';
 import { generationCancelled } from '../../shared/services/follow-task.ts';
-import { isOfOrder } from '../../shared/variation-jobs.ts';
+import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import { awaitManagedAccount } from '../services/providers/managed-provider-credentials.ts';
 
 /** Time for a router to start, and for the window to try the account service a few times. */
@@ -43,7 +43,7 @@ export function createWaitingOrders() {
       return turn;
     },
     recall(orderId: string) {
-      for (const [jobId, { recall }] of orders) if (isOfOrder(jobId, orderId)) recall.abort();
+      for (const [jobId, { recall }] of orders) if (belongsToOrder(jobId, orderId)) recall.abort();
     },
     /** Newest first. */
     ofNode: (nodeId: string, workflowId = '') =>

@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
-import { withoutAbsent } from '../../shared/fields.ts';
+import { withoutUndefined } from '../../shared/fields.ts';
 import { classifyGenerationError, trackGeneration } from '../../shared/product-analytics.ts';
 import type { ProviderGeneration } from '../../shared/workflow-node.ts';
 import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
@@ -121,7 +121,7 @@ export function createGenerationTracker({
       detail: 'Starting generation',
       startedAt: now,
       updatedAt: now,
-      ...withoutAbsent(report),
+      ...withoutUndefined(report),
       nodeId,
     };
     persist(entry, 'create');
@@ -140,7 +140,7 @@ export function createGenerationTracker({
       live.entry ??
       entryOf(workflowId && findJob(() => jobs.findLatestGenerationJob(nodeId, { workflowId }))) ??
       startGeneration(nodeId, report)!;
-    const entry = { ...base, ...withoutAbsent(report), nodeId, updatedAt: nowIso() };
+    const entry = { ...base, ...withoutUndefined(report), nodeId, updatedAt: nowIso() };
     persist(entry, 'update');
     const key = live.entry ? live.key : generationKey(nodeId, entry.workflowId);
     if (isNewestAttempt(entry)) generationStates.set(key, entry);
@@ -168,7 +168,7 @@ export function createGenerationTracker({
         label: 'Generation complete',
         detail: 'Result saved',
         providerState: 'success',
-        ...withoutAbsent(report),
+        ...withoutUndefined(report),
       });
       if (entry) recordProductGeneration('succeeded', entry);
       return entry;
@@ -180,7 +180,7 @@ export function createGenerationTracker({
         phase: 'failed',
         label: 'Task failed',
         detail: report.errorMessage || 'Generation failed',
-        ...withoutAbsent(report),
+        ...withoutUndefined(report),
       });
       if (!entry) return undefined;
       const { errorMessage, detail } = entry;
@@ -238,7 +238,7 @@ function toDurableRecord({
   const runningStatus = entry.phase === 'queued' ? 'queued' : 'running';
   const durableStatus = status === 'pending' ? runningStatus : DURABLE_STATUS[status];
   return {
-    ...withoutAbsent(entry),
+    ...withoutUndefined(entry),
     ...(generationJobId && { jobId: generationJobId }),
     status: durableStatus,
     errorMessage: status === 'error' ? entry.errorMessage : null,

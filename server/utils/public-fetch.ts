@@ -3,7 +3,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
 import { Agent, buildConnector, fetch, type RequestInit, type Response } from 'undici';
 import { Failure } from '../../shared/failure.ts';
-import { LARGEST_DOWNLOAD } from '../../shared/services/bounded-body.ts';
+import { MAX_DOWNLOAD_BYTES } from '../../shared/services/bounded-body.ts';
 import { boundedResponse } from './bounded-response.ts';
 import { fetchPatiently, LONGEST_ANSWER_MS } from './patient-fetch.ts';
 
@@ -29,11 +29,11 @@ export async function fetchOfService(
   request: RequestInit = {},
 ): Promise<Response> {
   const answer = await askHost(service, address, request, (target, options) =>
-    fetchPatiently(target, options, LARGEST_DOWNLOAD),
+    fetchPatiently(target, options, MAX_DOWNLOAD_BYTES),
   );
   if (typeof answer !== 'string') return answer;
   const { signal } = request;
-  return boundedResponse(await fetchPublicly(answer, { signal }), LARGEST_DOWNLOAD);
+  return boundedResponse(await fetchPublicly(answer, { signal }), MAX_DOWNLOAD_BYTES);
 }
 
 /** Follows where a host leads for as long as it leads to itself. A foreign address is only told. */

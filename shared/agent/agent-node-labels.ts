@@ -1,7 +1,10 @@
 import { type Fields, fieldsOf, filledTextOf, listOf, textOf } from '../fields.ts';
 import { createNodeDisplayTitle, looksLikeNodeId } from '../node-title.ts';
 
-/** How tool calls name a node: by its id, or by the name that the assistant gave it. */
+/**
+ * The labels of nodes, found by node id or by the name (`clientRef`) that the assistant gave a
+ * node.
+ */
 export type AgentToolNodeLabels = ReadonlyMap<string, AgentToolNodeLabel>;
 
 export interface AgentToolNodeLabel {
@@ -12,7 +15,7 @@ export interface AgentToolNodeLabel {
   calloutCode?: string;
 }
 
-/** What a line says of a node, and the node that it leads to. */
+/** A node's label as shown in a tool card, with the id of the node that a click selects. */
 export interface NodeLink {
   label: string;
   nodeId?: string;
@@ -60,7 +63,7 @@ export function linkForRef(
   };
 }
 
-/** The names of the models by their ids and aliases. */
+/** The names of the canvas's models by model id and alias. */
 function modelNames(canvasContext: unknown) {
   const { imageModels, videoModels } = fieldsOf(fieldsOf(canvasContext).capabilities);
   const names = new Map<string, string>();
@@ -91,7 +94,10 @@ export function buildAgentToolNodeLabels(canvasContext: unknown): AgentToolNodeL
   return labels;
 }
 
-/** The index with what a call made or changed. A failed call changed nothing. */
+/**
+ * A copy of the labels with the nodes that a tool call created or changed. A failed call changes
+ * nothing.
+ */
 export function extendAgentToolNodeLabels(
   labels: AgentToolNodeLabels,
   toolCall: { toolName: string; input: unknown },
@@ -131,7 +137,7 @@ export function extendAgentToolNodeLabels(
   return extended;
 }
 
-/** Lays a change over what the index knows of a node. */
+/** Updates the label of one node with the changed fields. */
 export function writeAgentToolNodeLabel(
   labels: Map<string, AgentToolNodeLabel>,
   key: string,

@@ -3,7 +3,7 @@ import { lookUp, textOf } from '../fields.ts';
 export const SKILL_INDEX_ID = 'skill-index';
 export const MORLAVEX_PLATFORM_SKILL_ID = 'morlavex-platform';
 
-/** Those that their ids don't tell. */
+/** The display names that can't be derived from the skill's id. */
 const SKILL_DISPLAY_NAMES: Readonly<Record<string, string>> = {
   'film-blocking-choreography': 'Blocking Choreography',
   'film-camera-movement': 'Camera Movement',
@@ -52,6 +52,8 @@ export function getAgentSkillDisplayName(skillId: unknown) {
   return words.join(' ').replace(/(\d) (\d)/g, '$1.$2');
 }
 
-/** What only finds the way is no news to a person. */
+/**
+ * Whether the skill only guides the assistant to other skills. Such skills are not shown to people.
+ */
 export const isHiddenAgentSkillId = (skillId: unknown) =>
   [SKILL_INDEX_ID, MORLAVEX_PLATFORM_SKILL_ID].includes(textOf(skillId));

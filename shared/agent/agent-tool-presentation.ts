@@ -1,4 +1,4 @@
-import { count } from '../count.ts';
+import { countWithNoun } from '../count.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../fields.ts';
 import {
   type AgentToolNodeLabels,
@@ -12,15 +12,15 @@ import {
   buildDetailSegments,
   connectionDetails,
   type DetailSegment,
-  detail,
   type ToolDetail,
+  toolDetail,
 } from './tool-details.ts';
 import { sanitizeToolError } from './tool-error-text.ts';
 import type { AgentToolName } from './tool-names.ts';
 
 export type ToolCardStatus = 'approval' | 'completed' | 'error' | 'pending' | 'running';
 
-/** What the panel shows of one tool call. */
+/** The card that the assistant's panel shows for one tool call. */
 export interface ToolCard {
   title: string;
   statusLabel: string;
@@ -60,7 +60,7 @@ const TOOL_TITLES: Readonly<Record<AgentToolName, string>> = {
   queueNodes: 'Generating nodes',
 };
 
-/** Settings without a name here are left out of the cards. */
+/** The names of node settings on the cards. Settings that are not listed are not shown. */
 const FIELD_LABELS: Readonly<Record<string, string>> = {
   activeStyleId: 'active style',
   aspectRatio: 'aspect ratio',
@@ -118,7 +118,7 @@ export function presentAgentTool({
     descriptionSegments: telling.descriptionSegments ?? [{ text: telling.description }],
     details: (telling.details ?? []).slice(0, MOST_DETAILS),
     ...(error && { error: sanitizeToolError(toolName, error) }),
-    // The two with buttons of their own ask through them.
+    // Tools with their own buttons ask for approval through these, so they need no extra text.
     ...(approvalReason && !buttons && { approvalText: 'Allow this canvas change?' }),
     primaryAction,
     secondaryAction,
@@ -186,30 +186,30 @@ function tell({
       return {
         description,
         descriptionSegments: buildDetailSegments(description, [node]),
-        details: verdict ? [detail(verdict)] : [],
+        details: verdict ? [toolDetail(verdict)] : [],
       };
     }
     case 'createNodes': {
       const nodes = listOf(input.nodes).map(fieldsOf);
       const createdNodeIds = fieldsOf(result?.createdNodeIds);
       return {
-        description: `${say('Created', 'Creating', 'Create')} ${count(nodes.length, 'node')}`,
+        description: `${say('Created', 'Creating', 'Create')} ${countWithNoun(nodes.length, 'node')}`,
         details: nodes.map((entry) => {
           const label = createdNodeLabel(entry);
           const clientRef = textOf(entry.clientRef);
           const nodeId = textOf(createdNodeIds[clientRef]) || labels.get(clientRef)?.nodeId;
-          return detail(`${textOf(entry.type) || 'Node'} - ${label}`, { label, nodeId });
+          return toolDetail(`${textOf(entry.type) || 'Node'} - ${label}`, { label, nodeId });
         }),
       };
     }
     case 'updateNodes': {
       const updates = listOf(input.updates).map(fieldsOf);
       return {
-        description: `${say('Updated', 'Updating', 'Update')} ${count(updates.length, 'node')}`,
+        description: `${say('Updated', 'Updating', 'Update')} ${countWithNoun(updates.length, 'node')}`,
         details: updates.map(({ target, nodeType, patch }) => {
           const node = linkTo(target, nodeType);
           const changed = changedFields(fieldsOf(patch));
-          return detail(changed ? `${node.label} - ${changed}` : node.label, node);
+          return toolDetail(changed ? `${node.label} - ${changed}` : node.label, node);
         }),
       };
     }
@@ -221,22 +221,26 @@ function tell({
         ? say('Connected', 'Connecting', 'Connect')
         : say('Removed', 'Removing', 'Remove');
       return {
-        description: `${verb} ${count(connections.length, 'connection')}`,
+        description: `${verb} ${countWithNoun(connections.length, 'connection')}`,
         details: connectionDetails(connections, labels, { showRoles: isNew }),
       };
     }
     case 'deleteNodes': {
       const targets = listOf(input.targets);
       return {
-        description: `${say('Deleted', 'Deleting', 'Delete')} ${count(targets.length, 'node')}`,
-        details: targets.map((target) => linkTo(target)).map((node) => detail(node.label, node)),
+        description: `${say('Deleted', 'Deleting', 'Delete')} ${countWithNoun(targets.length, 'node')}`,
+        details: targets
+          .map((target) => linkTo(target))
+          .map((node) => toolDetail(node.label, node)),
       };
     }
     case 'readImageNodes': {
       const nodeIds = listOf(input.nodeIds);
       return {
-        description: `${say('Reviewed', 'Reviewing', 'Review')} ${count(nodeIds.length, 'image')}`,
-        details: nodeIds.map((id) => linkTo(id, 'Image')).map((node) => detail(node.label, node)),
+        description: `${say('Reviewed', 'Reviewing', 'Review')} ${countWithNoun(nodeIds.length, 'image')}`,
+        details: nodeIds
+          .map((id) => linkTo(id, 'Image'))
+          .map((node) => toolDetail(node.label, node)),
       };
     }
     case 'queueNodes': {
@@ -245,10 +249,11 @@ function tell({
       const details = targets.map((target) => {
         const node = linkTo(target);
         const model = labelOf(labels, target)?.modelLabel;
-        return detail(model ? `${node.label} - ${model}` : node.label, node);
+        return toolDetail(model ? `${node.label} - ${model}` : node.label, node);
       });
-      if (input.mode === 'dependency_graph') details.push(detail('Includes required dependencies'));
-      return { description: `${verb} ${count(targets.length, 'node')}`, details };
+      if (input.mode === 'dependency_graph')
+        details.push(toolDetail('Includes required dependencies'));
+      return { description: `${verb} ${countWithNoun(targets.length, 'node')}`, details };
     }
     default:
       return { description: toolCall.summary || 'Working on the canvas' };

@@ -1,19 +1,21 @@
-import { textOf, withoutAbsent } from '../fields.ts';
+import { textOf, withoutUndefined } from '../fields.ts';
 import { splitModelTagSegments } from '../model-tags.ts';
 import type { NamedControl, TurnIntent } from './run.ts';
 
 export type ExecutionIntent = 'generate' | 'setup_only';
 
-/** What a message chooses in so many words. */
+/**
+ * The settings that a message names explicitly: models, length, aspect ratio, resolution and so on.
+ */
 export function parseTurnIntent(message: unknown): TurnIntent {
   const text = textOf(message);
-  const models = findModelTags(text);
+  const models = parseModelTags(text);
   const all = { ...models, ...findControls(text) };
   const named = Object.entries(all).filter(
     ([, values]) => new Set<string | number>(values).size > 1,
   );
   return {
-    ...withoutAbsent({
+    ...withoutUndefined({
       imageModel: models.imageModel.at(-1),
       videoModel: models.videoModel.at(-1),
     }),
@@ -22,8 +24,8 @@ export function parseTurnIntent(message: unknown): TurnIntent {
   };
 }
 
-/** One that doesn't say what it makes counts for pictures and for videos. */
-function findModelTags(text: string) {
+/** The model tags of a text. A tag without a kind counts for both images and videos. */
+function parseModelTags(text: string) {
   const imageModel: string[] = [];
   const videoModel: string[] = [];
   for (const segment of splitModelTagSegments(text)) {
@@ -35,9 +37,9 @@ function findModelTags(text: string) {
   return { imageModel, videoModel };
 }
 
-/** In one word, "50s" to "90s" are decades: no clip is that long. */
+/** A length in seconds. "50s" to "90s" without a space are decades, since no clip is that long. */
 const DURATION = /(?<!\d)(?![5-9]0s\b)(\d{1,2}(?:\.\d+)?)\s*-?\s*(?:seconds|second|secs|sec|s)\b/gi;
-/** "In her 30s", "the late 20s": ages and times, not lengths. */
+/** Ages and decades, such as "in her 30s" and "the late 20s", which are not lengths. */
 const AGE_OR_DECADE =
   /\b(?:(?:her|his|their|my|your|our)\s+(?:(?:early|mid|late)[\s-]+)?|(?:early|mid|late|roaring)[\s-]+)[1-9]0s\b|\bthe\s+[1-9]0s\b(?!\s+(?:clip|video|film|version|shot|one)\b)/gi;
 const ASPECT_RATIO = /\b(21:9|16:9|9:16|4:3|3:4|1:1)\b/g;
@@ -52,7 +54,7 @@ const VIDEO_MODES = [
   [/\breference\s+mode\b/i, 'reference'],
 ] as const;
 
-/** Colours are muted and forests silent in clips that have a sound. */
+/** Ways to ask for a silent clip. "Muted colours" and "a silent forest" must not match. */
 const NO_AUDIO = [
   /\b(?:no|without|disable)\s+audio\b/i,
   /\b(?:silent|muted)\s+(?:\S+\s+)?(?:clip|video|film|movie|version|audio|sound)s?\b/i,
@@ -64,11 +66,11 @@ const AUDIO = /\b(?:with|generate|native|enable)\s+audio\b/i;
 export function parseControlIntent(value: unknown): TurnIntent {
   const text = textOf(value);
   const intent: TurnIntent = {};
-  // People correct themselves: "16:9, no, 9:16".
+  // The last value counts, since people correct themselves: "16:9, no, 9:16".
   const { videoDuration, aspectRatio, resolution } = findControls(text);
   Object.assign(
     intent,
-    withoutAbsent({
+    withoutUndefined({
       videoDuration: videoDuration.at(-1),
       aspectRatio: aspectRatio.at(-1),
       resolution: resolution.at(-1),
@@ -84,7 +86,8 @@ export function parseControlIntent(value: unknown): TurnIntent {
 function findControls(text: string) {
   const find = (pattern: RegExp, words = text) =>
     [...words.matchAll(pattern)].map(([, value = '']) => value);
-  // "20 seconds in four shots" is the length of the film: the assistant has to share it out.
+  // "20 seconds in four shots" is the length of the whole film, which the assistant divides between
+  // the shots.
   const durations = SEVERAL_CLIPS.test(text) ? [] : find(DURATION, text.replace(AGE_OR_DECADE, ''));
   return {
     videoDuration: durations.map(Number),
@@ -93,7 +96,10 @@ function findControls(text: string) {
   };
 }
 
-/** "Don't generate any people" speaks of the picture. */
+/**
+ * What may follow "don't generate" when it declines the generation. "Don't generate any people" is
+ * about the picture.
+ */
 const NOTHING_ELSE =
   /(?=\s*(?:$|[.,;:!?)]|(?:it|them|this|that|these|those|anything|yet|now|until|before|and|but|just|please)\b|(?:(?:the|any)\s+)?(?:queue|generations?|nodes?|images?|pictures?|clips?|videos?|shots?|films?)\b))/
     .source;
@@ -109,7 +115,10 @@ const DECLINES_GENERATION = [
 const NAMES_GENERATION = /\b(?:generat(?:e|ing)|queue|re-?run|render(?:ing)?|run)\b/i;
 const NAMES_NODES = /\bnodes?\b/i;
 
-/** Who asks for a subject wants to see it. Only who speaks of nodes, or declines, wants nodes alone. */
+/**
+ * Whether the message asks for results or only for nodes. Asking for a subject means wanting to see
+ * it; only a message about nodes, or one that declines a generation, wants no results.
+ */
 export function parseExecutionIntent(message: unknown): ExecutionIntent {
   const text = textOf(message);
   if (DECLINES_GENERATION.some((pattern) => pattern.test(text))) return 'setup_only';

@@ -1,11 +1,14 @@
-import { withoutAbsent } from '../fields.ts';
+import { withoutUndefined } from '../fields.ts';
 import type { WorkflowNode } from '../workflow-node.ts';
 import type { NodeRef } from './node-schema.ts';
 import type { AppliedNodeControls } from './run.ts';
 
-/** The controls that a node has now, whoever chose them. */
+/**
+ * The generation settings that a node has now, whether a person, the assistant or a default chose
+ * them.
+ */
 export const toAppliedNodeControls = (node: WorkflowNode) =>
-  withoutAbsent({
+  withoutUndefined({
     nodeId: node.id,
     type: node.type,
     imageModel: node.imageModel || undefined,
@@ -22,7 +25,10 @@ interface Operation {
   updates?: readonly { target: NodeRef }[];
 }
 
-/** Of each picture and clip that an operation made or changed, so that the assistant can check itself. */
+/**
+ * The settings of every image and video node that an operation created or changed. The assistant
+ * compares them with what it asked for.
+ */
 export function collectAppliedNodeControls(
   nodes: readonly WorkflowNode[],
   createdNodeIds: Readonly<Record<string, string>> = {},

@@ -14,8 +14,9 @@ import type { TurnIntent } from './run.ts';
 type Capabilities = Partial<Pick<CanvasCapabilities, 'imageModels' | 'videoModels'>>;
 
 /**
- * Lets what the person chose go before what the model filled in, as far as the chosen model offers it.
- * Each of these returns new records and leaves the given ones alone.
+ * Puts the settings that the person named in the message over those that the model filled in, as
+ * far as the chosen model offers them. The functions here return new objects and leave their
+ * arguments unchanged.
  */
 export function bindTurnIntentToToolInput(
   toolName: string,
@@ -62,10 +63,10 @@ export function bindTurnIntentToUpdate<Update>(
 ): Update {
   const { patch: asked, nodeType } = fieldsOf(update);
   const given = fieldsOf(asked);
-  // A new name must not bring another model or length along.
+  // A change of the title alone must not change the model or the length too.
   if (Object.keys(given).every((field) => field === 'title')) return update;
   const node = fieldsOf(currentNode);
-  // Words that the node already had may be older than its settings.
+  // Only a new prompt counts: the node's old prompt may be older than its settings.
   const intent = mergeIntent(turnIntent, given, given.prompt);
   const prompt =
     textOf(given.prompt) || textOf(node.prompt) || textOf(fieldsOf(node.settings).prompt);
@@ -74,14 +75,17 @@ export function bindTurnIntentToUpdate<Update>(
   return patch ? { ...update, patch } : update;
 }
 
-/** The person's word goes before the prompt's. Models are named by the person alone. */
+/**
+ * Combines the settings named in the message with those named in the prompt; the message wins. Only
+ * the message can choose a model.
+ */
 function mergeIntent(message: TurnIntent, given: Fields, prompt: unknown): TurnIntent {
   const turn = withoutTaken(message, given);
   const words = parseControlIntent(prompt);
   return {
     imageModel: turn.imageModel,
     videoModel: turn.videoModel,
-    // "Hold for 2 seconds" may speak of a moment, so a length that is set apart holds.
+    // "Hold for 2 seconds" in a prompt may describe a moment, so an explicit length wins.
     videoDuration: turn.videoDuration ?? (given.videoDuration ? undefined : words.videoDuration),
     aspectRatio: turn.aspectRatio || words.aspectRatio,
     resolution: turn.resolution || words.resolution,
@@ -90,7 +94,10 @@ function mergeIntent(message: TurnIntent, given: Fields, prompt: unknown): TurnI
   };
 }
 
-/** "A poster in 16:9 and one in 9:16": a node that has one of them has what was asked for. */
+/**
+ * The message's settings without those that the node already satisfies: after "a poster in 16:9 and
+ * one in 9:16", a node with either of them is right.
+ */
 function withoutTaken(turn: TurnIntent, given: Fields): TurnIntent {
   const taken = Object.entries(turn.named ?? {}).filter(([field, values]) =>
     values.includes(given[field] as string),
@@ -104,7 +111,7 @@ interface Surroundings {
   prompt: string;
 }
 
-/** The settings with the intent in them; nothing for a node that no model makes. */
+/** The node's settings with the intent applied; nothing for a node that no model generates. */
 function applyIntent(
   type: unknown,
   given: Fields,
@@ -129,7 +136,8 @@ function applyIntent(
   if (type === 'Image') return settings;
 
   const duration = snapDuration(intent.videoDuration, model?.durations) ?? intent.videoDuration;
-  // An empty list says that the model has no such setting: with one it would be refused for ever.
+  // An empty list means that the model has no length setting. A request with a length would be
+  // refused.
   const hasDuration = !Array.isArray(model?.durations) || model.durations.length > 0;
   if (hasDuration && Number.isFinite(duration)) settings.videoDuration = duration;
   if (intent.videoMode) settings.videoMode ||= intent.videoMode;

@@ -6,7 +6,7 @@ import type {
   WorkflowNode,
 } from '../workflow-node.ts';
 
-/** What the assistant sees of the open canvas: everything but its media. */
+/** The open canvas as it is described to the assistant, without its media. */
 export interface AgentCanvasContext {
   workflowId: string;
   workflowTitle: string;
@@ -42,7 +42,7 @@ export interface CanvasEdge {
   childId: string;
 }
 
-/** The models that the person can use now, with what each offers. */
+/** The models that the person can use now, with the settings that each offers. */
 export interface CanvasCapabilities {
   imageModels: ImageCapability[];
   videoModels: VideoCapability[];
@@ -135,7 +135,7 @@ export interface AgentToolPolicy {
   requiresApproval: string[];
 }
 
-/** One picture that the assistant asked for. */
+/** A picture that the assistant asked to see. */
 export interface ReadableImageEntry {
   nodeId: string;
   nodeTitle?: string;

@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
 
-/** A model as the canvas's capabilities list it. */
+/** A model from the canvas's list of capabilities. */
 export type OfferedModel = Fields & { id: string };
 
 export const readOfferedModels = (models: unknown) =>
@@ -24,17 +24,20 @@ export function findModel(models: readonly OfferedModel[], id: unknown) {
 const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === 'string');
 const aliasesOf = ({ aliases }: OfferedModel) => textsOf(aliases);
 
-/** Words of a prompt, the words in a model's names that suit them, and what such a pair counts. */
+/**
+ * Words of a prompt, the words in model names that suit them, and the points that such a match
+ * adds.
+ */
 const HINTS: readonly (readonly [asked: string[], fitting: string[], points: number])[] = [
   [['edit', 'restyle', 'inpaint'], ['edit', 'image'], 2],
   [['reference', 'character', 'product', 'style'], ['omni', 'reference', 'seedance', 'kling'], 2],
   [['fast', 'quick', 'draft'], ['fast', 'lite', 'draft', 'flash'], 1],
 ];
 
-/** The model that suits a prompt best; the earlier one in the list wins a tie. */
+/** The model that suits a prompt best. The earlier one in the list wins a tie. */
 export function pickDefaultModel(models: readonly OfferedModel[], prompt: string) {
   const text = prompt.toLowerCase();
-  // Nobody knows yet what will be connected.
+  // Prefer models that work from text alone, since nothing is connected to the node yet.
   const fromWords = models.filter(({ supportsTextToVideo }) => supportsTextToVideo !== false);
   let best: { model: OfferedModel; score: number } | undefined;
   for (const model of fromWords.length > 0 ? fromWords : models) {
@@ -55,12 +58,14 @@ function scoreModel(model: OfferedModel, text: string) {
   return (model.recommended ? 8 : 0) + (isNamed ? 4 : 0) + points;
 }
 
-/** The length nearest to the wanted one, if the model lists any. */
+/** The offered length that is nearest to the wanted one; undefined when the model lists none. */
 export function snapDuration(value: unknown, durations: unknown) {
   const offered = listOf(durations).filter((item) => typeof item === 'number');
   return Number.isFinite(value) ? nearestNumber(value as number, offered) : undefined;
 }
 
-/** The same choice as the model writes it. One that it doesn't have has no substitute. */
+/**
+ * The offered option that equals the wanted one apart from its case; undefined when there is none.
+ */
 export const snapOption = (value: unknown, options: unknown) =>
   findOptionIgnoringCase(value, textsOf(options));

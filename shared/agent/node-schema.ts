@@ -4,7 +4,10 @@ import type { NodeType } from '../workflow-node.ts';
 const text = z.string();
 const filled = z.string().min(1);
 
-/** A node by its id, or by the name that its maker gave it earlier in the same turn. */
+/**
+ * A reference to a node: its id, or the name (`clientRef`) that the assistant gave it earlier in
+ * the same turn.
+ */
 export const nodeRef = z
   .strictObject({ nodeId: filled.optional(), clientRef: filled.optional() })
   .refine(({ nodeId, clientRef }) => nodeId ?? clientRef, 'nodeId or clientRef is required');
@@ -82,10 +85,10 @@ const fieldsByType: { [Type in NodeType]?: readonly AgentNodeField[] } = {
   Background: reference,
 };
 
-/** The fields that mean something on a node of the type. */
+/** The fields that apply to a type of node. */
 export const nodeFieldsOf = (type: NodeType) => fieldsByType[type] ?? words;
 
-/** The same as a schema, which refuses all others. */
+/** The schema of a change to a type of node. It refuses fields that don't apply to the type. */
 export const nodePatchOf = (type: NodeType) =>
   z
     .strictObject(Object.fromEntries(nodeFieldsOf(type).map((field) => [field, nodeFields[field]])))

@@ -1,16 +1,19 @@
 import { z } from 'zod';
 import { nodeRef } from './node-schema.ts';
 
-/** What the assistant's tools and the canvas's transactions take in the same form. */
+/** The parts that the schemas of the assistant's tools and of the canvas's transactions share. */
 
 export const nodePosition = z.strictObject({ x: z.number(), y: z.number() });
 
-/** Whether a change goes into the node or into a copy of it. */
+/** Whether a change is made to the node itself or to a copy of it. */
 export const resultHandling = z.enum(['auto', 'in_place', 'duplicate']);
 
 export const nodeLink = z.strictObject({ source: nodeRef, target: nodeRef });
 
-/** The role is for people to read: the canvas finds out by itself what an input serves as. */
+/**
+ * A connection with the role of its input. The role is only shown to people: the canvas works out
+ * how an input is used.
+ */
 export const nodeConnection = nodeLink.extend({
   inputRole: z
     .enum(['prompt', 'image', 'video', 'style', 'character', 'product', 'background'])

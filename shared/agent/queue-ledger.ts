@@ -1,10 +1,10 @@
 export type QueueJobStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked' | 'cancelled';
 export type QueueRunStatus = Exclude<QueueJobStatus, 'blocked'>;
 
-/** What the window tells of its queue whenever that changes. */
+/** The state of the window's queue, which it sends to the backend after every change. */
 export interface QueueLedgerSnapshot {
   source: 'client_queue_runtime' | 'client_queue_recovery';
-  /** After a stored queue was restored. */
+  /** Set when the queue was restored after a restart. */
   phase?: 'queue_recovered';
   runs: {
     runId: string;
@@ -26,13 +26,13 @@ export interface QueueLedgerSnapshot {
     held: boolean;
     order: number;
     updatedAt?: string;
-    /** What an ended job brought. */
+    /** The results of a finished job. */
     resultUrls?: readonly string[];
     errorMessage?: string;
   }[];
 }
 
-/** How one request to the queue stands, from how its jobs do. */
+/** The status of a queue run, worked out from the status of its jobs. */
 export function getRunStatus(jobs: readonly { status: string }[]): QueueRunStatus {
   const has = (...wanted: QueueJobStatus[]) =>
     jobs.some(({ status }) => wanted.includes(status as QueueJobStatus));
@@ -42,4 +42,4 @@ export function getRunStatus(jobs: readonly { status: string }[]): QueueRunStatu
   return has('done') ? 'done' : 'cancelled';
 }
 
-export const hasEnded = (status: string) => status !== 'queued' && status !== 'running';
+export const isFinishedJobStatus = (status: string) => status !== 'queued' && status !== 'running';

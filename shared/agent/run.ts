@@ -12,18 +12,18 @@ export type AgentRunStatus =
 
 const finished: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled'];
 
-/** A run that has ended never changes again. */
+/** A finished run never changes again. */
 export const isFinishedRunStatus = (status: AgentRunStatus) => finished.includes(status);
 export const isActiveRunStatus = (status: AgentRunStatus) => !isFinishedRunStatus(status);
 
 /**
- * The end of a run whose process was killed: nobody was there to read it. Who says the same words again
- * may pay again for what is there already.
+ * The message for a run that ended because its process was killed. It tells people to ask the
+ * assistant to go on, because sending the same request again may pay again for finished results.
  */
 export const RUN_WAS_INTERRUPTED =
   'The assistant was interrupted before it was through. Ask it to go on; your canvas changes are preserved.';
 
-/** What the window asks for: one turn of a conversation about one canvas. */
+/** The window's request to start a run: one turn of a conversation about one canvas. */
 export interface AgentRunRequest {
   workflowId: string;
   workflowTitle: string;
@@ -37,10 +37,10 @@ export interface AgentRunRequest {
 
 export interface AgentModelOptions {
   reasoning?: string;
-  /** Think harder, and let it cost more. */
+  /** Use more reasoning, at a higher cost. */
   dazoRedaring?: boolean;
   modelName?: string;
-  /** Whether deleting and generating wait for the person's word. */
+  /** Whether deleting and generating need the person's approval. */
   toolPermissionMode?: 'request' | 'auto';
   timezone?: string;
 }
@@ -62,7 +62,9 @@ export interface AgentRunAttachment {
   audioUrl?: string;
 }
 
-/** What the person chose in so many words: it goes before what the model fills in. */
+/**
+ * The settings that the person named in the message. They go before those that the model fills in.
+ */
 export interface TurnIntent {
   imageModel?: string;
   videoModel?: string;
@@ -71,14 +73,17 @@ export interface TurnIntent {
   resolution?: string;
   videoMode?: VideoMode;
   generateAudio?: boolean;
-  /** Where several were named, all of them: each may be meant for another node. */
+  /**
+   * All values of a setting of which the message names several, since each may be meant for a
+   * different node.
+   */
   named?: Partial<Record<NamedControl, readonly (string | number)[]>>;
 }
 
 export type NamedControl =
   'imageModel' | 'videoModel' | 'videoDuration' | 'aspectRatio' | 'resolution';
 
-/** What can become of a generated take. */
+/** The possible verdicts on a generated take. */
 export const TAKE_VERDICTS = [
   'keep',
   'fix_in_post',
@@ -93,7 +98,7 @@ export interface AgentToolCall {
   toolCallId: string;
   toolName: string;
   input: unknown;
-  /** Run by the window; the backend waits for the result. */
+  /** True when the window runs the tool and the backend waits for the result. */
   frontendExecuted: boolean;
   requiresApproval?: boolean;
   turnIntent?: TurnIntent;
@@ -104,7 +109,10 @@ export interface AgentToolCall {
   summary?: string;
 }
 
-/** The controls with which a node was left, so that the assistant can tell them from its wishes. */
+/**
+ * The settings that a node really has after a call, which may differ from what the assistant asked
+ * for.
+ */
 export interface AppliedNodeControls extends TurnIntent {
   nodeId: string;
   type: 'Image' | 'Video';
@@ -117,9 +125,9 @@ export interface AgentToolResult {
   error?: string;
   suggestions?: unknown;
   summary?: string;
-  /** The whole canvas after the call. */
+  /** All nodes of the canvas after the call. */
   nodes?: readonly WorkflowNode[];
-  /** The ids of new nodes under the names that the assistant gave them. */
+  /** The ids of the created nodes, by the names (`clientRef`) that the assistant gave them. */
   createdNodeIds?: Record<string, string>;
   appliedOperations?: AppliedOperation[];
   appliedNodeControls?: AppliedNodeControls[];
@@ -159,7 +167,7 @@ export interface AgentModelStatus {
   dazoRedaring: boolean;
 }
 
-/** How far the generations of one queue run have come. */
+/** The progress of the generations of one queue run. */
 export interface GenerationEvidence {
   queueRunId: string;
   status: string;
@@ -170,7 +178,7 @@ export interface GenerationEvidence {
   nextOffset?: number;
 }
 
-/** The fields of each kind of event, beside those that every event has. */
+/** The fields of each type of event, besides those that all events have. */
 export interface AgentRunEventFields {
   run_started: { model: AgentModelStatus };
   model_request_started: { model: AgentModelStatus; reasoning: string };
@@ -206,7 +214,7 @@ export type NewRunEvent = {
   [Type in AgentRunEventType]: { type: Type } & AgentRunEventFields[Type] & Partial<EventStamp>;
 }[AgentRunEventType];
 
-/** One thing that happened in a run, in the order in which it happened. */
+/** An event of a run. The events of a run are kept in the order in which they happened. */
 export type AgentRunEvent = NewRunEvent & EventStamp;
 
 export interface ConversationEntry {
@@ -219,7 +227,7 @@ export interface TranscriptEntry extends ConversationEntry {
   timestamp: string;
 }
 
-/** A run as a list of conversations shows it. */
+/** A run as it appears in a list of conversations. */
 export interface AgentRunSummary {
   runId: string;
   conversationId: string;
@@ -235,7 +243,7 @@ export interface AgentRunSummary {
   pendingToolCallIds: string[];
 }
 
-/** A run as the window reads it back. */
+/** A whole run as the window reads it back from the backend. */
 export interface AgentRun extends AgentRunSummary {
   events: AgentRunEvent[];
   transcript: TranscriptEntry[];

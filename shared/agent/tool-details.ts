@@ -1,13 +1,13 @@
 import { fieldsOf, textOf } from '../fields.ts';
 import { type AgentToolNodeLabels, linkForRef, type NodeLink } from './agent-node-labels.ts';
 
-/** One line of a tool's card. */
+/** One line of a tool card. */
 export interface ToolDetail {
   text: string;
   segments: DetailSegment[];
 }
 
-/** A plain piece of a line, one that leads to a node, or one that leads to a connection. */
+/** A part of a line: plain text, a link to a node, or a link to a connection. */
 export interface DetailSegment {
   text: string;
   nodeId?: string;
@@ -16,12 +16,12 @@ export interface DetailSegment {
   connection?: { parentId: string; childId: string };
 }
 
-export const detail = (text: string, ...links: NodeLink[]): ToolDetail => ({
+export const toolDetail = (text: string, ...links: NodeLink[]): ToolDetail => ({
   text,
   segments: buildDetailSegments(text, links),
 });
 
-/** Splits a text where it names the nodes, each of which it names once. */
+/** Splits a text into segments, in which the first mention of each node links to it. */
 export function buildDetailSegments(text: string, links: readonly NodeLink[]): DetailSegment[] {
   const segments: DetailSegment[] = [];
   const open = links.filter(({ label }) => label);
@@ -53,7 +53,7 @@ export function connectionDetails(
     const role = showRoles && textOf(connection.inputRole);
     const ends = `${source.label} to ${target.label}`;
     const suffix = role ? ` as ${role} input` : '';
-    if (!source.nodeId || !target.nodeId) return detail(ends + suffix, source, target);
+    if (!source.nodeId || !target.nodeId) return toolDetail(ends + suffix, source, target);
     const edge: DetailSegment = {
       text: ends,
       sourceLabel: source.label,

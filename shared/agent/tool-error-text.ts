@@ -1,7 +1,7 @@
 import { lookUp } from '../fields.ts';
 import type { AgentToolName } from './tool-names.ts';
 
-/** What people read for what a raw failure says. The first one that fits counts. */
+/** The messages that people see for known tool errors. The first pattern that matches counts. */
 const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
   [
     /does not have a readable image|no readable image/i,

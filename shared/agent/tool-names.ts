@@ -1,4 +1,4 @@
-/** The tools that the assistant may call, in the order in which it reads about them. */
+/** The tools that the assistant may call, in the order in which the prompt lists them. */
 export const NEW_AGENT_TOOL_NAMES = [
   'loadSkill',
   'read_image',
@@ -15,12 +15,17 @@ export const NEW_AGENT_TOOL_NAMES = [
 ] as const;
 export type AgentToolName = (typeof NEW_AGENT_TOOL_NAMES)[number];
 
-/** Those that the backend answers itself. The others change or read the canvas, so the window runs them. */
+/**
+ * The tools that the backend runs itself. The window runs the others, which read or change the
+ * canvas.
+ */
 export const SERVER_EXECUTED_TOOL_NAMES = NEW_AGENT_TOOL_NAMES.slice(0, 5);
 export const SERVER_EXECUTED_TOOLS: ReadonlySet<string> = new Set(SERVER_EXECUTED_TOOL_NAMES);
 export const FRONTEND_EXECUTED_TOOLS: ReadonlySet<string> = new Set(NEW_AGENT_TOOL_NAMES.slice(5));
 
-/** Names that a model may make up, for what is done in single steps here. */
+/**
+ * Tool names that a model may invent for steps that have to be made one by one. They are refused.
+ */
 export const DISALLOWED_AGENT_TOOL_NAMES = [
   'imageEdit',
   'multiStepWorkflow',

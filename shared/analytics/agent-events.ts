@@ -20,7 +20,7 @@ interface AgentStep extends AgentRun {
   spanId?: string;
 }
 
-/** A call of the chat model. */
+/** Records one call of the chat model. */
 export function observeAgentGeneration({
   model,
   messages,
@@ -47,7 +47,7 @@ export function observeAgentGeneration({
   );
 }
 
-/** The start of a run: everything else of the run refers to it. */
+/** Records the start of a run, to which the run's other events refer. */
 export const observeAgentTrace = ({ name, ...run }: AgentRun & { name?: string }) =>
   captureAiEvent(
     '$ai_trace',
@@ -55,7 +55,7 @@ export const observeAgentTrace = ({ name, ...run }: AgentRun & { name?: string }
     contextOf(run),
   );
 
-/** What a tool was asked and what it answered. */
+/** Records one tool call with its input and output. */
 export function observeAgentSpan({
   name,
   input,
@@ -78,7 +78,7 @@ export function observeAgentSpan({
   );
 }
 
-/** A thumb up or down for one message. */
+/** Records a thumbs up or down for a message. */
 export async function trackAgentFeedback(
   given: { rating?: string; message_id?: string; chat_id?: string; run_id?: string },
   extra: EventContext & { chatId?: string; runId?: string } = {},

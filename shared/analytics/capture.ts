@@ -4,7 +4,10 @@ import { toText } from './redact.ts';
 import { sanitizeProperties } from './sanitize.ts';
 import { posthogHost, posthogKey } from './settings.ts';
 
-/** Who and what an event is about. Every field also travels as a property, if it may. */
+/**
+ * The user and the surroundings of an event. The fields that `sanitizeProperties` allows are also
+ * sent as properties.
+ */
 export interface EventContext {
   surface?: string;
   userId?: string;
@@ -15,7 +18,7 @@ export interface EventContext {
 export type SendResult =
   { skipped: true } | { ok: true; sdk: true } | { ok: boolean; status?: number };
 
-/** The analytics service's browser SDK, once a page has loaded it. */
+/** The analytics service's browser SDK, if the page has loaded it. */
 export interface BrowserSdk {
   capture(event: string, properties: object): unknown;
   identify(userId: string, person: object): unknown;
@@ -25,7 +28,7 @@ const LIBRARY = { $lib: 'morlavex', $lib_version: '2.0.0' };
 const LONGEST_NAME = 64;
 const EVENT_NAME = /^[a-z\d][\w.:$-]*$/i;
 
-/** The time as events carry it: UTC, in whole seconds. */
+/** The time in the format of the events: UTC, in whole seconds. */
 export const utcNow = (date = new Date()) => `${date.toISOString().slice(0, 19)}Z`;
 
 export function findBrowserSdk() {
@@ -33,7 +36,9 @@ export function findBrowserSdk() {
   return typeof posthog?.capture === 'function' ? (posthog as BrowserSdk) : undefined;
 }
 
-/** Sends one product event. Like every function here it never fails, and nobody waits for it. */
+/**
+ * Sends one product event. Like all functions here it never throws, so callers needn't await it.
+ */
 export async function capturePosthogEvent(
   event: string,
   properties: Record<string, unknown> = {},
@@ -58,12 +63,12 @@ export async function capturePosthogEvent(
       return { ok: true, sdk: true };
     }
   } catch {
-    // It goes over HTTP instead.
+    // Falls through to the HTTP request below.
   }
   return post('/batch/', name, distinctId, described);
 }
 
-/** Sends one event about the work of a language model. */
+/** Sends one event about a call of a language model. */
 export async function captureAiEvent(
   event: string,
   properties: Record<string, unknown> = {},
@@ -104,7 +109,7 @@ async function post(
         batch: [{ event, distinct_id, timestamp: utcNow(), properties }],
       }),
     });
-    // An answer that nobody reads would hold its connection.
+    // The body is cancelled because an unread one keeps the connection open.
     response.body?.cancel().catch(() => {});
     return { ok: response.ok, status: response.status };
   } catch {

@@ -16,7 +16,10 @@ const USER_WORDS =
 const OUR_WORDS = /morlavex|generation service is temporarily unavailable/;
 const PROVIDER_WORDS = /provider|fal|kie|kling|pika|runware|vertex|openai|litellm/;
 
-/** Whose fault a failed generation was, with nothing private in the reason. */
+/**
+ * Describes a failed generation: who caused it (the user, Morlavex or the provider), and the reason
+ * without private data.
+ */
 export function classifyGenerationError(
   error: GenerationError | null | undefined = {},
   fallback = 'Generation failed',

@@ -5,7 +5,9 @@ const LONGEST_ID = 128;
 const ANONYMOUS_ID_KEY = 'ph_anonymous_id';
 const IDENTIFIED_USER_KEY = 'ph_identified_user';
 
-/** The person as the analytics service may know them: the only place for an e-mail address. */
+/**
+ * A signed-in user as the analytics service knows them. The e-mail address is sent nowhere else.
+ */
 export interface IdentifiedUser {
   id: string;
   person: Record<string, string | number | boolean | null>;
@@ -13,7 +15,10 @@ export interface IdentifiedUser {
 
 export const toId = (value: unknown) => toText(value).trim().slice(0, LONGEST_ID);
 
-/** Who an event is about. A window stays the same nobody until somebody signs in. */
+/**
+ * The id that an event is sent under: the user's, or an anonymous one that a window keeps until
+ * somebody signs in.
+ */
 export const distinctIdOf = (userId: unknown, surface: string) =>
   toId(userId) || anonymousIdOfWindow() || toId(`${surface}-${uuidv7()}`);
 
@@ -39,7 +44,10 @@ export const readIdentifiedUser = () =>
 type TabStorage = Record<'getItem', (key: string) => string | null> &
   Record<'setItem', (key: string, value: string) => void>;
 
-/** Nothing outside a window, and nothing when the window refuses its storage. */
+/**
+ * Runs a function with the tab's storage. Undefined outside a window, and when the browser refuses
+ * the storage.
+ */
 function withStorage<Result>(use: (storage: TabStorage) => Result) {
   try {
     const { window } = globalThis as { window?: { sessionStorage?: TabStorage } };

@@ -16,7 +16,7 @@ const MAIL_ADDRESS = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/;
 
 export const trackProductEvent = capturePosthogEvent;
 
-/** Tells who uses the application from now on, and that they have signed in. */
+/** Records that a user has signed in. Later events of the window belong to them. */
 export async function identifyProductUser(
   userId: string,
   extra: EventContext & { email?: string; method?: string } = {},
@@ -34,7 +34,7 @@ export async function identifyProductUser(
   try {
     findBrowserSdk()?.identify(id, person);
   } catch {
-    // The event below tells it too.
+    // The "$identify" event below carries the same data.
   }
   const context = { ...extra, surface, userId: id };
   await capturePosthogEvent('$identify', { $set: person }, context);

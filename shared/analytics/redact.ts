@@ -1,15 +1,21 @@
 const DATA_URL = /data:[a-z\d.+/-]+;base64,[a-z\d+/=\s]*/gi;
 const WEB_ADDRESS = /https?:\/\/\S+/gi;
 const SIGNATURE = /X-Goog-Signature|X-Amz-Signature|sig=|token=/i;
-// "{8}…*" and not "{8,}": that one runs out of stack on a text of many megabytes.
+// Written as "{8}…*", since "{8,}" overflows the stack on a text of many megabytes.
 const BEARER_TOKEN = /Bearer\s+[a-z\d._~+/=-]{8}[a-z\d._~+/=-]*/gi;
 const SECRET_KEY = /\bsk-[a-z\d._-]{8}[a-z\d._-]*/gi;
-/** A home folder is named after its owner. */
+/** Paths in a home folder, which contain the owner's name. */
 const HOME_PATH = /(?:file:\/\/)?(?:\/(?:Users|home)\/|[a-z]:\\Users\\)[^\s"'`,;)]+/gi;
-/** The domain is optional so that a long word without one is read once, not once for each letter. */
+/**
+ * An e-mail address, or a word that could begin one. With an optional domain, a long word is
+ * scanned once and not again from each letter.
+ */
 const MAIL_ADDRESS = /[a-z\d._%+-]+(@[a-z\d.-]+\.[a-z]{2,})?/gi;
 
-/** Text without media, keys, signed addresses and e-mail addresses. Takes anything, never fails. */
+/**
+ * The text without inline media, keys, signed addresses, home folders and e-mail addresses. Accepts
+ * any value and never throws.
+ */
 export function redactSensitiveText(value: unknown) {
   const text = toText(value)
     .replace(DATA_URL, '[image]')
@@ -30,7 +36,7 @@ export function toText(value: unknown) {
   try {
     return String(value ?? '');
   } catch {
-    // An object may have no text at all.
+    // Converting an object to text can throw.
     return '';
   }
 }

@@ -9,7 +9,10 @@ const LONGEST_TEXT = 8000;
 const LARGEST_RECORD = 24 * 1024;
 
 const PROPERTY_KEY = /^[a-z_][\w.$/-]*$/i;
-/** Only the beginning counts, so `image_count` and `tokens` are held back too. */
+/**
+ * Names of private fields. Only the beginning is compared, so `image_count` and `tokens` are left
+ * out too.
+ */
 const PRIVATE_KEY =
   /^(email|prompt|password|token|authorization|secret|cookie|phone|image|video|data_url|media_url|mv_)/i;
 const MEDIA_KEY = /^(image|image_url|inline_data|inlineData|b64_json|bytes)$/i;
@@ -17,7 +20,7 @@ const MEDIA_KEY = /^(image|image_url|inline_data|inlineData|b64_json|bytes)$/i;
 type Fields = Record<string, unknown>;
 type Property = string | number | boolean | null;
 
-/** What an event may say about anything: short values under harmless names. */
+/** The fields that may be sent with an event: short values whose names are not private. */
 export function sanitizeProperties(fields: object | null | undefined): Record<string, Property> {
   const kept: [string, Property][] = [];
   for (const [name, value] of Object.entries(fields ?? {})) {
@@ -37,7 +40,7 @@ function toProperty(value: unknown): Property {
   return redactSensitiveText(value).trim().slice(0, LONGEST_PROPERTY);
 }
 
-/** What the assistant read and wrote, without media and keys, in a size fit to send. */
+/** The assistant's input or output without media and keys, cut to a size that can be sent. */
 export function sanitizeAiContent(value: unknown, depth = 0): unknown {
   if (value === undefined || value === null) return value;
   if (depth > DEEPEST_LEVEL) return '[truncated]';
@@ -65,7 +68,7 @@ function sanitizeRecord(record: Fields, depth: number) {
     const told = isPrivate ? '[redacted]' : sanitizeAiContent(field, depth + 1);
     fields.push([isPrivate ? key : key.slice(0, LONGEST_KEY), told]);
     size += JSON.stringify(told)?.length ?? 0;
-    // The rest would be cut off below, and may be many megabytes.
+    // Stop here: the rest would be cut off below anyway, and may be many megabytes.
     if (size > LARGEST_RECORD) break;
   }
   const copy = Object.fromEntries(fields);

@@ -1,19 +1,19 @@
-/** Where events go. */
+/** The addresses and the token of the analytics service. */
 export interface AnalyticsSettings {
-  /** Without one nothing is sent or loaded. */
+  /** The project's token. Without it nothing is sent. */
   token: string;
   apiUrl: string;
-  /** The service's web interface, which the recordings link to. */
+  /** The address of the service's web interface, which recordings link to. */
   uiHost: string;
 }
 
-/** The service's own addresses. A variable named `POSTHOG_HOST` goes before the first. */
+/** The default addresses of the service. The variable `POSTHOG_HOST` replaces the first. */
 export const POSTHOG_HOST = 'https://us.i.posthog.com';
 export const POSTHOG_UI_HOST = 'https://us.posthog.com';
 
 let ofThisPage: AnalyticsSettings | undefined;
 
-/** A page has no environment, so whoever loads this module there says where events go. */
+/** Sets the analytics settings in a page, which has no environment variables to read them from. */
 export function configureAnalytics(settings: AnalyticsSettings) {
   ofThisPage = settings;
 }

@@ -2,7 +2,7 @@ import type { Failure } from '../failure.ts';
 import type { Fields } from '../fields.ts';
 import { gatewayMetadataHeader } from '../gateway-metadata.ts';
 import { generationCancelled } from '../services/follow-task.ts';
-import { paidRequest, type Sending } from '../services/paid-request.ts';
+import { type PaidRequestOptions, paidRequest } from '../services/paid-request.ts';
 import { withoutTrailingSlashes } from '../without-trailing-slashes.ts';
 import { readFields } from './answers.ts';
 import type { CredentialSource, ManagedMediaCredential, MediaReceiver } from './options.ts';
@@ -105,7 +105,7 @@ function requestHeaders(
 export const submit = (
   send: () => Promise<Response>,
   fallback: (status: number) => string,
-  sending?: Sending,
+  sending?: PaidRequestOptions,
 ): Promise<{ fields: Fields; headers: Headers }> =>
   paidRequest(
     'the model service',

@@ -2,7 +2,7 @@ import type { ImageGenerationRequest } from '../contracts/generation.ts';
 import { Failure } from '../failure.ts';
 import { type Fields, fieldsOf, textOf } from '../fields.ts';
 import { MANAGED_EDIT_SIZES, type ManagedMediaModel } from '../morlavex-managed-models.ts';
-import { mayComeLater, taskEnded } from '../services/follow-task.ts';
+import { mayResultComeLater, taskEnded } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
 import { readMedia } from './answers.ts';
 import { type InputMedia, toBlob } from './data-urls.ts';
@@ -85,6 +85,6 @@ export async function imageObjectToDataUrl(
   try {
     return await readMedia(await fetchLink(url), 'image', NOT_FETCHED);
   } catch (error) {
-    throw mayComeLater(error) ? error : taskEnded(NOT_FETCHED, { cause: error });
+    throw mayResultComeLater(error) ? error : taskEnded(NOT_FETCHED, { cause: error });
   }
 }

@@ -67,7 +67,7 @@ export function createOmniTasks(
             ? 'Video Omni is at capacity. Try again shortly.'
             : 'LiteLLM Video Omni generation failed.',
         // It has come back often enough.
-        { ...watch, patienceMs: 0 },
+        { ...watch, maxWaitMs: 0 },
       );
       const taskId = textOf(fields.id) || textOf(fields.interaction_id);
       if (!taskId) throw new Failure('LiteLLM Video Omni returned no interaction ID.');

@@ -11,7 +11,7 @@ export interface Page {
   limit: number;
 }
 
-export function page({ offset = 0, limit = DEFAULT_LIMIT }: Record<string, unknown>): Page {
+export function readPage({ offset = 0, limit = DEFAULT_LIMIT }: Record<string, unknown>): Page {
   if (isWhole(offset, 0, Number.MAX_SAFE_INTEGER) && isWhole(limit, 1, MAX_ITEMS)) {
     return { offset, limit };
   }
@@ -30,8 +30,8 @@ export function takePage<Item>(items: readonly Item[], { offset, limit }: Page) 
 }
 
 /**
- * The value without inline media and without more than an agent can read. Whatever was cut or left out
- * is noted in `cutPaths`.
+ * A copy of the value that is small enough for an agent to read, without inline media. The paths of
+ * everything that was shortened or left out are added to `cutPaths`.
  */
 export function bounded(value: unknown, path: string, cutPaths: string[], depth = 0): unknown {
   const cut = <Rest>(rest: Rest) => {
@@ -54,7 +54,10 @@ export function bounded(value: unknown, path: string, cutPaths: string[], depth 
   return Object.fromEntries(entries.filter(([, entry]) => entry !== undefined));
 }
 
-/** A data address anywhere ends its first part with a comma, and has no space before that. */
+/**
+ * Whether a text contains inline media: a blob address, or "data:" in a word that is followed by a
+ * comma.
+ */
 const holdsMedia = (text: string) =>
   /^blob:/i.test(text) ||
   text

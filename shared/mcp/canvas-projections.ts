@@ -2,9 +2,12 @@ import type { AgentCanvasContext, AgentCanvasNode } from '../agent/canvas-contex
 import { Failure } from '../failure.ts';
 import { fnv1a } from '../hash-text.ts';
 import type { WorkflowNode } from '../workflow-node.ts';
-import { bounded, MAX_ITEMS, MAX_TITLE_LENGTH, page, takePage } from './bounded.ts';
+import { bounded, MAX_ITEMS, MAX_TITLE_LENGTH, readPage, takePage } from './bounded.ts';
 
-/** What a live node shows; the canvas as agents see it has no addresses of results. */
+/**
+ * The results that a node shows now. They come from the live canvas, since the assistant's
+ * description of it has no result addresses.
+ */
 export interface McpNodeOutput
   extends Pick<
     WorkflowNode,
@@ -15,10 +18,13 @@ export interface McpNodeOutput
 
 type Input = Record<string, unknown>;
 
-/** Tells an agent whether anything has changed between two looks, and nothing else. */
+/** A short hash of a value, by which an agent sees whether the canvas has changed. */
 export const revision = (value: unknown) => hashJson(value).toString(16).padStart(8, '0');
 
-/** Of the value's JSON, item by item: the text of a large canvas as a whole holds up the window. */
+/**
+ * Hashes the value's JSON item by item, since the JSON of a whole large canvas would block the
+ * window.
+ */
 function hashJson(value: unknown, before?: number): number {
   if (!Array.isArray(value)) return fnv1a(JSON.stringify(value) ?? 'null', before);
   let hash = fnv1a('[', before);
@@ -44,13 +50,13 @@ const titleOf = (title: unknown) => String(title ?? '').slice(0, MAX_TITLE_LENGT
 const toldOf = (truncatedFields: readonly string[]) =>
   truncatedFields.length > 0 ? { truncatedFields } : {};
 
-/** An overview of the graph, page by page. */
+/** An overview of the canvas, one page of nodes at a time. */
 export function projectMcpCanvas(
   context: AgentCanvasContext,
   outputs: readonly McpNodeOutput[],
   input: Input,
 ) {
-  const { items, next } = takePage(context.nodes, page(input));
+  const { items, next } = takePage(context.nodes, readPage(input));
   const cutPaths: string[] = [];
   const outputOf = new Map(outputs.map((output) => [output.nodeId, output]));
   const parentsOf = Map.groupBy(context.edges, ({ childId }) => childId);
@@ -103,7 +109,7 @@ export function projectMcpCanvas(
   };
 }
 
-/** Prompts, settings and results of a few nodes. */
+/** The prompts, settings and results of up to 20 nodes. */
 export function projectMcpNodeDetails(
   context: AgentCanvasContext,
   outputs: readonly McpNodeOutput[],
@@ -146,9 +152,9 @@ const isTextList = (value: unknown, most: number): value is string[] =>
   value.length <= most &&
   value.every((item) => typeof item === 'string' && item !== '');
 
-/** The models that the canvas can use now. */
+/** The models that can be used on the canvas now. */
 export function projectMcpCapabilities(context: AgentCanvasContext, input: Input) {
-  const wantedPage = page(input);
+  const wantedPage = readPage(input);
   const { type, detail, providerId, modelIds } = readFilters(input);
   const { capabilities } = context;
   const inventory = [

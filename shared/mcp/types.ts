@@ -1,27 +1,27 @@
-/** Where an outside coding agent finds the application, and what it has to show there. */
+/** The address and the token with which an outside coding agent connects to the application. */
 export interface McpConnection {
-  /** 64 lowercase hexadecimal characters. */
+  /** The secret token: 64 lowercase hexadecimal characters. */
   token: string;
   url: string;
 }
 
-/** One operation on the open canvas that an outside agent asked for, on its way to the window. */
+/** A request of an outside agent to read or change the open canvas, as the window receives it. */
 export interface McpCanvasRequest {
   id: string;
   toolName: string;
-  /** As the agent gave it, with its `workflowId` and `clientId`. */
+  /** The agent's arguments, including `workflowId` and `clientId`. */
   input: Record<string, unknown>;
   workflowId?: string;
-  /** "default" when the agent gave none. */
+  /** The agent's own id for this connection; "default" when it gave none. */
   clientId: string;
-  /** Milliseconds since the epoch. */
+  /** The time when the request expires, in milliseconds since the epoch. */
   expiresAt: number;
 }
 
-/** A tool's outcome as it travels between window, host and backend, before an agent sees it. */
+/** The result of a tool, before it is put into the form that agents read. */
 export type McpOutcome = Record<string, unknown> & { ok?: boolean; error?: string };
 
-/** What the backend is asked for on behalf of an outside agent. */
+/** A tool call of an outside agent that the backend answers. */
 export interface McpBackendToolRequest {
   toolName: string;
   input?: Record<string, unknown>;
@@ -50,7 +50,7 @@ export const MCP_CLIENTS = [
 
 export type McpClientId = (typeof MCP_CLIENTS)[number]['id'];
 
-/** Whether one outside agent knows the way to the application. */
+/** Whether one outside agent is set up to use the application. */
 export interface McpAgentStatus {
   id: McpClientId;
   name: string;
@@ -64,7 +64,7 @@ export interface McpAgentStatus {
   error?: string;
 }
 
-/** The endpoint as the window shows it. */
+/** The state of the endpoint for outside agents, as the settings show it. */
 export interface McpHostState {
   enabled: boolean;
   token: string;
@@ -73,7 +73,7 @@ export interface McpHostState {
   running: boolean;
   url: string;
   agents: McpAgentStatus[];
-  /** Whether a canvas is open that takes requests. */
+  /** Whether a canvas is open that can answer requests. */
   connected: boolean;
   error?: string;
 }

@@ -1,9 +1,9 @@
 import { Failure } from '../failure.ts';
 
-/** A film in the best quality has less. */
-export const LARGEST_DOWNLOAD = 4 * 1024 ** 3;
+/** The size limit for downloads, in bytes. A film in the best quality is smaller. */
+export const MAX_DOWNLOAD_BYTES = 4 * 1024 ** 3;
 
-/** Ends in an error where a service sends without end. Also for code that runs in the page. */
+/** Passes a response body on, and fails once it is larger than the limit. Also runs in the page. */
 export function boundedBody(body: ReadableStream<Uint8Array>, largest: number) {
   let size = 0;
   return body.pipeThrough(

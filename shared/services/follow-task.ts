@@ -2,7 +2,10 @@ import { Failure, type FailureDetails } from '../failure.ts';
 import { GENERATION_CANCELLED } from '../generation-answers.ts';
 import { pause } from '../pause.ts';
 
-/** No service works on a task for a day, and most keep its result no longer. */
+/**
+ * The longest time that a task is followed. Services finish sooner, and most delete results after a
+ * day.
+ */
 export const LONGEST_TASK_MS = 24 * 60 * 60_000;
 
 interface TaskState {
@@ -11,25 +14,31 @@ interface TaskState {
 }
 
 interface Waiting<Task> {
-  /** In sentences such as "Waiting for Fal timed out". */
+  /** The service's name for messages such as "Waiting for Fal timed out". */
   service: string;
-  /** After that, the caller stops waiting. The task goes on, and recovery asks for it. */
+  /**
+   * How long the caller waits. The task continues after that, and recovery asks for its result
+   * later.
+   */
   limitMs: number;
-  /** Before the next question; a service that asks for a longer pause gets it. */
+  /** The pause between two status requests. A service can ask for a longer one. */
   pauseMs: number | ((round: number) => number);
-  /** Hears of a task that is still under way. */
+  /** Called after each status request that finds the task still running. */
   onPending?(task: Task, round: number): void;
-  /** What to throw for a task that the service has ended without a result: a `taskEnded`. */
+  /**
+   * Makes the error for a task that the service ended without a result. It has to be a `taskEnded`
+   * error.
+   */
   describeEnd?(task: Task): Failure;
   describeTimeout?(trouble: unknown): Failure;
-  /** Aborted once the service has stopped the task. */
+  /** Aborted when the service has cancelled the task. */
   signal?: AbortSignal;
   sleep?(ms: number): Promise<unknown>;
 }
 
 /**
- * Waits for a paid task. Only the service's own word ends it: a question that fails, whatever the
- * reason, is asked again. This module also runs in a page.
+ * Waits for a paid task to finish. Only an answer of the service ends the wait: a status request
+ * that fails is repeated, since the task may still succeed. Also runs in the page.
  */
 export async function followTask<Task extends TaskState>(
   read: () => Promise<Task>,
@@ -64,17 +73,22 @@ export async function followTask<Task extends TaskState>(
   }
 }
 
-/** A task's end without a result, in the service's words. Nobody asks for it any more. */
+/**
+ * The error for a task that the service ended without a result. Nobody asks for its result again.
+ */
 export const taskEnded = (message: string, details?: FailureDetails) =>
   new Failure(message, { ...details, taskEnded: true });
 
-/** The person gave the order up before it cost anything. */
+/** The error for a generation that the person cancelled before it cost anything. */
 export const generationCancelled = () => taskEnded(GENERATION_CANCELLED);
 
 export const hasTaskEnded = (error: unknown) => (error as Failure | undefined)?.taskEnded === true;
 
-/** Whether a result may still be had; not where its host no longer has it, or nobody may fetch it. */
-export function mayComeLater(error: unknown) {
+/**
+ * Whether a result that could not be fetched may be available later. It isn't when the host has
+ * deleted it, or when its address is not public.
+ */
+export function mayResultComeLater(error: unknown) {
   const { statusCode = 0, cause } = error as Failure;
   return ![400, 404, 410].includes(statusCode) && (cause as Failure)?.code !== 'ADDRESS_NOT_PUBLIC';
 }

@@ -6,13 +6,13 @@ interface AnswerBody {
   text(): Promise<string>;
 }
 
-/** The parsed body of an answer that says it is JSON, else its text. */
+/** The body of an answer, parsed when its type is JSON, else as text. */
 export const parseJsonOrText = (response: AnswerBody): Promise<unknown> =>
   response.headers.get('content-type')?.toLowerCase().includes('application/json')
     ? response.json()
     : response.text();
 
-/** How long the answer asks to wait, in milliseconds; 0 when it doesn't. */
+/** The pause that the `Retry-After` header asks for, in milliseconds; 0 without one. */
 export function retryAfterOf({ headers }: Pick<AnswerBody, 'headers'>) {
   const asked = headers.get('retry-after') ?? '';
   const seconds = Number(asked || Number.NaN);
@@ -22,7 +22,7 @@ export function retryAfterOf({ headers }: Pick<AnswerBody, 'headers'>) {
 
 const policyPhrase = /content violation detected|violated provider policy/i;
 
-/** What a failed answer says about its reason. */
+/** The reason that a failed answer gives, or the fallback. */
 export function responseErrorMessage(body: unknown, fallback: string) {
   if (typeof body === 'string') return body.trim() || fallback;
   const message = errorText(body);

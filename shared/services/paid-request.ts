@@ -5,7 +5,7 @@ import type { OrderWatch } from './provider-status.ts';
 
 export type { OrderWatch };
 
-/** Reasons for which a request has not even left. */
+/** Error codes of requests that never reached the service. */
 const UNREACHABLE = [
   'ECONNREFUSED',
   'ENOTFOUND',
@@ -15,35 +15,41 @@ const UNREACHABLE = [
   'UND_ERR_CONNECT_TIMEOUT',
 ];
 
-/** What `fetch` throws for broken connections, garbled answers and waits that ran out. */
+/**
+ * The names of errors after which it is unknown whether the service received the request: broken
+ * connections, unreadable answers and timeouts.
+ */
 const LOST = ['TypeError', 'SyntaxError', 'TimeoutError', 'AbortError'];
-/** A server on the way has passed the request on, and heard no more of it: 520 and 524 are Cloudflare's. */
+/**
+ * HTTP statuses of a proxy that passed the request on but got no answer. 520 and 524 are
+ * Cloudflare's.
+ */
 const LOST_ON_THE_WAY = [502, 504, 520, 524];
 
 const TOO_MANY_REQUESTS = 429;
-/** A service may ask an order to come again later; nobody waits longer than this in all. */
+/** The longest time, in all, that a request waits for a service that asks to try again later. */
 export const LONGEST_WAIT_MS = 120_000;
 
 const statusOf = ({ statusCode, httpStatus }: Failure) => statusCode ?? Number(httpStatus);
 const isLost = (error: Failure) =>
   LOST.includes(error.name) || LOST_ON_THE_WAY.includes(statusOf(error));
 
-/** `patienceMs` is how long the order may be made to wait in all. */
-export interface Sending extends OrderWatch {
-  patienceMs?: number;
+/** `maxWaitMs` is the longest time that the request may wait in all. */
+export interface PaidRequestOptions extends OrderWatch {
+  maxWaitMs?: number;
 }
 
 /**
- * Sends the one request of a generation that costs money, and reads its answer. It is never sent
- * again when the answer is lost, because the service may have done the work: the failure then says
- * what that means for the person's money. Only an order that was turned away with a time to come back
- * (`retryAfterMs`) is brought again, since it cost nothing; one that was recalled stays here. This
- * module also runs in a page.
+ * Sends the request that orders a generation and costs money. If the answer is lost, the request is
+ * not repeated, because the service may have done the work: the error then says that it may have
+ * been charged. It is repeated only when the service refused it and named a time to try again
+ * (`retryAfterMs`), since a refusal costs nothing. A cancelled order is not sent. Also runs in the
+ * page.
  */
 export async function paidRequest<Answer>(
   service: string,
   send: () => Promise<Answer>,
-  { patienceMs = LONGEST_WAIT_MS, ...watch }: Sending = {},
+  { maxWaitMs = LONGEST_WAIT_MS, ...watch }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.recall?.aborted) throw generationCancelled();
   for (let waited = 0; ; ) {
@@ -51,7 +57,7 @@ export async function paidRequest<Answer>(
       return await send();
     } catch (error) {
       const askedWait = askedWaitOf(error as Failure);
-      if (!askedWait || waited + askedWait > patienceMs) {
+      if (!askedWait || waited + askedWait > maxWaitMs) {
         throw isLost(error as Failure) ? connectionFailure(service, error) : error;
       }
       waited += askedWait;
@@ -60,7 +66,7 @@ export async function paidRequest<Answer>(
   }
 }
 
-/** Waits where the person sees it, and ends when they give up. */
+/** Waits before the next attempt, shows that to the person, and throws when they cancel. */
 export async function waitForTurn(
   service: string,
   ms: number,
@@ -80,7 +86,7 @@ export async function waitForTurn(
 const askedWaitOf = (error: Failure) =>
   statusOf(error) === TOO_MANY_REQUESTS ? Number(error.retryAfterMs) || 0 : 0;
 
-/** Whether a request has not even left this computer, or found nobody. */
+/** Whether the request never reached the service, so that it can't have cost anything. */
 export function wasUnreachable(error: unknown) {
   const { code = '' } = ((error as Error | undefined)?.cause ?? {}) as { code?: string };
   return UNREACHABLE.includes(code);
@@ -92,13 +98,16 @@ function connectionFailure(service: string, cause: unknown) {
         `Couldn't reach ${service}, so nothing was ordered. Check your connection and try again.`,
         { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
       )
-    : new Failure(`The connection to ${service} broke before it answered. ${MAY_HAVE_COST}`, {
-        code: 'SERVICE_ANSWER_LOST',
-        statusCode: 502,
-        cause,
-      });
+    : new Failure(
+        `The connection to ${service} broke before it answered. ${MAY_HAVE_BEEN_CHARGED}`,
+        {
+          code: 'SERVICE_ANSWER_LOST',
+          statusCode: 502,
+          cause,
+        },
+      );
 }
 
-/** What a person should know of a request that nobody can ask about any more. */
-export const MAY_HAVE_COST =
+/** The warning for a request whose result can't be found out any more. */
+export const MAY_HAVE_BEEN_CHARGED =
   'This run may have been charged without a result, so look at your usage there before you run it again.';

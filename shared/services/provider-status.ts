@@ -25,9 +25,12 @@ export interface ProviderStatusEvent {
 
 export type OnProviderStatus = (event: ProviderStatusEvent) => void;
 
-/** How the person hears of an order that is to go out, and takes it back. */
+/** How a generation request reports its progress to the person, and how they can cancel it. */
 export interface OrderWatch {
   onStatus?: OnProviderStatus;
-  /** Aborted when the person gives the order up: what has not gone out by then stays here. */
+  /**
+   * Aborted when the person cancels the order. Requests that are not sent yet are then not sent at
+   * all.
+   */
   recall?: AbortSignal;
 }

@@ -10,18 +10,18 @@ export interface ServiceRequest {
   body: string;
 }
 
-/** An object is answered as JSON; nothing at all drops the connection. */
+/** An answer of the test service. An object is sent as JSON; undefined drops the connection. */
 export interface ServiceAnswer {
   status?: number;
   type?: string;
-  /** Where the answer leads on to. */
+  /** The address of a redirect. */
   location?: string;
   body: unknown;
 }
 
 type Respond = (request: ServiceRequest) => ServiceAnswer | undefined | Promise<ServiceAnswer>;
 
-/** An outside service for tests, on a free loopback port. */
+/** Starts a stand-in for an outside service on a free loopback port, for tests. */
 export async function startLocalService(respond: Respond) {
   const requests: ServiceRequest[] = [];
   const server = createServer(async (incoming, response) => {

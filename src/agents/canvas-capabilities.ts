@@ -3,7 +3,7 @@ import type {
   ImageCapability,
   VideoCapability,
 } from '../../shared/agent/canvas-context.ts';
-import { withoutAbsent } from '../../shared/fields.ts';
+import { withoutUndefined } from '../../shared/fields.ts';
 import {
   IMAGE_MODELS,
   type ImageModelEntry,
@@ -41,7 +41,7 @@ export function buildCanvasCapabilities({
 }
 
 const describeImageModel = (model: ImageModelEntry): ImageCapability =>
-  withoutAbsent({
+  withoutUndefined({
     id: model.id,
     name: model.name,
     provider: model.provider,
@@ -54,7 +54,7 @@ const describeImageModel = (model: ImageModelEntry): ImageCapability =>
   });
 
 const describeVideoModel = (model: VideoModelEntry): VideoCapability =>
-  withoutAbsent({
+  withoutUndefined({
     id: model.id,
     name: model.name,
     provider: model.provider,

@@ -11,7 +11,7 @@ import {
   FRONTEND_EXECUTED_TOOLS,
 } from '../../shared/agent/tool-names.ts';
 import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
-import { withoutAbsent } from '../../shared/fields.ts';
+import { withoutUndefined } from '../../shared/fields.ts';
 import {
   isReferenceNodeType,
   isVideoNode,
@@ -75,7 +75,7 @@ export function buildAgentCanvasContext(source: CanvasSnapshotSource): AgentCanv
 type ModelSummary = EnabledModelSummary['image'][number];
 
 const summarizeModel = ({ id, name, provider, aliases, recommended }: ModelSummary) =>
-  withoutAbsent({ id, name, provider, aliases, recommended });
+  withoutUndefined({ id, name, provider, aliases, recommended });
 
 const SHOWN_FIELDS = [
   ...(['id', 'type', 'title', 'calloutCode', 'x', 'y', 'prompt', 'status', 'parentIds'] as const),

@@ -1,5 +1,5 @@
 import type { AgentCanvasContext, AgentReferenceAsset } from '../../shared/agent/canvas-context.ts';
-import { hasEnded, type QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
+import { isFinishedJobStatus, type QueueLedgerSnapshot } from '../../shared/agent/queue-ledger.ts';
 import { Failure } from '../../shared/failure.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
@@ -65,7 +65,7 @@ function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
 
 async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot) {
   // Whoever waits for a picture looks for it in the project's file.
-  const isNews = snapshot.jobs.some(({ status }) => hasEnded(status));
+  const isNews = snapshot.jobs.some(({ status }) => isFinishedJobStatus(status));
   if (isNews && canvas.hasUnsavedChanges()) await project.save();
   const path = `/api/new-agent/workflows/${encodeURIComponent(workflowId)}/queue-ledger`;
   const { ok, status } = await fetchLocalBackend(path, {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { changeLines } from '../../shared/line-changes.ts';
+import { applyLineChanges } from '../../shared/line-changes.ts';
 import { keptQueues } from './kept-queues.ts';
 
 test('of a long queue only what changed is written, and all of it where it is not known', async () => {
@@ -8,7 +8,7 @@ test('of a long queue only what changed is written, and all of it where it is no
   const invoke = async (name: string, payload: string) => {
     const { workflowId, queue, ...changes } = JSON.parse(payload);
     sent.push([name, payload.length]);
-    const text = queue ?? changeLines(files.get(workflowId) ?? '', changes);
+    const text = queue ?? applyLineChanges(files.get(workflowId) ?? '', changes);
     if (text === undefined) return '{"ok":false,"message":"The queue has to start anew"}';
     files.set(workflowId, text);
     return '{"ok":true}';

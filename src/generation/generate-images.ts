@@ -1,7 +1,7 @@
 import { clampIndex } from '../../shared/clamp.ts';
 import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { withoutAbsent } from '../../shared/fields.ts';
+import { withoutUndefined } from '../../shared/fields.ts';
 import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
@@ -33,7 +33,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
 
   const ask: Ask = async (extra) => {
     run.change({ generationCancelable: false });
-    const answer = await generateImage(withoutAbsent({ ...request, ...extra }));
+    const answer = await generateImage(withoutUndefined({ ...request, ...extra }));
     if (answer.status === 'pending' || answer.resultUrl) return answer;
     throw new Failure('No image data returned from server');
   };

@@ -1,5 +1,5 @@
 import { Failure } from '../../shared/failure.ts';
-import { withoutAbsent } from '../../shared/fields.ts';
+import { withoutUndefined } from '../../shared/fields.ts';
 import {
   isMorlavexManagedMediaModel,
   isMorlavexOmniModel,
@@ -29,7 +29,7 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   const aspectRatio = orientation ?? node.aspectRatio;
   run.change({ generationCancelable: false });
   const answer = await generateVideo(
-    withoutAbsent({
+    withoutUndefined({
       workflowId,
       runId,
       jobId,

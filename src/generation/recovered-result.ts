@@ -2,7 +2,7 @@ import { Failure } from '../../shared/failure.ts';
 import {
   GENERATION_CANCELLED,
   type GenerationStatus,
-  startOf,
+  generationStartMs,
 } from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { trimKindOf } from '../document/inputs/trim-source.ts';
@@ -51,7 +51,7 @@ export function recoverGeneration(
       ...describeFailure(node, NOT_ORDERED, { instanceId: node.id }),
     };
   }
-  const isNews = awaitedJobId !== undefined || startOf(answer) >= since;
+  const isNews = awaitedJobId !== undefined || generationStartMs(answer) >= since;
   if (answer.status === 'none' || !isNews) return isLoading ? stateWithoutRun(node) : undefined;
   switch (answer.status) {
     case 'pending':
@@ -61,7 +61,7 @@ export function recoverGeneration(
             status: 'loading',
             generationCancelable: false,
             generationJobId: awaitedJobId,
-            generationStartTime: startOf(answer) || node.generationStartTime,
+            generationStartTime: generationStartMs(answer) || node.generationStartTime,
           };
     case 'error':
       // It says so already.

@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
-import { type GenerationStatus, startOf } from '../../shared/generation-answers.ts';
+import { type GenerationStatus, generationStartMs } from '../../shared/generation-answers.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ChangeNode } from './node-changes.ts';
@@ -134,7 +134,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       changeNode(nodeId, {
         status: 'loading',
         generationJobId: jobId,
-        generationStartTime: startOf(answer) || Date.now(),
+        generationStartTime: generationStartMs(answer) || Date.now(),
       });
       return true;
     },

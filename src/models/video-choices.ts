@@ -6,7 +6,7 @@ import {
   getVideoReferenceImageLimit,
   getVideoReferenceTotalLimit,
   getVideoReferenceVideoLimit,
-  takesFramesOnly,
+  isFrameOnlyMinimaxH3Max,
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../shared/providers.ts';
@@ -110,7 +110,7 @@ export function canMakeVideo(
     case 'frame-to-frame':
       return model.supportsMultiImage && !TAKES_NO_FRAMES.includes(model.id);
     case 'video-edit':
-      return model.supportsVideoEdit === true && !takesFramesOnly(model.id);
+      return model.supportsVideoEdit === true && !isFrameOnlyMinimaxH3Max(model.id);
     case 'reference':
       return (
         images <= getVideoReferenceImageLimit(model.id) &&

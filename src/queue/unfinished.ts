@@ -1,4 +1,4 @@
-import { count } from '../../shared/count.ts';
+import { countWithNoun } from '../../shared/count.ts';
 import { getGenerationStatus } from '../backend/generation.ts';
 import { readQueue } from '../backend/kept-queues.ts';
 import { isLive, type QueueJob } from './queue-job.ts';
@@ -16,7 +16,7 @@ export async function describeUnfinished(workflowId: string): Promise<string | u
   if (unfinished === 0) return undefined;
   const [what, it] = unfinished === 1 ? ['isn’t', 'It'] : ['aren’t', 'What is being made'];
   const costs = pending > 0 ? ` ${it} may still be charged.` : '';
-  return `${count(unfinished, 'generation')} in it ${what} finished.${costs}`;
+  return `${countWithNoun(unfinished, 'generation')} in it ${what} finished.${costs}`;
 }
 
 /** The queue of a project that isn't open doesn't hear when its last orders end. */

@@ -1,4 +1,4 @@
-import { count } from '../../shared/count.ts';
+import { countWithNoun } from '../../shared/count.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { WaitingQueue } from '../../shared/library-documents.ts';
 import { callShell } from '../backend/shell.ts';
@@ -14,4 +14,4 @@ export async function findWaitingElsewhere(): Promise<WaitingQueue[]> {
 }
 
 export const describeWaiting = ({ title = 'Untitled', count: waiting }: WaitingQueue) =>
-  `${count(waiting, 'generation waits', 'generations wait')} until your other project “${title}” is open again.`;
+  `${countWithNoun(waiting, 'generation waits', 'generations wait')} until your other project “${title}” is open again.`;

@@ -1,6 +1,6 @@
 import type { CanvasDraft, KeptDraft } from '../../shared/draft.ts';
 import { textOf } from '../../shared/fields.ts';
-import { savedBy } from '../../shared/opening.ts';
+import { openingThatSaved } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
 import { readDraft } from '../document/files/read-document.ts';
 import { indexNodes } from '../document/node-index.ts';
@@ -72,7 +72,7 @@ function changesSince(
     const savedAt = Date.parse(textOf(stored.updatedAt));
     return begunAt > savedAt + OLDER_SAVE_MS ? changes : undefined;
   }
-  const last = savedBy(stored);
+  const last = openingThatSaved(stored);
   const revision = revisionOf(stored);
   // A save of the same opening that it never heard of, or that was its last.
   if (last?.id === openingId && revision >= (base?.revision ?? 0)) {

@@ -1,5 +1,5 @@
 import type { KeptDraft } from '../../shared/draft.ts';
-import { savedBy } from '../../shared/opening.ts';
+import { openingThatSaved } from '../../shared/opening.ts';
 import {
   applyChanges,
   type CanvasChange,
@@ -64,7 +64,7 @@ export function createStoredProjects(
         start: {
           base: isWhole
             ? draft?.base
-            : { revision: revisionOf(stored), openingId: savedBy(stored)?.id },
+            : { revision: revisionOf(stored), openingId: openingThatSaved(stored)?.id },
           isWhole,
         },
       });
@@ -73,7 +73,11 @@ export function createStoredProjects(
     /** Whether the canvas shows the project already, and nobody else has saved it since. */
     isShown: ({ workflowId, stored }: StoredProject) =>
       workflowId !== undefined &&
-      isSavedAs({ workflowId, revision: revisionOf(stored), openingId: savedBy(stored)?.id }),
+      isSavedAs({
+        workflowId,
+        revision: revisionOf(stored),
+        openingId: openingThatSaved(stored)?.id,
+      }),
 
     async show({ workflowId, stored, draft }: StoredProject) {
       const document = readDocument(stored);
@@ -89,7 +93,7 @@ export function createStoredProjects(
         await restore(restored.canvas);
       } else {
         const revision = revisionOf(stored);
-        show(document, { workflowId, revision, openingId: savedBy(stored)?.id, hidden });
+        show(document, { workflowId, revision, openingId: openingThatSaved(stored)?.id, hidden });
         if (restored) await restore(restored.canvas);
       }
       setLastWorkflowId(workflowId, getState().accountId);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
-import { count } from '../../shared/count.ts';
+import { countWithNoun } from '../../shared/count.ts';
 import type { ClosingEvent } from '../../shared/page-bridge.ts';
 import { isImageLikeNode } from '../../shared/workflow-node.ts';
 import { canvas } from '../document/store.ts';
@@ -20,7 +20,7 @@ export function ClosingNotice() {
   const { generations, isSaving } = waitsFor;
   const pictures = generations > 0 ? generations + next : 0;
   const conditions = [
-    pictures > 0 && `${count(pictures, 'generation is', 'generations are')} done`,
+    pictures > 0 && `${countWithNoun(pictures, 'generation is', 'generations are')} done`,
     isSaving && 'your latest changes are saved',
   ].filter(Boolean);
   const notice = (

@@ -71,7 +71,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
     getActiveModelIds: () => new Set(ALL_MODEL_IDS),
   }));
   vi.stubGlobal('localStorage', localStorage);
-  const morlavex = { tellWhetherKept() {} };
+  const morlavex = { reportChangesKept() {} };
   vi.stubGlobal('window', Object.assign(new EventTarget(), { morlavex }));
   vi.stubGlobal(
     'Image',

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { constants } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { Failure } from '../../../shared/failure.ts';
-import { type MediaKind, RECOGNISED_BY, recogniseMedia } from '../../../shared/media-types.ts';
+import { type MediaKind, RECOGNITION_BYTES, recogniseMedia } from '../../../shared/media-types.ts';
 
 const SMALLEST = 4;
 /**
@@ -32,8 +32,8 @@ export async function openMedia(
     if (!found.isFile() || found.size < SMALLEST || found.size > largest) {
       throw new Failure('Media must be a regular file within the size limit.');
     }
-    const start = Buffer.alloc(RECOGNISED_BY);
-    const { bytesRead } = await handle.read(start, 0, RECOGNISED_BY, 0);
+    const start = Buffer.alloc(RECOGNITION_BYTES);
+    const { bytesRead } = await handle.read(start, 0, RECOGNITION_BYTES, 0);
     const format = recogniseMedia(start.subarray(0, bytesRead));
     const [mimeType = ''] = format?.mimeTypes ?? [];
     if (!format || UNSUPPORTED.includes(mimeType)) {

@@ -1,10 +1,10 @@
-import { type Fields, withoutAbsent } from '../../../shared/fields.ts';
+import { type Fields, withoutUndefined } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelRequest, UserPart } from '../model-parts.ts';
 import { jsonSchemaOf } from './tool-json-schema.ts';
 
 /** The request as OpenAI's chat completions have it. */
 export const chatBody = (model: string, request: ModelRequest): Fields =>
-  withoutAbsent({
+  withoutUndefined({
     model,
     messages: [
       ...(request.system ? [{ role: 'system', content: request.system }] : []),
@@ -57,5 +57,5 @@ function wirePart(part: UserPart) {
   }
   return part.mediaType.startsWith('image/')
     ? { type: 'image_url', image_url: { url: part.data } }
-    : { type: 'file', file: withoutAbsent({ file_data: part.data, filename: part.filename }) };
+    : { type: 'file', file: withoutUndefined({ file_data: part.data, filename: part.filename }) };
 }

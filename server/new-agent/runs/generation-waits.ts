@@ -3,7 +3,7 @@ import {
   type GenerationEvidence,
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
-import { withoutAbsent } from '../../../shared/fields.ts';
+import { withoutUndefined } from '../../../shared/fields.ts';
 import type { QueueRunStatus } from '../state/queue-run-status.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
@@ -77,14 +77,14 @@ export function openReceipts({ events }: AgentRunRecord): AgentToolResult[] {
 
 /** What run and model need of a queue's status. */
 export const compactGenerationEvidence = (status: GenerationEvidence): GenerationEvidence =>
-  withoutAbsent({
+  withoutUndefined({
     queueRunId: status.queueRunId,
     status: status.status,
     terminal: status.terminal,
     actionRequired: status.actionRequired,
     counts: status.counts,
     jobs: status.jobs.map(({ nodeId, status: state, resultUrls, error }) =>
-      withoutAbsent({
+      withoutUndefined({
         nodeId,
         status: state,
         error,

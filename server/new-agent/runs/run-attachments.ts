@@ -1,5 +1,5 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { fieldsOf, numberOf, textOf, withoutAbsent } from '../../../shared/fields.ts';
+import { fieldsOf, numberOf, textOf, withoutUndefined } from '../../../shared/fields.ts';
 
 const MOST_ATTACHMENTS = 12;
 const MOST_URLS = 8;
@@ -16,7 +16,7 @@ export function sanitizeRunAttachments(given: unknown): AgentRunAttachment[] {
 
 function sanitizeAttachment(given: unknown): AgentRunAttachment {
   const attachment = fieldsOf(given);
-  return withoutAbsent({
+  return withoutUndefined({
     id: cut(attachment.id, 200),
     nodeId: cut(attachment.nodeId, 120),
     kind: cut(attachment.kind, 80),

@@ -1,5 +1,5 @@
-import { getRunStatus, hasEnded } from '../../../shared/agent/queue-ledger.ts';
-import { withoutAbsent } from '../../../shared/fields.ts';
+import { getRunStatus, isFinishedJobStatus } from '../../../shared/agent/queue-ledger.ts';
+import { withoutUndefined } from '../../../shared/fields.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { textsOf } from './workflow-agent-state-form.ts';
 import type {
@@ -54,7 +54,7 @@ export function addGeneration(
     nodeIds: textsOf([...(stored?.nodeIds ?? []), ...own.map((other) => other.nodeId)]),
     createdAt: stored?.createdAt ?? createdAt,
     updatedAt,
-    completedAt: own.every(({ status }) => hasEnded(status)) ? updatedAt : undefined,
+    completedAt: own.every(({ status }) => isFinishedJobStatus(status)) ? updatedAt : undefined,
   };
 
   const { status } = job;
@@ -87,7 +87,7 @@ export function addGeneration(
 }
 
 const workOf = ({ provider, model, providerTaskId, providerTaskKind }: GenerationJob) =>
-  withoutAbsent({ provider, model, providerTaskId, providerTaskKind });
+  withoutUndefined({ provider, model, providerTaskId, providerTaskKind });
 
 /** What the attempt doesn't say stays as it was; only an error ends with the failure. */
 function describeJob(generation: GenerationJob, runId: string): LedgerJob {
@@ -102,14 +102,14 @@ function describeJob(generation: GenerationJob, runId: string): LedgerJob {
     jobType: type,
     generationStatus: generation.status,
     ...workOf(generation),
-    ...withoutAbsent({ phase, providerId, providerState, label, detail, resultUrl }),
+    ...withoutUndefined({ phase, providerId, providerState, label, detail, resultUrl }),
     ...(resultUrls.length > 0 && { resultUrls }),
     providerGeneration,
     generationJobId: jobId,
     generationUpdatedAt: updatedAt,
     updatedAt,
     errorMessage: status === 'failed' ? generation.errorMessage : undefined,
-    completedAt: hasEnded(status) ? (generation.completedAt ?? updatedAt) : undefined,
+    completedAt: isFinishedJobStatus(status) ? (generation.completedAt ?? updatedAt) : undefined,
   };
 }
 
@@ -120,5 +120,5 @@ function bringsNews(known: LedgerJob, generation: GenerationJob) {
   const { jobId, status, phase, providerState, providerTaskId, resultUrl } = generation;
   const told = { generationJobId: jobId, generationStatus: status };
   const news = { ...told, phase, providerState, providerTaskId, resultUrl };
-  return Object.entries(withoutAbsent(news)).some(([field, value]) => value !== known[field]);
+  return Object.entries(withoutUndefined(news)).some(([field, value]) => value !== known[field]);
 }

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { getRunStatus, hasEnded } from '../../../shared/agent/queue-ledger.ts';
+import { getRunStatus, isFinishedJobStatus } from '../../../shared/agent/queue-ledger.ts';
 import {
   type Fields,
   fieldsOf,
   filledTextOf,
   listOf,
   textOf,
-  withoutAbsent,
+  withoutUndefined,
 } from '../../../shared/fields.ts';
 import { textsOf } from './workflow-agent-state-form.ts';
 import type {
@@ -35,7 +35,7 @@ export function addQueueReceipt(ledger: QueueLedger, receipt: QueueReceipt): Led
   const runId = receipt.runId || `queue-${randomUUID()}`;
   const queuedNodeIds = textsOf(receipt.queuedNodeIds);
   const skippedNodeIds = textsOf(receipt.skippedNodeIds);
-  const source = withoutAbsent({ sourceRunId, sourceToolCallId });
+  const source = withoutUndefined({ sourceRunId, sourceToolCallId });
   const jobs = queuedNodeIds.map((nodeId): LedgerJob => {
     const known = ledger.jobs.find((job) => job.runId === runId && job.nodeId === nodeId);
     const planned = {
@@ -162,6 +162,6 @@ function readSnapshotJob(job: Fields, stored: LedgerJob | undefined, now: string
     updatedAt: textOf(job.updatedAt) || now,
     completedAt:
       filledTextOf(job.completedAt) ??
-      (hasEnded(status) ? (stored?.completedAt ?? now) : undefined),
+      (isFinishedJobStatus(status) ? (stored?.completedAt ?? now) : undefined),
   };
 }

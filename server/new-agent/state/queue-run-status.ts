@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
-import { isOfOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
+import { belongsToOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import type { AgentEventBus } from '../event-bus.ts';
 import {
@@ -87,7 +87,7 @@ export function createQueueRunStatus({
       const attempts = jobs
         .listGenerationJobsForNode(workflowId, nodeId)
         .filter(
-          ({ runId, jobId }) => runId === queueRunId && isOfOrder(jobId, orderIdOf(job.jobId)),
+          ({ runId, jobId }) => runId === queueRunId && belongsToOrder(jobId, orderIdOf(job.jobId)),
         );
       return describeJob(job, attempts);
     });

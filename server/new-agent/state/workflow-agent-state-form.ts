@@ -1,4 +1,4 @@
-import { hasEnded } from '../../../shared/agent/queue-ledger.ts';
+import { isFinishedJobStatus } from '../../../shared/agent/queue-ledger.ts';
 import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import type {
   FailedTool,
@@ -69,7 +69,7 @@ export function normalizeWorkflowAgentState(
 function forgetOldRuns(ledger: QueueLedger): QueueLedger {
   const timeOf = ({ updatedAt }: LedgerRun) => textOf(updatedAt);
   const old = ledger.runs
-    .filter(({ status }) => hasEnded(status))
+    .filter(({ status }) => isFinishedJobStatus(status))
     .reverse()
     .sort((a, b) => timeOf(b).localeCompare(timeOf(a)))
     .slice(MOST_ENDED_RUNS);

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
-import { fieldsOf, withoutAbsent } from '../../../shared/fields.ts';
+import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { DamagedFile, keepDamagedCopy, readJson, writeJson } from '../../utils/files.ts';
 import type { AgentEventBus } from '../event-bus.ts';
@@ -198,7 +198,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
         reason: 'Recorded after generation completion for durable follow-up.',
         source: 'automatic',
         createdAt: nowIso(),
-        ...withoutAbsent(given),
+        ...withoutUndefined(given),
       };
       const key = automaticReviewKey(review);
       const known = key && state.takeReviews.find((other) => automaticReviewKey(other) === key);

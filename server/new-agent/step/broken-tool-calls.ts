@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, withoutAbsent } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
 
 const REPAIRED_TEXTS = ['imageModel', 'videoModel', 'aspectRatio', 'resolution'] as const;
 
@@ -27,7 +27,7 @@ function repairNode(given: unknown) {
   const known = Object.fromEntries(
     Object.entries(fieldsOf(node.settings)).filter(([name]) => /^\w+$/.test(name)),
   );
-  const settings: Fields = withoutAbsent({
+  const settings: Fields = withoutUndefined({
     ...known,
     ...Object.fromEntries(REPAIRED_TEXTS.map((name) => [name, found(name, known[name])])),
     videoDuration: Number.isFinite(known.videoDuration)
@@ -35,7 +35,7 @@ function repairNode(given: unknown) {
       : numberIn(text, 'videoDuration'),
   });
   const { clientRef, type, position, referenceAssetId } = node;
-  return withoutAbsent({
+  return withoutUndefined({
     clientRef,
     type,
     title: found('title', node.title),

@@ -3,7 +3,7 @@ import type {
   AgentToolResult,
   AppliedNodeControls,
 } from '../../../shared/agent/run.ts';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 
 /** What a tool has done, in one line: the assistant reads it in its later steps and runs. */
 export function summarizeToolResult(call: AgentToolCall, result: AgentToolResult) {
@@ -21,7 +21,7 @@ export function summarizeToolResult(call: AgentToolCall, result: AgentToolResult
     return `created ${names}${controls && `; ${controls}`}`;
   }
   if (queuedNodeIds?.length) return `queued ${queuedNodeIds.join(', ')}`;
-  if (images?.length) return `read ${count(images.length, 'image node')}`;
+  if (images?.length) return `read ${countWithNoun(images.length, 'image node')}`;
   return call.summary || `${toolName} completed`;
 }
 

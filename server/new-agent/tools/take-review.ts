@@ -1,6 +1,6 @@
 import { TAKE_VERDICTS } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import { withoutAbsent } from '../../../shared/fields.ts';
+import { withoutUndefined } from '../../../shared/fields.ts';
 import type { ManagedModelOptions } from '../model/index.ts';
 import type { NewTakeReview } from '../state/workflow-agent-state.ts';
 
@@ -14,7 +14,7 @@ const wasGivenVerdict = ({ verdict }: TakeToReview) =>
 
 function baseReview(take: TakeToReview, source: string): NewTakeReview {
   const { nodeId, resultUrl, modelId, prompt, reason, verdict } = take;
-  return withoutAbsent({
+  return withoutUndefined({
     nodeId,
     resultUrl,
     modelId,

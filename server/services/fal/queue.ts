@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
 import {
-  MAY_HAVE_COST,
+  MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
   paidRequest,
 } from '../../../shared/services/paid-request.ts';
@@ -43,7 +43,7 @@ const submit = ({ endpoint, input }: FalModelCall, { ask }: FalConnection, watch
       const id = requestIdOf(await ask(`/${endpoint}`, { body: input, failure }));
       if (id) return id;
       throw new Failure(
-        `Fal ${endpoint} accepted the request without returning a request id. ${MAY_HAVE_COST}`,
+        `Fal ${endpoint} accepted the request without returning a request id. ${MAY_HAVE_BEEN_CHARGED}`,
       );
     },
     watch,

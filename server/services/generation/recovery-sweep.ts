@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST, wasUnreachable } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED, wasUnreachable } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { createSlots } from '../../utils/slots.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -98,7 +98,7 @@ export function createRecoverySweep({
       giveUp(
         job,
         wasSubmitted(job)
-          ? `Morlavex stopped before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_COST}`
+          ? `Morlavex stopped before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_BEEN_CHARGED}`
           : 'Generation was interrupted. Run it again.',
       );
     }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
-import { mayComeLater } from '../../../shared/services/follow-task.ts';
+import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { variationNumber } from '../../../shared/variation-jobs.ts';
 import { withFolderLock } from '../../utils/files.ts';
 import { mediaIdOfTask, newMediaFile } from '../library/library-paths.ts';
@@ -112,7 +112,7 @@ export function describeMissing(
     : `Failed to download ${type === 'video' ? 'video' : pictures} from ${label}`;
   return {
     failure: new Failure(message, { cause: first.reason }),
-    mayComeLater: missing.some(({ reason }) => mayComeLater(reason)),
+    mayComeLater: missing.some(({ reason }) => mayResultComeLater(reason)),
   };
 }
 

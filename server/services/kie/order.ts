@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST, paidRequest } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED, paidRequest } from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askKie, kieAddress, refusalOf, taskIdOf } from './api.ts';
 import { getKieJobTaskRecord, kieTaskKindOf } from './tasks.ts';
@@ -45,7 +45,7 @@ export async function runKieTask(
     throw refusalOf(answer, `${api} API error`, 'Failed to create task');
   };
   const taskId = taskIdOf(await paidRequest('Kie', order, watch));
-  if (!taskId) throw new Failure(`No task ID returned from ${api} API. ${MAY_HAVE_COST}`);
+  if (!taskId) throw new Failure(`No task ID returned from ${api} API. ${MAY_HAVE_BEEN_CHARGED}`);
 
   const report = (providerState: string, detail: string) =>
     onStatus?.({

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { withoutAbsent } from '../../../shared/fields.ts';
+import { withoutUndefined } from '../../../shared/fields.ts';
 import { CREDITS } from '../../../shared/provider-keys.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { requireCredential } from '../providers/require-credential.ts';
@@ -67,7 +67,7 @@ function describeTask(task: KieTask & { taskId: string; providerTaskKind: KieTas
     providerTaskId: taskId,
     providerTaskKind,
     providerCost: cost,
-    providerDetails: withoutAbsent({
+    providerDetails: withoutUndefined({
       taskId,
       endpoint: providerTaskKind,
       creditsConsumed,

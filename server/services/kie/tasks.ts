@@ -5,7 +5,7 @@ import {
   fieldsOf,
   numberOf,
   textOf,
-  withoutAbsent,
+  withoutUndefined,
 } from '../../../shared/fields.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
@@ -108,7 +108,7 @@ export function extractKieResultUrls(result: Fields): string[] {
 /** Kie counts in credits of the account, not in money. */
 export function extractKieTaskUsage(data: Fields) {
   const creditsConsumed = writtenNumberOf(data.creditsConsumed ?? data.credits_consumed);
-  return withoutAbsent({
+  return withoutUndefined({
     creditsConsumed,
     costTime: writtenNumberOf(data.costTime ?? data.cost_time),
     providerCost: creditsConsumed ?? writtenNumberOf(data.cost ?? data.price ?? data.credits),

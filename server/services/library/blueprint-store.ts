@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { Failure } from '../../../shared/failure.ts';
-import { listOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
+import { listOf, stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type {
   BlueprintDocument,
   BlueprintSummary,
@@ -66,12 +66,12 @@ export async function listBlueprints(blueprintsDir: string): Promise<BlueprintSu
 function toBlueprintSummary(blueprint: StoredDocument): BlueprintSummary {
   return {
     id: blueprint.id as string,
-    name: writtenTextOf(blueprint.name) ?? '',
-    description: writtenTextOf(blueprint.description),
-    coverUrl: writtenTextOf(blueprint.coverUrl),
-    sourceGroupLabel: writtenTextOf(blueprint.sourceGroupLabel),
-    createdAt: writtenTimeOf(blueprint.createdAt),
-    updatedAt: writtenTimeOf(blueprint.updatedAt),
+    name: stringOf(blueprint.name) ?? '',
+    description: stringOf(blueprint.description),
+    coverUrl: stringOf(blueprint.coverUrl),
+    sourceGroupLabel: stringOf(blueprint.sourceGroupLabel),
+    createdAt: timeTextOf(blueprint.createdAt),
+    updatedAt: timeTextOf(blueprint.updatedAt),
     nodeCount: lengthOf(blueprint.nodes),
     groupCount: lengthOf(blueprint.groups),
   };

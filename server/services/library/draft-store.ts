@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync 
 import { join } from 'node:path';
 import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { changeLines, type LineChanges } from '../../../shared/line-changes.ts';
+import { applyLineChanges, type LineChanges } from '../../../shared/line-changes.ts';
 import type { Opening } from '../../../shared/opening.ts';
 import { unlessMissing, writeFileAtomic } from '../../utils/files.ts';
 
@@ -118,7 +118,7 @@ export function createDraftStore(folder: string) {
 
     /** Refuses changes of a queue that is not the one here: it has to be given whole then. */
     changeQueue(key: DraftKey, changes: LineChanges) {
-      const queue = changeLines(readQueue(key) ?? '', changes);
+      const queue = applyLineChanges(readQueue(key) ?? '', changes);
       if (queue === undefined) {
         throw new Failure('The queue has to start anew', { code: 'QUEUE_UNKNOWN' });
       }

@@ -2,7 +2,7 @@ import { existsSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { listOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
+import { listOf, stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type { LibraryAsset, StoredDocument } from '../../../shared/library-documents.ts';
 import { isInside } from '../../utils/file-inside.ts';
 import {
@@ -22,21 +22,21 @@ const TEXTS = ['id', 'prompt', 'specifics', 'styleId', 'createdAt'];
 
 /** The entry as every reader may trust it, whichever version wrote it. */
 export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {
-  const url = writtenTextOf(entry.url);
+  const url = stringOf(entry.url);
   const stored = listOf(entry.imageUrls).filter((one) => typeof one === 'string');
   const imageUrls = stored.length > 0 ? stored : url ? [url] : [];
   const face = Number.isFinite(entry.faceIndex) ? (entry.faceIndex as number) : 0;
   const faceIndex = Math.max(0, Math.min(face, imageUrls.length - 1));
   return {
     ...(entry as LibraryAsset),
-    ...Object.fromEntries(TEXTS.map((name) => [name, writtenTextOf(entry[name])])),
-    name: writtenTextOf(entry.name) ?? '',
+    ...Object.fromEntries(TEXTS.map((name) => [name, stringOf(entry[name])])),
+    name: stringOf(entry.name) ?? '',
     category: normalizeAssetCategory(entry.category),
     url: imageUrls[faceIndex] ?? (url as string),
     imageUrls,
     faceIndex,
-    type: writtenTextOf(entry.type) || 'image',
-    updatedAt: (writtenTimeOf(entry.updatedAt) ?? writtenTimeOf(entry.createdAt)) as string,
+    type: stringOf(entry.type) || 'image',
+    updatedAt: (timeTextOf(entry.updatedAt) ?? timeTextOf(entry.createdAt)) as string,
   };
 }
 

@@ -3,7 +3,7 @@ import { existsSync, rmSync, statSync } from 'node:fs';
 import { copyFile, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
-import { writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
+import { stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
@@ -211,10 +211,10 @@ export function listAssetHistory({
   const read = (some: readonly string[]) =>
     some.flatMap((id): AssetHistoryItem[] => {
       const sidecar = readIfSound(folder, id);
-      const filename = writtenTextOf(sidecar?.filename);
+      const filename = stringOf(sidecar?.filename);
       if (!sidecar || !filename) return [];
-      const prompt = writtenTextOf(sidecar.prompt) ?? '';
-      const createdAt = writtenTimeOf(sidecar.createdAt) ?? new Date(0).toISOString();
+      const prompt = stringOf(sidecar.prompt) ?? '';
+      const createdAt = timeTextOf(sidecar.createdAt) ?? new Date(0).toISOString();
       return [{ ...sidecar, id, prompt, createdAt, url: `/library/${type}/${filename}` }];
     });
 

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { Failure } from '../../../shared/failure.ts';
-import { type MediaKind, RECOGNISED_BY, recogniseMedia } from '../../../shared/media-types.ts';
+import { type MediaKind, RECOGNITION_BYTES, recogniseMedia } from '../../../shared/media-types.ts';
 import { makePictureUsable, UNREADABLE_PICTURE } from './media-pictures.ts';
 import { makeRecordingUsable } from './media-recordings.ts';
 
@@ -20,7 +20,7 @@ export async function makeUsable(wanted: MediaKind | undefined, source: string, 
 export async function recogniseFile(path: string) {
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(RECOGNISED_BY) });
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(RECOGNITION_BYTES) });
     return recogniseMedia(buffer.subarray(0, bytesRead));
   } finally {
     await file.close();

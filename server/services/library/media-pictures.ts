@@ -24,12 +24,12 @@ export const makePictureUsable = (source: string, folder: string, format: MediaF
     try {
       const picture = await open(source, folder, extension);
       const header = await picture.metadata();
-      if (format.becomes === extension && !needsCopy(header)) {
+      if (format.storedAs === extension && !needsCopy(header)) {
         // Browsers would show the part that is there, and every service would refuse it.
         await picture.resize(16).toBuffer();
         return { path: source, extension };
       }
-      const becomes = format.becomes === 'jpg' && header.hasAlpha ? 'png' : format.becomes;
+      const becomes = format.storedAs === 'jpg' && header.hasAlpha ? 'png' : format.storedAs;
       const path = join(folder, `upright.${becomes}`);
       const upright = picture.autoOrient();
       if (becomes === 'jpg') {

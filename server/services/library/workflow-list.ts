@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
-import { textOf, writtenTextOf, writtenTimeOf } from '../../../shared/fields.ts';
+import { stringOf, textOf, timeTextOf } from '../../../shared/fields.ts';
 import type { StoredDocument, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { byUpdate, idOf, summarizeDocuments } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
@@ -88,10 +88,10 @@ function toWorkflowSummary(workflow: StoredDocument): WorkflowSummary {
   const imageUrls = getWorkflowImageUrls(nodes);
   return {
     id: workflow.id as string,
-    title: writtenTextOf(workflow.title),
-    createdAt: writtenTimeOf(workflow.createdAt),
-    updatedAt: writtenTimeOf(workflow.updatedAt),
-    coverUrl: writtenTextOf(workflow.coverUrl),
+    title: stringOf(workflow.title),
+    createdAt: timeTextOf(workflow.createdAt),
+    updatedAt: timeTextOf(workflow.updatedAt),
+    coverUrl: stringOf(workflow.coverUrl),
     nodeCount: nodes.length,
     imageUrls,
   };

@@ -7,7 +7,7 @@ import type {
   WorkflowDocument,
   WorkflowSaveResult,
 } from '../../../shared/library-documents.ts';
-import { isOpening, type Opening, savedBy } from '../../../shared/opening.ts';
+import { isOpening, type Opening, openingThatSaved } from '../../../shared/opening.ts';
 import { DamagedFile, readBeforeReplacing, withFolderLock, writeJson } from '../../utils/files.ts';
 import { documentPath, readNamedDocument } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
@@ -74,7 +74,7 @@ export function saveWorkflow(
 
 /** Nobody else saved since this opening did, whose page may never have heard of that save. */
 function isOwnNextSave(stored: StoredDocument, sender: Opening | undefined, expected: unknown) {
-  const last = savedBy(stored);
+  const last = openingThatSaved(stored);
   return (
     last !== undefined &&
     last.id === sender?.id &&
@@ -99,7 +99,7 @@ function refuseStaleSave(
       conflict,
     );
   }
-  const isSameSave = !sender || savedBy(stored)?.id === sender.expectedOpening;
+  const isSameSave = !sender || openingThatSaved(stored)?.id === sender.expectedOpening;
   if (expected !== revisionOf(stored) || !isSameSave) {
     throw new Failure('Workflow changed in another window. Reload before saving.', conflict);
   }

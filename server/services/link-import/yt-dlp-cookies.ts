@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
-import { isAtOrBelow } from '../../../shared/link-services.ts';
+import { isHostOrSubdomain } from '../../../shared/link-services.ts';
 import { getUrlHostname } from '../../../shared/link-urls.ts';
 import { resolvePreferredCookieSpec } from './cookie-browsers.ts';
 import { type Home, roamingFolder } from './mozilla-profile.ts';
@@ -28,7 +28,7 @@ const COOKIE_REQUIRED_HOSTS = [
 
 export function shouldUseBrowserCookiesForUrl(url: string) {
   const host = getUrlHostname(url);
-  return COOKIE_REQUIRED_HOSTS.some((name) => isAtOrBelow(host, name));
+  return COOKIE_REQUIRED_HOSTS.some((name) => isHostOrSubdomain(host, name));
 }
 
 function findCookiesFile(home: Home) {

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { listOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { msFrom } from '../../utils/ms-from.ts';
 import type {
   Order,
@@ -33,7 +33,7 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
   });
   const taskId = textOf(order.id);
   if (!taskId)
-    throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_COST}`);
+    throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_BEEN_CHARGED}`);
   const task = { providerTaskId: taskId, providerTaskKind: KIND };
   onStatus?.({
     ...task,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import {
-  MAY_HAVE_COST,
+  MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
   paidRequest,
 } from '../../../shared/services/paid-request.ts';
@@ -35,7 +35,9 @@ export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: 
   );
   if (answer instanceof Failure) throw answer;
   if (textOf(answer.id)) return answer;
-  throw new Failure(`Pika submit did not return a job id. ${MAY_HAVE_COST}`, { statusCode: 502 });
+  throw new Failure(`Pika submit did not return a job id. ${MAY_HAVE_BEEN_CHARGED}`, {
+    statusCode: 502,
+  });
 }
 
 export interface PikaJobRecord extends ProviderTaskRecord {

@@ -3,8 +3,8 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { LARGEST_DOWNLOAD } from '../../../shared/services/bounded-body.ts';
-import { mayComeLater } from '../../../shared/services/follow-task.ts';
+import { MAX_DOWNLOAD_BYTES } from '../../../shared/services/bounded-body.ts';
+import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { withinSilence } from '../../utils/within-silence.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import type { GeneratedMedia } from './provider-adapter.ts';
@@ -53,7 +53,7 @@ async function patiently<Result>(work: () => Promise<Result>) {
     try {
       return await work();
     } catch (error) {
-      if (!mayComeLater(error) || isOwnTrouble(error)) throw error;
+      if (!mayResultComeLater(error) || isOwnTrouble(error)) throw error;
       await pause(wait);
     }
   }
@@ -123,7 +123,7 @@ async function* mediaIn(
       throw new Failure(`${label} sent a text in place of the result`, { statusCode: 502 });
     }
     size += part.length;
-    if (size > LARGEST_DOWNLOAD) throw new Failure(`${label} download is too large`);
+    if (size > MAX_DOWNLOAD_BYTES) throw new Failure(`${label} download is too large`);
     yield part;
   }
   if (size === 0) throw new Failure(`${label} sent an empty result`, { statusCode: 502 });

@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
   askRunware,
@@ -46,7 +46,10 @@ export async function getRunwareTaskRecord({
   if (error && isUnknownTask(error)) {
     return age < ARRIVAL_MS
       ? { status: 'pending', providerState: 'queued' }
-      : failed({ ...error, message: `Runware knows nothing of this order. ${MAY_HAVE_COST}` });
+      : failed({
+          ...error,
+          message: `Runware knows nothing of this order. ${MAY_HAVE_BEEN_CHARGED}`,
+        });
   }
   const status = (error && statusOf(error, answer.statusCode)) ?? 0;
   const isAboutTask = error?.taskUUID === taskId && !ABOUT_THE_QUESTION.includes(status);

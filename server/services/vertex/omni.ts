@@ -5,7 +5,7 @@ import {
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { isAboutModel } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
@@ -31,7 +31,9 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   const { order, model } = await placeOrder(request);
   const interactionId = textOf(order.id);
   if (!interactionId)
-    throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
+    throw new Failure(
+      `Google Vertex did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`,
+    );
   onStatus?.({
     phase: 'running',
     label: 'Waiting on Google Vertex',

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { getVideoReferenceImageLimit } from '../../../shared/providers.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -31,7 +31,9 @@ export async function generateVertexVeoVideo(request: Order<VideoAdapterRequest>
   const { name } = await vertex.order(`${modelPath(model)}:predictLongRunning`, body, request);
   const operationName = textOf(name);
   if (!operationName)
-    throw new Failure(`Google Vertex did not name the clip that it started. ${MAY_HAVE_COST}`);
+    throw new Failure(
+      `Google Vertex did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`,
+    );
   onStatus?.({
     phase: 'running',
     label: 'Waiting on Google Vertex',

@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_COST } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -37,7 +37,7 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
   if (typeof taskId !== 'string' || !taskId) {
-    throw new Failure(`xAI video API did not return request_id. ${MAY_HAVE_COST}`);
+    throw new Failure(`xAI video API did not return request_id. ${MAY_HAVE_BEEN_CHARGED}`);
   }
   onStatus?.({
     phase: 'running',

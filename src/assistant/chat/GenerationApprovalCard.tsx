@@ -5,7 +5,7 @@ import {
 } from '../../../shared/agent/agent-node-labels.ts';
 import { presentAgentTool } from '../../../shared/agent/agent-tool-presentation.ts';
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
@@ -61,7 +61,7 @@ export function GenerationApprovalCard({
         <Hand size={16} aria-hidden />
         <h3>
           {isDeletion ? 'Delete node(s)?' : 'Approve'}
-          {generations > 0 && <small>{count(generations, 'generation')}</small>}
+          {generations > 0 && <small>{countWithNoun(generations, 'generation')}</small>}
         </h3>
         <Button
           testId="new-agent-generation-reject"

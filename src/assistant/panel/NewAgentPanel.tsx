@@ -1,7 +1,7 @@
 import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { assistantTools } from '../../agents/index.ts';
 import { useNodes, useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
@@ -178,7 +178,7 @@ function SelectedNodesTab() {
   );
   const { shown, isLeaving } = useLingering(selected || undefined, 200);
   if (!shown) return null;
-  const nodes = count(shown, 'node');
+  const nodes = countWithNoun(shown, 'node');
   return (
     <div className={styles.tabPlace}>
       <p

@@ -7,7 +7,7 @@ import {
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunEvent, AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
-import { fieldsOf, withoutAbsent } from '../../../shared/fields.ts';
+import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
 import { isUserRejectedResult } from './progress.ts';
 
 export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
@@ -36,7 +36,7 @@ export const findCard = (cards: Cards, toolCallId: string, runId: string | undef
 export const keyOfCard = ({ runId, toolCall }: ToolCard) => `${runId}:${toolCall.toolCallId}`;
 
 export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall =>
-  withoutAbsent({
+  withoutUndefined({
     toolCallId: event.toolCallId || crypto.randomUUID(),
     toolName: event.toolName || 'tool',
     input: fieldsOf(event.input),

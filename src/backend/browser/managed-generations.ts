@@ -8,7 +8,7 @@ import {
   managedGenerationStatus,
 } from '../../../shared/managed-generations.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
-import { isOfOrder } from '../../../shared/variation-jobs.ts';
+import { belongsToOrder } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
@@ -205,7 +205,7 @@ function resume({ type, model, prompt, providerTaskId }: ManagedGeneration, watc
 /** Of the given order, else of the node's latest one; nothing where no managed model was asked. */
 export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
   const isMeant = (one: ManagedGeneration) =>
-    jobId ? isOfOrder(one.jobId, jobId) : !workflowId || one.workflowId === workflowId;
+    jobId ? belongsToOrder(one.jobId, jobId) : !workflowId || one.workflowId === workflowId;
   await Promise.all(records.ofNode(nodeId).filter(isMeant).map(lookAfter));
   return managedGenerationStatus(
     records
@@ -217,5 +217,5 @@ export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'gene
 
 /** Keeps an order from going out. What the service has already comes into the media history. */
 export function recallManaged(orderId: string) {
-  for (const [jobId, { recall }] of underWay) if (isOfOrder(jobId, orderId)) recall.abort();
+  for (const [jobId, { recall }] of underWay) if (belongsToOrder(jobId, orderId)) recall.abort();
 }

@@ -5,7 +5,7 @@ import type {
 import { Failure } from '../../../shared/failure.ts';
 import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
-import { laterStatus } from '../../../shared/managed-generations.ts';
+import { newerGenerationStatus } from '../../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
 import { pause } from '../../../shared/pause.ts';
 import { askBackend } from './ask-backend.ts';
@@ -55,7 +55,7 @@ async function statusOf(node: Payload<'generation-status'>) {
   if (!managed) return backendStatus(node);
   if (node.jobId) return managed;
   return backendStatus(node).then(
-    (other) => laterStatus(managed, other),
+    (other) => newerGenerationStatus(managed, other),
     () => managed,
   );
 }

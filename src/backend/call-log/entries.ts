@@ -1,4 +1,4 @@
-import { withoutAbsent } from '../../../shared/fields.ts';
+import { withoutUndefined } from '../../../shared/fields.ts';
 import { typeOf } from './describe-call.ts';
 import { parse, redactApiLogValue } from './redact.ts';
 
@@ -42,7 +42,7 @@ const listeners = new Set<Listener>();
 
 function normalize(entry: ApiLogEntry): ApiLogEntry {
   const type = entry.type ?? typeOf(entry.operation, parse(entry.requestPayload ?? ''));
-  return redactApiLogValue(withoutAbsent({ ...entry, type })) as ApiLogEntry;
+  return redactApiLogValue(withoutUndefined({ ...entry, type })) as ApiLogEntry;
 }
 
 /** Read once: only this window writes them. */

@@ -1,5 +1,5 @@
 import { Columns2, Images, Video } from 'lucide-react';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-setup.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import type { ResolvedVideoMode } from '../../models/video-mode.ts';
@@ -24,7 +24,7 @@ export function VideoInputs({ id }: { id: string }) {
   const inputs = getShownInputs({ frameInputs }, setup);
   const isReference = setup.mode === 'reference';
   const told = isReference
-    ? count(inputs.length, 'reference')
+    ? countWithNoun(inputs.length, 'reference')
     : setup.mode === 'text-to-video'
       ? readiness
       : READY[setup.mode];

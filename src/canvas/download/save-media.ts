@@ -1,4 +1,4 @@
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { callShell } from '../../backend/shell.ts';
 import type { DownloadItem } from './download-items.ts';
 
@@ -31,6 +31,6 @@ export async function saveMediaToDevice(
   }
   const saved = await callShell('save-all-media-to-device', { items: items.map(askedOfShell) });
   return saved.success
-    ? `${count(saved.savedFiles.length, 'file')} saved in ${saved.directory}`
+    ? `${countWithNoun(saved.savedFiles.length, 'file')} saved in ${saved.directory}`
     : undefined;
 }

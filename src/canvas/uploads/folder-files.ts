@@ -1,4 +1,4 @@
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { kindOfFile } from './bring-media.ts';
 
@@ -11,7 +11,9 @@ export async function mediaIn(folder: FileSystemDirectoryEntry): Promise<File[]>
   for await (const file of filesIn(folder)) {
     if (kindOfFile(file)) found.push(file);
     if (found.length > MOST_FILES) {
-      throw new Failure(`${folder.name} holds more than ${count(MOST_FILES, 'file')}. Drop fewer.`);
+      throw new Failure(
+        `${folder.name} holds more than ${countWithNoun(MOST_FILES, 'file')}. Drop fewer.`,
+      );
     }
   }
   if (found.length === 0) throw new Failure(`${folder.name} holds no picture, clip or sound.`);

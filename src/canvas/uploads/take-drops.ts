@@ -1,4 +1,4 @@
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
@@ -85,7 +85,8 @@ function describeDrop(data: DataTransfer, target: EventTarget | null) {
   const { types, items } = data;
   if (findCardFor(data, target)) return 'Put this file into the card';
   const files = [...items].filter(({ kind }) => kind === 'file').length;
-  if (types.includes('Files')) return `Add ${files > 1 ? count(files, 'file') : 'this file'} here`;
+  if (types.includes('Files'))
+    return `Add ${files > 1 ? countWithNoun(files, 'file') : 'this file'} here`;
   if (types.includes(REFERENCE_TYPE)) return 'Add this asset here';
   if (types.includes(HISTORY_TYPE)) return 'Add this here';
   if (types.includes('text/html') || types.includes('text/uri-list')) return 'Add this here';

@@ -1,10 +1,4 @@
-import {
-  type Fields,
-  fieldsOf,
-  listOf,
-  writtenTextOf,
-  writtenTimeOf,
-} from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, listOf, stringOf, timeTextOf } from '../../../shared/fields.ts';
 import { QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import type { TutorialRecord } from './tutorial-record.ts';
 import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial-state.ts';
@@ -13,7 +7,7 @@ import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial
 export function findReward(onboarding: unknown, { rewardId }: Tutorial = QUICKSTART_TUTORIAL) {
   const rewards = listOf(fieldsOf(onboarding).rewards).map(fieldsOf);
   const found = rewards.find((reward) => reward.rewardId === rewardId);
-  return found && { isGranted: found.granted === true, grantedAt: writtenTextOf(found.grantedAt) };
+  return found && { isGranted: found.granted === true, grantedAt: stringOf(found.grantedAt) };
 }
 
 /**
@@ -79,7 +73,7 @@ export function mergeServerProgress(
 
 function readEntry(entry: Fields | undefined) {
   const { status, completedSteps, restartCount } = fieldsOf(entry);
-  const timeOf = (name: string) => writtenTimeOf(entry?.[name]) ?? null;
+  const timeOf = (name: string) => timeTextOf(entry?.[name]) ?? null;
   const times = { startedAt: timeOf('startedAt'), skippedAt: timeOf('skippedAt') };
   return {
     status: TUTORIAL_STATUSES.find((known) => known === status),

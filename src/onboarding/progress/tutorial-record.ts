@@ -1,4 +1,4 @@
-import { asObject, writtenTextOf } from '../../../shared/fields.ts';
+import { asObject, stringOf } from '../../../shared/fields.ts';
 import { isTutorialStep, QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import {
   createInitialTutorialState,
@@ -39,7 +39,7 @@ export const createTutorialRecord = (tutorial: Tutorial = QUICKSTART_TUTORIAL): 
   pendingServerUpdates: [],
 });
 
-const isTextOrNull = (value: unknown) => value === null || writtenTextOf(value) !== undefined;
+const isTextOrNull = (value: unknown) => value === null || stringOf(value) !== undefined;
 const isOneOf = (values: readonly unknown[], value: unknown) => values.includes(value);
 
 /** Nothing for what is no record of this version of the tutorial. */

@@ -1,7 +1,7 @@
 import { ArrowUpRight, Pencil, Trash2, Workflow } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { BLUEPRINT_TYPE, dropBlueprint, pickUpBlueprint } from '../../canvas/blueprints/placing.ts';
@@ -60,7 +60,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
         <span className={styles.words}>
           <strong>{name}</strong>
           <small>
-            {isSaving ? 'Saving...' : count(nodeCount, 'node')}
+            {isSaving ? 'Saving...' : countWithNoun(nodeCount, 'node')}
             {sourceGroupLabel && sourceGroupLabel !== name && ` • ${sourceGroupLabel}`}
           </small>
         </span>

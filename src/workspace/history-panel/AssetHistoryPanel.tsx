@@ -1,6 +1,6 @@
 import { Film, Image as Picture } from 'lucide-react';
 import { type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { placeFromHistory } from '../../canvas/uploads/place-from-history.ts';
 import { findPicture } from '../../document/results/node-media.ts';
@@ -173,7 +173,7 @@ const Tiles = memo(
 function describeUse({ url }: AssetHistoryItem) {
   const users = canvas.getState().nodes.filter((node) => findPicture(node, url));
   return users.length > 0
-    ? `${count(users.length, 'card shows', 'cards show')} it on this canvas, and will lose it.`
+    ? `${countWithNoun(users.length, 'card shows', 'cards show')} it on this canvas, and will lose it.`
     : 'Other projects that show it will lose it.';
 }
 

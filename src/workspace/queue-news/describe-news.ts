@@ -1,4 +1,4 @@
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import { isLive, type QueueJob } from '../../queue/queue-job.ts';
 
 /** The jobs that have come to an end which nobody chose, or have brought something after it. */
@@ -32,5 +32,5 @@ export function describeNews(ended: readonly QueueJob[]) {
 function nameAll(jobs: readonly QueueJob[]) {
   const names = new Set(jobs.map(({ record }) => `“${record?.title}”`));
   const areTold = jobs.length <= MOST_BY_NAME && names.size === jobs.length;
-  return areTold ? new Intl.ListFormat('en').format(names) : count(jobs.length, 'card');
+  return areTold ? new Intl.ListFormat('en').format(names) : countWithNoun(jobs.length, 'card');
 }

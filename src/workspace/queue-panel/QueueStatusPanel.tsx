@@ -1,7 +1,7 @@
 import { ListVideo, X } from 'lucide-react';
 import { useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
 import { generationQueue } from '../../queue/index.ts';
 import { getProgress, isExecuting, isLive } from '../../queue/queue-job.ts';
@@ -86,7 +86,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
       <header className={styles.header}>
         <h2>Generation Queue</h2>
         <span className={styles.runs}>
-          {count(jobs.length, 'Run')}
+          {countWithNoun(jobs.length, 'Run')}
           {waiting > 0 && ` · ${waiting} to go`}
         </span>
         <IconButton label="Close queue history" testId="queue-close-button" onClick={onClose}>

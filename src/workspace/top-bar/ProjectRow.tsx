@@ -1,6 +1,6 @@
 import { ArrowRightLeft, Clock, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { count } from '../../../shared/count.ts';
+import { countWithNoun } from '../../../shared/count.ts';
 import type { RememberedAccount, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { callShell } from '../../backend/shell.ts';
@@ -24,7 +24,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
   const title = summary.title || 'Untitled';
   const letters = [...title];
   const date = summary.updatedAt && new Date(summary.updatedAt).toLocaleDateString();
-  const size = summary.isDamaged ? 'Damaged' : count(summary.nodeCount, 'node');
+  const size = summary.isDamaged ? 'Damaged' : countWithNoun(summary.nodeCount, 'node');
   return (
     <div className={styles.row} data-testid="project-row">
       <button
