@@ -6,7 +6,7 @@ import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { fetchLocalBackend } from '../backend/local-backend.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
-import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/available-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
@@ -59,7 +59,7 @@ function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
   const node = canvas.getNode(nodeId);
   if (status === 'failed') return { errorMessage: node?.errorMessage };
   if (status !== 'done' || !node) return {};
-  const urls = expectedGenerationCount > 1 ? resultUrlsOf(node) : [getMediaUrl(node) ?? ''];
+  const urls = expectedGenerationCount > 1 ? resultUrlsOf(node) : [getNodeDisplayUrl(node) ?? ''];
   return { resultUrls: urls.map((url) => url.replace(/[?#].*/, '')).filter(Boolean) };
 }
 

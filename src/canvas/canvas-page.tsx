@@ -8,7 +8,9 @@ import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
 import { AwayNotice } from './view/AwayNotice.tsx';
 
-/** The canvas alone, for developers, tests and benchmarks; no part of the application. */
+/**
+ * A page with the canvas alone, for developers, tests and benchmarks. The application doesn't use it.
+ */
 const query = new URLSearchParams(location.search);
 const make = canvases[query.get('canvas') as CanvasName] ?? canvases.states;
 const [x = 80, y = 80, zoom = 0.6] = (query.get('view') ?? '')
@@ -17,7 +19,7 @@ const [x = 80, y = 80, zoom = 0.6] = (query.get('view') ?? '')
   .map(Number);
 canvas.open({ ...EMPTY_DOCUMENT, nodes: make(), viewport: { x, y, zoom } });
 
-// Tests read what the canvas holds and put it into states that take long to reach by hand.
+// Tests read the canvas here and set up states that would take long to reach by hand.
 Object.assign(window, {
   canvas,
   loadAgents: () => import('../agents/index.ts'),

@@ -4,8 +4,8 @@ import { playClickSound } from '../ui/sounds/use-sounds.ts';
 import { cardChromeOf } from './cards/card-chrome.ts';
 import { useReferenceEdit } from './references/reference-edit.ts';
 
-/** Lets one hear that a node has opened its panel. */
-export function soundNodes() {
+/** Plays a sound when a node's panel opens. */
+export function playNodeSounds() {
   const sound = () => readMenuSoundSettings().nodeOpenSoundEnabled && playClickSound();
   const stops = [
     canvas.subscribe((state, before) => {
@@ -23,6 +23,6 @@ export function soundNodes() {
 
 function panelOf({ selectedNodeIds: [id, ...others] }: CanvasState) {
   const node = others.length === 0 ? canvas.getNode(id ?? '') : undefined;
-  const circumstances = { isAlone: true, isSuppressed: false, isEdited: false };
+  const circumstances = { isAlone: true, suppressNodeChrome: false, isEdited: false };
   return node && cardChromeOf(node, circumstances) === 'panel' ? id : undefined;
 }

@@ -19,7 +19,7 @@ export function pictureToEdit(nodeId: string): EditedPicture | undefined {
 }
 
 interface Edit {
-  /** One for each part that was cut out. */
+  /** The edited pictures: one for each crop. */
   dataUrls: readonly string[];
   title: string;
   mode: 'new-node' | 'overwrite';
@@ -30,7 +30,7 @@ type SavedNode = WorkflowNode & { resultUrl: string };
 const SPACE_BESIDE_SOURCE = 140;
 const SPACE_BETWEEN = 24;
 
-/** Takes the edited picture back to the canvas: in place of the one that was edited, or beside it. */
+/** Saves edited pictures to the canvas: in place of the original, or as new nodes beside it. */
 export async function saveEditedImage(
   { node: source, imageUrl, openings }: EditedPicture,
   { dataUrls, title: givenTitle, mode }: Edit,
@@ -61,7 +61,7 @@ function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
   const { id } = source;
   const node = canvas.getNode(id);
   const nodes = indexNodes(canvas.getState().nodes);
-  // What is being made for it is still to come, and would be taken for the edited picture.
+  // While the node is generating, its new result would replace the edited picture.
   if (!node || isNodeAtWork(node) || !findPicture(node, imageUrl)) {
     place(source, [picture]);
     showNote('The picture has changed meanwhile. The edited one is a new node.');
@@ -71,7 +71,7 @@ function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
   canvas.edit({ kind: 'patch', id, patch });
 }
 
-/** In a row on the right of the picture that they come from. */
+/** Places new nodes in a row on the right of their original. */
 function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
   const { nodes } = canvas.getState();
   const index = indexNodes(nodes);

@@ -14,10 +14,12 @@ import { showResult } from './actions/show-result.ts';
 
 declare const process: { env: Record<string, string | undefined> };
 
-/** More with `MORLAVEX_RANDOM_EDITS=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
+/**
+ * `MORLAVEX_RANDOM_EDITS=500` runs more of them, `MORLAVEX_RANDOM_SEED=17` only the one with that seed.
+ */
 const RUNS = Number(process.env.MORLAVEX_RANDOM_EDITS ?? 25);
 const ONLY = process.env.MORLAVEX_RANDOM_SEED;
-/** As many steps as undo remembers. */
+/** The number of steps that undo keeps. */
 const STEPS = 50;
 
 const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: RUNS }, (_, seed) => seed + 1);
@@ -49,7 +51,7 @@ function startingNodes(random: Random): WorkflowNode[] {
   });
 }
 
-/** Some of the nodes, near one another in the list. */
+/** A few neighbouring nodes of the list. */
 function some(random: Random, most = 4) {
   const all = ids();
   const start = Math.floor(random.between(0, all.length));

@@ -4,7 +4,7 @@ import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom } from '../../tests/kit/random.ts';
 import { indexNodes } from '../document/node-index.ts';
 import {
-  getMediaUrl,
+  getNodeDisplayUrl,
   getShownSlot,
   shownPicture,
   withoutVariations,
@@ -25,7 +25,7 @@ const child = (type: 'Image' | 'Video') =>
     parentIds: ['node'],
   });
 
-/** The picture of a node as everybody gets it who asks for one. */
+/** The picture of a node as other nodes, the clipboard, the assistant and so on receive it. */
 function handedOn(node: WorkflowNode) {
   const other = makeNode('other', 'Image', { resultUrl: '/library/other.png', calloutCode: '2' });
   const nodes = indexNodes([node]);
@@ -60,7 +60,7 @@ test('whatever a picture node went through, what it shows is what everybody gets
     const node = randomPicture(seed);
     const slot = getShownSlot(node);
     const url = shownPicture(node)?.url;
-    // A place without a picture is the one thing that can't be handed on.
+    // A carousel place whose picture has failed or is being made can't be passed on.
     if (slot?.status === 'success') expect(url, `seed ${seed}`).toBe(slot.url);
     for (const [who, given] of Object.entries(handedOn(node))) {
       expect(given, `${who}, seed ${seed}`).toBe(url);
@@ -82,14 +82,14 @@ test('a clip shows the one that it gives to others, with the picture of its own 
     lastFrame: '/library/2.png',
   });
   expect(getShownSlot(node)).toMatchObject({ url: '/library/2.mp4', index: 1, count: 3 });
-  expect(getMediaUrl(node)).toBe('/library/2.mp4');
+  expect(getNodeDisplayUrl(node)).toBe('/library/2.mp4');
   expect(getNodeDownloadItems(node, true).map(({ url }) => url)).toEqual(['/library/2.mp4']);
   expect(getImageInputs(child('Image'), indexNodes([node]))).toMatchObject([
     { sourceUrl: '/library/2.png', sourceKind: 'video-last-frame', sourceOutputIndex: 1 },
   ]);
 });
 
-/** As runs, stops, stacks and moments of clips leave them, leafed to any place or past the end. */
+/** An image node in any state that generations, cancelled runs, stacks and freeze frames can leave. */
 function randomPicture(seed: number): WorkflowNode {
   const random = createRandom(seed);
   const count = random.pick([0, 1, 2, 4]);

@@ -3,9 +3,11 @@ import { create } from 'zustand';
 const STORAGE_KEY = 'morlavex-touch-mode.v1';
 
 interface TouchMode {
-  /** One finger moves the canvas, two pinch it. */
+  /** Touch mode: one finger moves the canvas, two fingers zoom it. */
   isOn: boolean;
-  /** One finger selects after all; until the window closes. */
+  /**
+   * In touch mode, one finger selects instead of moving the canvas. Not stored beyond the window's life.
+   */
   selects: boolean;
 }
 
@@ -18,15 +20,15 @@ export function setTouchMode(isOn: boolean) {
   useTouchMode.setState({ isOn, selects: false });
 }
 
-export const setTouchSelects = (selects: boolean) => useTouchMode.setState({ selects });
+export const setTouchSelecting = (selects: boolean) => useTouchMode.setState({ selects });
 
-/** A press on a node picks it without Shift. */
+/** Whether a press on a node adds it to the selection, as with Shift. */
 export function isTouchSelecting() {
   const { isOn, selects } = useTouchMode.getState();
   return isOn && selects;
 }
 
-/** A press on the empty canvas moves it instead of drawing a selection. */
+/** Whether a press on the empty canvas moves it instead of drawing a selection box. */
 export function isTouchPanning() {
   const { isOn, selects } = useTouchMode.getState();
   return isOn && !selects;

@@ -2,7 +2,7 @@ import { findLostInputs } from '../document/inputs/lost-inputs.ts';
 import { useNode, useNodes } from '../document/store.ts';
 import { nameOf } from '../queue/queue-waits.ts';
 
-/** The picture that the node was connected to and that is not shown now, with why it is gone. */
+/** The picture that the node is connected to but that its stack doesn't show now, with the reason. */
 export function useLostInput(id: string) {
   const lost = useNodes((nodes) => findLostInputs(nodes).get(id));
   const stack = useNode(lost?.stackId ?? '');

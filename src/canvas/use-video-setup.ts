@@ -6,7 +6,7 @@ import type { VideoSetup } from '../models/video-mode.ts';
 
 const NONE: VideoSetup = { mode: 'text-to-video', inputs: [] };
 
-/** How a clip will be made; the same object for as long as that stays the same. */
+/** The inputs and mode of the node's next clip. The object stays the same while its content does. */
 export function useVideoSetup(id: string) {
   const last = useRef(NONE);
   return useNodes((nodes) => {

@@ -5,7 +5,7 @@ import { makeNode } from '../../tests/kit/make-node.ts';
 import { connectNodes } from '../document/changes/connecting.ts';
 import { combineNodes, splitNode } from '../document/changes/stack-changes.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { showVideoResult } from '../document/results/video-results.ts';
 import { switchImageStackIndex } from '../document/stacks/image-stacks.ts';
 import { describeReplacement, useReplacedModels } from '../models/replaced-models.ts';
@@ -310,7 +310,7 @@ test.each([
 ] as const)('a %s hands on the range that it names, also after undo', async (type, source) => {
   const fields = { type, prompt: '', parentIds: ['clip', 'sound'], trimStart: 1, trimEnd: 3 };
   const { canvas, node, press } = openWindow(fields, [CLIP, SOUND]);
-  const cut = () => getMediaUrl(node()!)?.replace(/\?t=\d+$/, '');
+  const cut = () => getNodeDisplayUrl(node()!)?.replace(/\?t=\d+$/, '');
   expect(cut()).toBeUndefined();
   await press();
   expect(cut()).toBe(`${source}-1-3`);

@@ -78,7 +78,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
     const nodes = await createImportedNodes(result, name);
     if (!isWanted()) return true;
     settle(id, own, AT_REST);
-    await changeHome(own, (document) => replaceLink(id, nodes, document));
+    await changeProjectOfMedium(own, (document) => replaceLink(id, nodes, document));
     playSuccessCue();
   } catch (error) {
     if (!isWanted()) return true;
@@ -116,7 +116,7 @@ function settle(id: string, own: LinkImport, patch: NodePatch) {
   if (isHome(own)) amendLink(id, patch);
 }
 
-async function changeHome(own: LinkImport, changesFor: ChangesFor) {
+async function changeProjectOfMedium(own: LinkImport, changesFor: ChangesFor) {
   if (isHome(own)) canvas.edit(changesFor(canvas.getDocument()));
   // One that is deleted by now needs nothing: what came is in the history.
   else if (own.workflowId) await project.changeLeft(own.workflowId, changesFor).catch(() => {});

@@ -1,11 +1,11 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { findPicture } from '../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { restingStatus } from '../document/results/state-without-run.ts';
 
 /** Whether the node has something for its children, whatever became of its last run. */
-export const hasOutput = (node: WorkflowNode) => Boolean(getMediaUrl(node));
+export const hasOutput = (node: WorkflowNode) => Boolean(getNodeDisplayUrl(node));
 
 /** How a node looks that is no longer waited for. */
 export const settle = (node: WorkflowNode): NodePatch => ({

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageOf } from '../../shared/failure.ts';
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { findNodeOrStack, idsWithin } from '../document/stacks/combined-nodes.ts';
 import type { Canvas, CanvasState } from '../document/store.ts';
 import { promisesInputs } from './failed-inputs.ts';
@@ -200,7 +200,8 @@ export function createQueue(
     const jobs = returned.flatMap(([id, left]) => {
       const node = index.get(id)!;
       // Its run may have ended meanwhile, or have been given up.
-      const hasNews = node.status === 'error' || getMediaUrl(node) !== getMediaUrl(left.node);
+      const hasNews =
+        node.status === 'error' || getNodeDisplayUrl(node) !== getNodeDisplayUrl(left.node);
       return left.jobs.map(({ job, run }): RemovedJob => {
         const goesOn = isNodeAtWork(node) || (job.status === 'running' && hasNews);
         if (!isLive(job) || goesOn) return { job, run };

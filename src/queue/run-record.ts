@@ -2,7 +2,7 @@ import { createNodeDisplayTitle } from '../../shared/node-title.ts';
 import { isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { getMediaUrl } from '../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { findCatalogModel, getNodeModelId } from '../models/model-settings.ts';
 
 /** What a run was asked for and what became of it, whatever its node says later. */
@@ -36,7 +36,7 @@ const describe = (node: WorkflowNode, words: string): RunRecord => ({
 /** With what the node has just got, and what it lacks. */
 export const addOutcome = (record: RunRecord, node: WorkflowNode): RunRecord => ({
   ...record,
-  resultUrl: node.status === 'success' ? getMediaUrl(node) : undefined,
+  resultUrl: node.status === 'success' ? getNodeDisplayUrl(node) : undefined,
   reason: node.errorMessage,
 });
 

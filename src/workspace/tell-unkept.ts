@@ -1,4 +1,4 @@
-import { useComingMedia } from '../canvas/uploads/coming-media.ts';
+import { usePendingMedia } from '../canvas/uploads/pending-media.ts';
 import { useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
@@ -6,7 +6,7 @@ let isKept = true;
 
 /** Closing asks first as long as something is only in this window, also when nobody is signed in. */
 function tell() {
-  const isMediaComing = useComingMedia.getState().coming.length > 0;
+  const isMediaComing = usePendingMedia.getState().coming.length > 0;
   const { isPictureEdited } = useOpenView.getState();
   const isKeptNow = project.store.getState().isKept && !isMediaComing && !isPictureEdited;
   if (isKeptNow === isKept) return;
@@ -17,5 +17,5 @@ function tell() {
 }
 
 project.store.subscribe(tell);
-useComingMedia.subscribe(tell);
+usePendingMedia.subscribe(tell);
 useOpenView.subscribe(tell);

@@ -4,28 +4,31 @@ import type { ScreenPoint } from '../../document/places/points.ts';
 export interface ActionContext {
   nodeIds: readonly string[];
   point?: ScreenPoint;
-  /** The side of the connector from which it was called. */
+  /** The side of the connector from which the action was called. */
   side?: 'left' | 'right';
 }
 
 /**
- * One thing that a person can do. Buttons, menu entries and shortcuts that do the same run the same
- * action, and what is not in the list of actions is not shown anywhere.
+ * One thing that a person can do on the canvas. Buttons, menu entries and shortcuts that do the same run
+ * the same action. An action that is not in `canvasActions` has no shortcut.
  */
 export interface CanvasAction {
   id: string;
   label: string;
   /**
-   * As `KeyboardEvent.key` with "Mod" for Command or Control, such as "Mod+Shift+Z"; menus show the
-   * first. Without a modifier the key counts whatever else is held.
+   * The keys as `KeyboardEvent.key` names them, with "Mod" for Command or Control, such as
+   * "Mod+Shift+Z". Menus show the first shortcut. One without a modifier works whatever else is held.
    */
   shortcuts?: readonly string[];
-  /** The browser tells of these keys by an event of its own, as it does when a menu asks for it. */
+  /**
+   * The browser sends its own event for these keys (copy, paste), so the shortcut list leaves them
+   * alone.
+   */
   isSystemShortcut?: true;
-  /** Goes on while its keys are held. Anything else happens once, however long they are. */
+  /** Repeats while its keys are held. Other actions run once for each press. */
   repeats?: true;
   isAvailable?(context: ActionContext): boolean;
-  /** Why it can't be done right now, where that isn't plain to see. */
+  /** The reason why the action can't run now, for cases where the canvas doesn't show it. */
   refusal?(): string | undefined;
   run(context: ActionContext): void;
 }

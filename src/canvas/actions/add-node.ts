@@ -13,15 +13,15 @@ import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/available-models.ts';
 import { getModelDefaultSettings } from '../../models/model-settings.ts';
-import { awaitPrompt } from '../controls/prompt-cursor.ts';
+import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 import { lastCardId } from '../keyboard/last-card.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /**
- * Adds a node where the pointer is, or else beside the card where the keys were last. Called from a
- * connector it is connected at once.
+ * Adds a node at the pointer, or else beside the card that last had the focus. Called from a connector,
+ * it also connects the new node.
  */
 export const addNode = (
   type: NodeType,
@@ -31,7 +31,7 @@ export const addNode = (
   label: name,
   isAvailable(context) {
     const plan = planNode(type, fields, context);
-    // One that can be connected is enough, of however many.
+    // Of several source nodes, one that can be connected is enough to offer the entry.
     return context.side
       ? context.nodeIds.some((id) => plan?.connect([id]).length)
       : plan !== undefined;
@@ -43,7 +43,7 @@ export const addNode = (
     const { node } = plan;
     canvas.edit([{ kind: 'add', nodes: [node] }, ...connections]);
     canvas.select([node.id]);
-    awaitPrompt(node.id);
+    requestPromptFocus(node.id);
     if (context.side || !context.point)
       revealNodes([node.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
@@ -52,7 +52,7 @@ export const addNode = (
 
 interface PlannedNode {
   node: WorkflowNode;
-  /** The changes that connect it to them, as far as the rules allow. */
+  /** The changes that connect the new node to these nodes, as far as the connection rules allow. */
   connect(nodeIds: readonly string[]): CanvasChange[];
 }
 
@@ -77,7 +77,7 @@ function planNode(
     ...(side === 'right' && isAudioNodeType(source.type) && modelForSound(created)),
     parentIds: [],
   };
-  // What is dropped somewhere stays there.
+  // A node that was dropped at a point stays there, even over other cards.
   const node = point ? given : moveClear(given, nodes);
   const all = [...nodes, node];
   return {
@@ -87,7 +87,10 @@ function planNode(
   };
 }
 
-/** Few models listen: a clip to a sound starts with one of them. */
+/**
+ * The settings of a video model that takes sound, for a clip that starts from a sound: most models take
+ * none.
+ */
 function modelForSound({ type, videoModel }: WorkflowNode): NodePatch {
   if (type !== 'Video' || findVideoModel(videoModel)?.supportsReferenceAudios) return {};
   const active = getActiveModelIds();

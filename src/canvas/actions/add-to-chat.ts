@@ -15,8 +15,8 @@ const addOutputs = (id: string, label: string, mode: OutputMode): CanvasAction =
   },
 });
 
-/** Puts what the nodes show into the next message to the assistant. */
+/** Attaches the result that each node shows to the next message to the assistant. */
 export const addShownToChat = addOutputs('add-to-chat', 'Add to Chat', 'face');
 
-/** Every picture of a node. */
+/** Attaches every picture of a node to the next message to the assistant. */
 export const addAllToChat = addOutputs('add-all-to-chat', 'All items', 'all');

@@ -10,14 +10,14 @@ import { getSignInIdToken } from '../../session/index.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
-/** The one picture that is meant. */
+/** The node's picture, when the action was called for one node only. */
 function pictureOf({ nodeIds: [id = '', ...others] }: ActionContext) {
   const source = others.length === 0 ? canvas.getNode(id) : undefined;
   const url = source && shownPicture(source)?.url;
   return url ? { source, url } : undefined;
 }
 
-/** Writes beside a picture what can be seen on it. */
+/** Adds a text beside a picture that describes what can be seen on it. */
 export const analyzeImage: CanvasAction = {
   id: 'analyze-image',
   label: 'Analyze Image',
@@ -37,7 +37,7 @@ export const analyzeImage: CanvasAction = {
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
     revealNodes([source, text]);
-    void describe(url).then((patch) => {
+    void analyzeImageToText(url).then((patch) => {
       if (canvas.getState().openings === openings) {
         canvas.amend({ kind: 'patch', id: text.id, patch });
       }
@@ -45,7 +45,7 @@ export const analyzeImage: CanvasAction = {
   },
 };
 
-async function describe(imageUrl: string): Promise<NodePatch> {
+async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {
   try {
     const idToken = (await getSignInIdToken()) ?? undefined;
     const { analysis } = await callShell('analyze-image', { imageUrl, idToken, ...timeZone() });

@@ -2,7 +2,7 @@ import { canvas } from '../../document/store.ts';
 import { rememberModelSettings } from '../../models/model-memory.ts';
 import { getNodeModelId, type ModelSettings } from '../../models/model-settings.ts';
 
-/** Sets how a node generates; the next new node of its model starts the same way. */
+/** Changes a node's generation settings. The next new node of the same model starts with them. */
 export function changeSettings(id: string, patch: ModelSettings) {
   const node = canvas.getNode(id);
   if (!node) return;

@@ -1,10 +1,12 @@
-import { chooseTarget, findTargets } from '../keyboard/connect-by-keys.ts';
+import { connectByKeys, findConnectionTargets } from '../keyboard/connect-by-keys.ts';
 import type { CanvasAction } from './action.ts';
 
-/** What a pointer does by drawing a connection from one card to another. */
+/**
+ * The keyboard's way to connect two nodes that are on the canvas, as a pointer does by drawing a line.
+ */
 export const connectExisting: CanvasAction = {
   id: 'connect-existing',
   label: 'Existing node',
-  isAvailable: ({ nodeIds, side = 'right' }) => findTargets(nodeIds, side).length > 0,
-  run: ({ nodeIds, side = 'right' }) => chooseTarget(nodeIds, side),
+  isAvailable: ({ nodeIds, side = 'right' }) => findConnectionTargets(nodeIds, side).length > 0,
+  run: ({ nodeIds, side = 'right' }) => connectByKeys(nodeIds, side),
 };

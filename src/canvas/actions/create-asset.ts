@@ -8,7 +8,7 @@ const MOST_NODES = 4;
 
 const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
 
-/** Turns a picture into a character, a place or the like that others can be made with. */
+/** Opens the dialog that saves a picture to the library as a character, a place, a thing or a style. */
 export const createAsset: CanvasAction = {
   id: 'create-asset',
   label: 'Create Asset',

@@ -3,7 +3,7 @@ import { type Connection, canvas } from '../../document/store.ts';
 import { closeMenu } from '../menus/menu-store.ts';
 import type { CanvasAction } from './action.ts';
 
-/** Removes what was chosen last: selecting a node lets go of a connection. */
+/** Deletes the selected nodes, or the selected connection. Selecting a node deselects the connection. */
 export const deleteSelection: CanvasAction = {
   id: 'delete',
   label: 'Delete',

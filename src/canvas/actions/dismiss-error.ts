@@ -2,17 +2,17 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { restingStatus } from '../../document/results/state-without-run.ts';
 import { canvas } from '../../document/store.ts';
 
-/** The node as it was before it was asked to generate. */
+/** The changes that clear a node's error and bring back the status that it had before. */
 export const withoutFailure = (node: WorkflowNode): NodePatch => ({
   status: node.status === 'error' ? restingStatus(node) : node.status,
   errorMessage: undefined,
   generationErrorDetails: undefined,
 });
 
-/** Puts a failure away. */
+/** Clears the node's error. */
 export const dismissError = (id: string) =>
   canvas.edit({ kind: 'patch', id, patch: withoutFailure });
 
-/** The same for one that is over by itself. */
-export const endFailure = (id: string, errorMessage: string) =>
+/** Clears the node's error unless it has changed since: this one has resolved itself. */
+export const clearOutlivedFailure = (id: string, errorMessage: string) =>
   canvas.amend({ kind: 'patch', id, patch: withoutFailure, where: { errorMessage } });

@@ -8,7 +8,8 @@ function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   if (originals.length === 0) return;
   const alone = originals.map((node) => duplicateNode(node, { withResults }));
   const copyOf = new Map(originals.map(({ id }, index) => [id, alone[index]!.id]));
-  // What was made from one another stays so; whatever else feeds the originals feeds the copies too.
+  // Connections between the originals are repeated between the copies. Inputs from other nodes are
+  // shared.
   const copies = alone.map((copy) => relink(copy, (id) => copyOf.get(id) ?? id));
   canvas.edit({ kind: 'add-copies', nodes: copies });
   canvas.select(copies.map(({ id }) => id));
@@ -21,7 +22,7 @@ export const duplicate: CanvasAction = {
   run: ({ nodeIds }) => copyNodes(nodeIds, false),
 };
 
-/** The copy shows what the original shows. */
+/** Copies nodes together with the results that they show. */
 export const duplicateWithResults: CanvasAction = {
   id: 'duplicate-node',
   label: 'Duplicate Node',

@@ -14,7 +14,7 @@ const findImage = (id = '') => {
 
 function findEditable([id, ...others]: readonly string[]) {
   const node = others.length === 0 ? findImage(id) : undefined;
-  // A picture that is only a link can't be read.
+  // The editor can't read a picture that is only a link to another site.
   return node && resolveMediaUrl(shownPicture(node)?.url) ? node : undefined;
 }
 
@@ -28,14 +28,14 @@ export const editPicture: CanvasAction = {
   },
 };
 
-/** Which of the nodes is an image whose picture this is, and can be edited. */
+/** The first of these image nodes that holds this picture and can be edited. */
 export const findImageWith = (nodeIds: readonly string[], imageUrl: string) =>
   nodeIds.find((id) => {
     const node = findImage(id);
     return node && resolveMediaUrl(imageUrl) && findPicture(node, imageUrl);
   });
 
-/** Opens the editor on one of the pictures of an image, which shows it from then on. */
+/** Shows this picture on its node and opens it in the editor. */
 export function editPictureOf(nodeId: string, imageUrl: string) {
   const node = findImage(nodeId);
   const picture = node && findPicture(node, imageUrl);

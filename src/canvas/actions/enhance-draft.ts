@@ -6,7 +6,7 @@ import { canvas } from '../../document/store.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
-/** The models that make the final film of another one's draft. */
+/** For each model that makes drafts, the model that makes the final film from them. */
 const FINAL_MODELS: Readonly<Record<string, string>> = {
   'fal-flux-3-video-draft': 'fal-flux-3-video',
   'runware-flux-3-video-draft': 'runware-flux-3-video',
@@ -19,7 +19,7 @@ export function finalModelOf(node: WorkflowNode | undefined) {
   return draftId && final?.startsWith(`${providerId}-`) ? final : undefined;
 }
 
-/** Makes the final film of a draft, beside it and at once. */
+/** Adds a node beside a draft clip that makes its final film, and starts it. */
 export const enhanceDraft: CanvasAction = {
   id: 'enhance-draft',
   label: 'Enhanced Draft',

@@ -4,24 +4,27 @@ import { isNodeAtWork, type NodePatch } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getMomentSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
 import {
-  changeComing,
-  changeHome,
-  expectMedia,
-  isAwaited,
-  stopExpecting,
-} from '../uploads/coming-media.ts';
+  addPendingMedia,
+  changePendingMedium,
+  changeProjectOfMedium,
+  isMediumPending,
+  removePendingMedia,
+} from '../uploads/pending-media.ts';
 
-/** What may still come from this computer: nothing is made or to be made in such a card. */
-export function fileKindFor(id: string): 'image' | 'audio' | undefined {
+/**
+ * The kind of file that this node can take from the computer; undefined once it has or awaits a result.
+ */
+export function acceptedFileKind(id: string): 'image' | 'audio' | undefined {
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(id);
-  if (!node || isNodeAtWork(node) || getMediaUrl(node) || isAwaited(id)) return undefined;
+  if (!node || isNodeAtWork(node) || getNodeDisplayUrl(node) || isMediumPending(id))
+    return undefined;
   if (node.type === 'Audio') return 'audio';
   const isFed = getConnectedInputs(node, index).length > 0 || getMomentSource(node, index);
   return node.type === 'Image' && !isFed ? 'image' : undefined;
@@ -56,19 +59,19 @@ const fillWithPicture: Fill = async (file, onProgress) => {
   };
 };
 
-/** Puts a file of this computer into an empty node; answers with what went wrong. */
+/** Uploads a file into an empty node. Answers with the trouble, if there was any. */
 export async function fillNode(id: string, file: File): Promise<string | undefined> {
   const isSound = canvas.getNode(id)?.type === 'Audio';
   const fill = isSound ? fillWithSound : fillWithPicture;
   const name = getUploadedAssetDisplayName(file.name);
-  expectMedia([{ id, name, kind: isSound ? 'audio' : 'image' }]);
+  addPendingMedia([{ id, name, kind: isSound ? 'audio' : 'image' }]);
   try {
-    const patch = await fill(file, (share) => changeComing(id, { share }));
-    await changeHome(id, () => [{ kind: 'patch', id, patch }]);
+    const patch = await fill(file, (share) => changePendingMedium(id, { share }));
+    await changeProjectOfMedium(id, () => [{ kind: 'patch', id, patch }]);
     return undefined;
   } catch (error) {
     return messageOf(error);
   } finally {
-    stopExpecting([id]);
+    removePendingMedia([id]);
   }
 }

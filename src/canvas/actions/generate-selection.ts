@@ -9,14 +9,14 @@ const generatable = (nodeIds: readonly string[]) =>
     return node && canGenerateNode(node) && node.status !== 'loading';
   });
 
-/** Makes every selected picture anew, each after those that it needs. */
+/** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {
   id: 'generate',
   label: 'Generate',
   isAvailable: ({ nodeIds }) => generatable(nodeIds).length > 0,
   run({ nodeIds }) {
     const ids = generatable(nodeIds);
-    // The menu goes first: for a thousand nodes the window needs its time.
+    // The menu closes first: starting a thousand nodes blocks the window for a moment.
     setTimeout(() => generateNodes(ids));
   },
 };

@@ -43,7 +43,7 @@ export function renameGroup(id: string, text: string) {
   if (label) canvas.edit({ kind: 'patch-group', id, patch: { label } });
 }
 
-/** Lays nodes out; a group remembers how. */
+/** Lays nodes out in a row, a column or a grid; their group remembers the layout. */
 export function alignNodes(
   nodeIds: readonly string[],
   alignment: GroupAlignment,

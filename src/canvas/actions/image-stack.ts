@@ -4,11 +4,11 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { getImageStackItems } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
-import { tellLostInputs } from './tell-lost-inputs.ts';
+import { announceLostInputs } from './announce-lost-inputs.ts';
 
 const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
 
-/** A result that is still to come would find its node gone. */
+/** Nodes that are still generating can't be combined: their result would find no node. */
 export const combine: CanvasAction = {
   id: 'combine',
   label: 'Combine',
@@ -25,7 +25,7 @@ export const combine: CanvasAction = {
     if (!combine.isAvailable?.(context)) return;
     const combined = combineNodes(context.nodeIds, canvas.getState().nodes);
     if (!combined) return;
-    tellLostInputs(() => canvas.edit(combined.changes));
+    announceLostInputs(() => canvas.edit(combined.changes));
     canvas.select(combined.nodeIds);
   },
 };

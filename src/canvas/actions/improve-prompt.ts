@@ -12,7 +12,7 @@ import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
 import { getVideoSetup } from '../../document/inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
 import { getNodeModelId } from '../../models/model-settings.ts';
@@ -25,14 +25,14 @@ import { getSignInIdToken } from '../../session/index.ts';
 
 type PromptRequest = Payload<'improve-prompt'>;
 
-/** The prompt of a picture or a clip can be written anew for its model. */
+/** Only the prompts of images and videos can be rewritten. */
 export const canImprovePrompt = (type: NodeType) => type === 'Image' || type === 'Video';
 
-/** Writes a node's prompt anew for the model that it has, from what the person wrote last. */
+/** Rewrites a node's prompt for its model, starting from the person's own last words. */
 export const improvePrompt = (id: string, models: readonly MediaModel[]) =>
   rewrite(id, models, 'improve');
 
-/** A prompt that was written for one model is put into the words of the one that took its place. */
+/** Rewrites an improved prompt when another model takes the place of the one it was written for. */
 export function adjustPromptToModel(id: string, models: readonly MediaModel[]) {
   const node = canvas.getNode(id);
   if (!node?.promptImproved || !node.prompt.trim() || !canImprovePrompt(node.type)) return;
@@ -84,7 +84,7 @@ function describe(node: WorkflowNode, nodes: NodeIndex) {
     nodeVariant: variantOf(node, nodes),
     currentModelId: getNodeModelId(node),
     inputs: parentsOf(node, nodes).flatMap((parent) => {
-      const url = parent.type === 'Text' ? undefined : getMediaUrl(parent);
+      const url = parent.type === 'Text' ? undefined : getNodeDisplayUrl(parent);
       return url ? [{ kind: kindOf(parent), url, mediaType: parent.uploadedAssetMimeType }] : [];
     }),
   };
@@ -98,7 +98,7 @@ const kindOf = (node: WorkflowNode): 'image' | 'video' | 'audio' => {
 function variantOf(node: WorkflowNode, nodes: NodeIndex): PromptRequest['nodeVariant'] {
   if (node.type === 'Video') {
     const { mode } = getVideoSetup(node, nodes);
-    // A draft is only finished: to a prompt this is the clip that it was.
+    // The service knows no mode for finished drafts; their prompt is like that of the original clip.
     return mode === 'draft-enhance' ? 'text-to-video' : mode;
   }
   const count = getConnectedInputs(node, nodes).length;

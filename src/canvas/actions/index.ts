@@ -25,7 +25,7 @@ import { upload } from './upload.ts';
 import { viewMedia } from './view-media.ts';
 import { writeContent } from './write-content.ts';
 
-/** Everything that a person can do with the canvas. Shortcuts come from this list; menus choose from it. */
+/** Every action of the canvas. The shortcuts come from this list, and the menus choose from it. */
 export const canvasActions = {
   upload,
   addAssets,

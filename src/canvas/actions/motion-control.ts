@@ -10,13 +10,13 @@ import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;
 
-/** The one that can be used now, if any. */
+/** The first available model that can copy a clip's movement. */
 export const findMotionControlModel = () => {
   const active = getActiveModelIds();
   return MOTION_CONTROL_MODELS.find((id) => active.has(id));
 };
 
-/** Adds a clip that moves a character as this one does, and the image for the character. */
+/** Adds a clip that moves a character as this clip moves, and an image node for the character. */
 export const motionControl: CanvasAction = {
   id: 'motion-control',
   label: 'Motion Control',

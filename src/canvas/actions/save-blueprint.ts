@@ -10,7 +10,7 @@ const groupOf = (nodeIds: readonly string[]) => {
   return getCommonGroup(nodeIds, groups, indexNodes(nodes));
 };
 
-/** Keeps a group, to be placed on any canvas again. */
+/** Saves a group as a blueprint, which can be placed on any canvas. */
 export const saveGroupAsBlueprint: CanvasAction = {
   id: 'save-blueprint',
   label: 'Save Blueprint',

@@ -27,8 +27,8 @@ const saveToDevice = (id: string, label: string, all: boolean): CanvasAction => 
   run: ({ nodeIds }) => void save(nodeIds, all),
 });
 
-/** What each node shows. */
+/** Saves the result that each node shows. */
 export const saveShown = saveToDevice('save-to-device', 'Save to Device', false);
 
-/** Every picture of every node. */
+/** Saves every picture of every node. */
 export const saveAll = saveToDevice('save-all-to-device', 'All Items', true);

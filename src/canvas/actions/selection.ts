@@ -17,7 +17,7 @@ export const clearSelection: CanvasAction = {
   run() {
     const { connection, selectionBox } = useGestures.getState();
     if (connection) return cancelPointers();
-    // A box that is being drawn would select again once it is let go.
+    // A selection box that is being drawn would select nodes again when it is released.
     if (selectionBox) cancelPointers();
     canvas.select([]);
   },

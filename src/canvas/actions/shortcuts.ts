@@ -9,7 +9,7 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftK
 function matches(shortcut: string, event: Keys) {
   const modifiers = shortcut.split('+');
   const key = modifiers.pop() as string;
-  // Keyboards of other alphabets have no such letter; there the place of the key counts.
+  // Cyrillic, Greek and other keyboards have no such letter, so the physical key counts.
   const isOtherAlphabet = event.key.length === 1 && event.key > '\x7f';
   const isKey =
     event.key.toLowerCase() === key.toLowerCase() ||
@@ -27,7 +27,7 @@ const actionFor = (event: Keys): CanvasAction | undefined =>
       !isSystemShortcut && shortcuts?.some((shortcut) => matches(shortcut, event)),
   );
 
-/** As menus write it, "Ctrl⇧Z", and as `aria-keyshortcuts` has it. */
+/** The shortcut as menus write it ("Ctrl⇧Z") and as `aria-keyshortcuts` needs it. */
 export const describeShortcut = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
   shortcut === undefined
     ? undefined
@@ -54,8 +54,8 @@ function handleKey(event: KeyboardEvent) {
 }
 
 /**
- * Undo belongs to the field that somebody writes in. A prompt that has only just opened has nothing
- * to take back: there it is the canvas that is meant.
+ * While a field has the focus, undo belongs to the field. A prompt that has just opened has nothing to
+ * undo, so there the canvas's undo runs.
  */
 function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction | undefined) {
   if (!isUndoOrRedo(action) || !hasOwnHistory(document.activeElement)) return false;
@@ -67,7 +67,7 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction | undefined) 
 const isUndoOrRedo = (action: CanvasAction | undefined) =>
   action === canvasActions.undo || action === canvasActions.redo;
 
-/** Listens before anything on the page does; answers with the way to stop. */
+/** Listens for shortcuts before any other element does. Returns the function that stops listening. */
 export function listenForShortcuts() {
   const stopHistories = keepFieldHistories();
   document.addEventListener('keydown', handleKey, { capture: true });

@@ -2,7 +2,7 @@ import { getVideoSetup, swapShownInputs } from '../../document/inputs/video-setu
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 
-/** Puts two inputs of a node in each other's place. */
+/** Exchanges the places of two inputs of a node. */
 export function swapInputs(id: string, a: string, b: string) {
   const node = canvas.getNode(id);
   if (!node) return;

@@ -1,8 +1,8 @@
 import type { CanvasAction } from './action.ts';
-import { growFromText } from './grow-from-text.ts';
+import { createFromText } from './create-from-text.ts';
 
 export const textToImage: CanvasAction = {
   id: 'text-to-image',
   label: 'Text to Image',
-  run: ({ nodeIds: [id = ''] }) => growFromText(id, 'Image'),
+  run: ({ nodeIds: [id = ''] }) => createFromText(id, 'Image'),
 };

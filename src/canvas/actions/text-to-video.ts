@@ -1,9 +1,9 @@
 import type { CanvasAction } from './action.ts';
-import { growFromText } from './grow-from-text.ts';
+import { createFromText } from './create-from-text.ts';
 
 export const textToVideo: CanvasAction = {
   id: 'text-to-video',
   label: 'Text to Video',
   run: ({ nodeIds: [id = ''] }) =>
-    growFromText(id, 'Video', (linkedVideoNodeId) => ({ linkedVideoNodeId })),
+    createFromText(id, 'Video', (linkedVideoNodeId) => ({ linkedVideoNodeId })),
 };

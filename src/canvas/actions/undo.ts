@@ -23,7 +23,7 @@ function travel(direction: Direction, step: () => boolean) {
     .getState()
     .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);
   if (rewritten.length === 0) return;
-  // Words that change where nobody looks would be lost unnoticed.
+  // Undone prompts may lie outside the view, so their nodes are selected.
   canvas.select(rewritten.map(({ id }) => id));
   revealNodes(rewritten);
 }

@@ -8,11 +8,11 @@ import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { middleOfView, visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, bringFiles, type Placing } from '../uploads/bring-media.ts';
-import { inGrid } from '../uploads/upload-grid.ts';
+import { type AddOptions, type Arrangement, addFiles } from '../uploads/add-media.ts';
+import { arrangeInGrid } from '../uploads/upload-grid.ts';
 import type { CanvasAction } from './action.ts';
 
-/** Pictures, clips and sounds of this computer; from a node's left connector they become its inputs. */
+/** Uploads pictures, clips and sounds. Called from a node's left connector, they become its inputs. */
 export const upload: CanvasAction = {
   id: 'upload',
   label: 'Upload',
@@ -20,10 +20,10 @@ export const upload: CanvasAction = {
     const place = toCanvas(point ?? middleOfView(), canvas.getState().viewport);
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
     const besideOthers = () => (target ? besideTarget(target) : inMiddle(place));
-    const arrange = point ? inGrid(place) : besideOthers();
-    const add: Placing['add'] =
+    const arrange = point ? arrangeInGrid(place) : besideOthers();
+    const add: AddOptions['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
-    chooseFiles((files) => bringFiles(files, { arrange, add }));
+    chooseFiles((files) => addFiles(files, { arrange, add }));
   },
 };
 
@@ -36,7 +36,7 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.click();
 }
 
-/** Called by a key, they come to lie below whatever stands in the middle of the view. */
+/** For an upload that was started by a key: the files go into the view, below the cards there. */
 const inMiddle = (place: CanvasPoint): Arrangement => {
   const visible = visibleBox();
   return (added) => {
@@ -46,7 +46,7 @@ const inMiddle = (place: CanvasPoint): Arrangement => {
   };
 };
 
-/** One below the other, where inputs stand. */
+/** Stacks the files on the left of the node, where its inputs stand. */
 const besideTarget =
   (target: WorkflowNode): Arrangement =>
   (added) => {
@@ -59,7 +59,7 @@ const besideTarget =
     return placed;
   };
 
-/** Only those that the node takes: the others would stand there for no reason. */
+/** Adds only the files that the node accepts as inputs; a note names the others. */
 function addInputs(
   added: readonly WorkflowNode[],
   targetId: string,
@@ -78,12 +78,12 @@ function addInputs(
   const others = added.filter((node) => !taken.includes(node));
   if (others.length > 0) {
     const names = others.map(({ title, prompt }) => title || prompt).join(', ');
-    // Sounds have no place there.
+    // The history panel lists no sounds.
     const isInHistory = others.every(({ type }) => type !== 'Audio');
     showNote(`This node can’t use ${names}.${isInHistory ? ' You find it in the history.' : ''}`);
   }
   if (taken.length === 0) return [];
-  // They move up to where the others would have stood.
+  // The accepted files close the gaps that the others have left.
   const placed = arrange(taken).map((node) => moveClear(node, nodes));
   return [{ kind: 'add', nodes: placed }, ...connections];
 }

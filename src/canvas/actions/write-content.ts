@@ -5,7 +5,7 @@ export const writeContent: CanvasAction = {
   id: 'write-content',
   label: 'Write your own content',
   run({ nodeIds }) {
-    // The field takes the cursor when its node is the selected one.
+    // A text's field takes the focus when its node becomes the selected one.
     canvas.select(nodeIds);
     canvas.edit(
       nodeIds.map((id) => ({ kind: 'patch', id, patch: { textMode: 'editing' } }) as const),

@@ -9,11 +9,16 @@ import { canvas } from '../../document/store.ts';
 import { connectionPath } from '../edges/edge-path.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import styles from './blueprint-ghost.module.css';
-import { dropBlueprint, moveBlueprint, putDownBlueprint, usePlacing } from './placing.ts';
+import {
+  instantiateBlueprintAt,
+  moveBlueprint,
+  stopPlacingBlueprint,
+  useBlueprintPlacing,
+} from './placing.ts';
 
-/** The blueprint in hand, where it would stand. */
+/** The preview of a blueprint that follows the pointer until it is placed. */
 export function BlueprintGhost() {
-  const { blueprint, point } = usePlacing();
+  const { blueprint, point } = useBlueprintPlacing();
   return blueprint && <Ghost blueprint={blueprint} point={point} />;
 }
 
@@ -64,7 +69,7 @@ function Ghost({ blueprint, point }: { blueprint: Blueprint; point: CanvasPoint 
   );
 }
 
-/** Until it is placed or given up, the pointer carries it and nothing else. */
+/** Moves the preview with the pointer and listens for the click or key that places or cancels it. */
 function useHand() {
   useEffect(() => {
     const listening = new AbortController();
@@ -78,14 +83,15 @@ function useHand() {
       if (event.button !== 0 || !isOnCanvas(event)) return;
       event.stopPropagation();
       event.preventDefault();
-      putDownBlueprint(pointOf(event));
+      instantiateBlueprintAt(pointOf(event));
     };
     window.addEventListener('pointerdown', onPress, options);
     const onKey = (event: KeyboardEvent) => {
       const act = {
-        Escape: dropBlueprint,
-        // Without a mouse it lies in the middle of the view, whatever is there.
-        Enter: () => putDownBlueprint(usePlacing.getState().point, { isAimed: false }),
+        Escape: stopPlacingBlueprint,
+        // By keyboard nobody has aimed the preview, so the blueprint moves clear of the cards there.
+        Enter: () =>
+          instantiateBlueprintAt(useBlueprintPlacing.getState().point, { isAimed: false }),
       };
       const chosen = act[event.key as keyof typeof act];
       if (!chosen) return;

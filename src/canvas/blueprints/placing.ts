@@ -6,21 +6,23 @@ import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { fetchBlueprint } from '../../workflow/blueprints.ts';
-import { goOnWith } from '../keyboard/card-focus.ts';
+import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 
-/** What a drag of a blueprint carries: its id. */
+/** The data type of a dragged blueprint; the data is its id. */
 export const BLUEPRINT_TYPE = 'application/x-blueprint-id';
 
 interface Placing {
-  /** The one in hand. */
+  /** The blueprint that is being placed. */
   blueprint?: Blueprint;
   point: CanvasPoint;
 }
 
-export const usePlacing = create<Placing>(() => ({ point: { x: 0, y: 0 } as CanvasPoint }));
-const { getState, setState } = usePlacing;
+export const useBlueprintPlacing = create<Placing>(() => ({
+  point: { x: 0, y: 0 } as CanvasPoint,
+}));
+const { getState, setState } = useBlueprintPlacing;
 
 let asked = 0;
 
@@ -33,8 +35,8 @@ async function fetchOrTell(id: string) {
   }
 }
 
-/** Takes a blueprint in hand: from now on it follows the pointer. */
-export async function pickUpBlueprint(id: string) {
+/** Loads a blueprint and starts placing it: its preview follows the pointer. */
+export async function startPlacingBlueprint(id: string) {
   asked += 1;
   const request = asked;
   const point = toCanvas(middleOfView(), canvas.getState().viewport);
@@ -44,24 +46,24 @@ export async function pickUpBlueprint(id: string) {
 
 export const moveBlueprint = (point: CanvasPoint) => setState({ point });
 
-export function dropBlueprint() {
+export function stopPlacingBlueprint() {
   asked += 1;
   setState({ blueprint: undefined });
 }
 
-/** Ends a drag. A quick hand lets go before the blueprint is there. */
-export async function putDownDragged(id: string, point: CanvasPoint) {
-  if (getState().blueprint?.id === id) return putDownBlueprint(point);
+/** Places a dragged blueprint. A quick drop may come before the blueprint has loaded. */
+export async function placeDraggedBlueprint(id: string, point: CanvasPoint) {
+  if (getState().blueprint?.id === id) return instantiateBlueprintAt(point);
   const { openings } = canvas.getState();
   const blueprint = await fetchOrTell(id);
   if (!blueprint || canvas.getState().openings !== openings) return;
   setState({ blueprint });
-  putDownBlueprint(point);
+  instantiateBlueprintAt(point);
 }
 
-export function putDownBlueprint(point: CanvasPoint, { isAimed = true } = {}) {
+export function instantiateBlueprintAt(point: CanvasPoint, { isAimed = true } = {}) {
   const { blueprint } = getState();
-  dropBlueprint();
+  stopPlacingBlueprint();
   if (!blueprint) return;
   const { nodes: placed, groups } = placeBlueprint(blueprint, point);
   const nodes = isAimed ? placed : moveAllClear(placed, canvas.getState().nodes);
@@ -69,5 +71,5 @@ export function putDownBlueprint(point: CanvasPoint, { isAimed = true } = {}) {
   canvas.select(nodes.map(({ id }) => id));
   if (isAimed) return;
   revealNodes(nodes);
-  if (nodes[0]) goOnWith(nodes[0].id);
+  if (nodes[0]) continueByKeysAt(nodes[0].id);
 }

@@ -7,7 +7,7 @@ import { CardBody } from './CardBody.tsx';
 import { ChooseFile } from './ChooseFile.tsx';
 import { NodeSound } from './NodeSound.tsx';
 
-/** A sound: its shape and a player, or the way to choose one. */
+/** A sound's waveform and player, or the button to choose a file. */
 export function AudioContent({ id }: { id: string }) {
   const url = useNodeField(id, 'resultUrl');
   const prompt = useNodeField(id, 'prompt');

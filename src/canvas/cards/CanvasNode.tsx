@@ -8,7 +8,7 @@ import { NodeCard } from './NodeCard.tsx';
 import { NodeConnectors } from './NodeConnectors.tsx';
 import { useNodeFrame } from './node-frame.ts';
 
-/** The frame around a node follows its place; moving it renders nothing inside. */
+/** The frame that positions a node. Moving the node renders only the frame, not its content. */
 export const CanvasNode = memo(function CanvasNode({ id, form }: DrawnNode) {
   const frame = useNodeFrame(id);
   return (
@@ -28,7 +28,7 @@ const Whole = memo(function Whole({ id }: { id: string }) {
     <>
       <NodeCard id={id} />
       {chrome === 'panel' && <NodeControls id={id} />}
-      {!isLink && <NodeConnectors id={id} isPersistent={chrome !== 'none'} />}
+      {!isLink && <NodeConnectors id={id} persistent={chrome !== 'none'} />}
     </>
   );
 });

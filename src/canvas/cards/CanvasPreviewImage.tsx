@@ -9,15 +9,17 @@ import { useRestingZoom } from '../surface/resting-zoom.ts';
 
 interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
   originalSrc: string;
-  /** The box that the image fills, in canvas units. */
+  /** The width of the image's box, in canvas units. */
   cssWidth: number;
   cssHeight: number;
   selected?: boolean;
-  /** Neither the preview nor the full-size file could be loaded. */
+  /** Called when neither the preview nor the full-size file could be loaded. */
   onError?(): void;
 }
 
-/** A picture of the canvas, loaded no larger than it is shown and changed without a flash. */
+/**
+ * An image that loads a preview as large as it is shown, and changes to another size without a flash.
+ */
 export const CanvasPreviewImage = memo(function CanvasPreviewImage({
   originalSrc,
   cssWidth,
@@ -74,7 +76,7 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
 
 type Shown = Required<Pick<PreviewProps, 'originalSrc' | 'cssWidth' | 'cssHeight' | 'selected'>>;
 
-/** Zooming passes through many sizes; only the one where it rests is loaded. */
+/** The preview width for the current zoom. It changes only when zooming has stopped. */
 function usePreviewWidth({ originalSrc, ...shown }: Shown) {
   const last = useRef<{ originalSrc: string; width: CanvasImagePreviewWidth | null }>(undefined);
   return useRestingZoom((zoom) => {

@@ -6,7 +6,7 @@ interface CardBodyProps extends ComponentProps<'div'> {
   id: string;
 }
 
-/** The area inside a card. Its height follows the width, also while that is being dragged. */
+/** The area inside a card. Its height follows its width, also while the card is being resized. */
 export function CardBody({ id, ...rest }: CardBodyProps) {
   const aspectRatio = useNodeWidth(id) / useNodeHeight(id);
   return <div data-card-body className={styles.body} style={{ aspectRatio }} {...rest} />;

@@ -9,7 +9,7 @@ interface CarouselProps {
   onShow(index: number): void;
 }
 
-/** The way through several results. */
+/** The "previous" and "next" buttons of a node with several results, with their number. */
 export function Carousel({ what, index, count, onShow }: CarouselProps) {
   const goBy = (step: number) => () => onShow((index + step + count) % count);
   return (

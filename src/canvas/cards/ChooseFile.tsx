@@ -2,20 +2,20 @@ import { useRef } from 'react';
 import { showAlert } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { fillNode } from '../actions/fill-node.ts';
-import { useShareOf } from '../uploads/coming-media.ts';
+import { useUploadShare } from '../uploads/pending-media.ts';
 
 interface ChooseFileProps {
   id: string;
   kind: 'image' | 'audio';
   className?: string;
-  /** Says why the file can't be used. */
+  /** Called with the reason why the file can't be used, and with undefined once that is over. */
   onTrouble(trouble: string | undefined): void;
 }
 
-/** For a card whose content may as well come from this computer. */
+/** The button that fills an empty card with a file of this computer. */
 export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const share = useShareOf(id);
+  const share = useUploadShare(id);
   return (
     <>
       <Button

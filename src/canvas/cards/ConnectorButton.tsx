@@ -1,18 +1,21 @@
 import { Spline } from 'lucide-react';
 import { useAppearance } from '../../ui/appearance.ts';
-import { type Connector, offerNewNode, startConnecting } from '../gestures/connect-nodes.ts';
+import { type Connector, openConnectorMenu, startConnecting } from '../gestures/connect-nodes.ts';
 import styles from './connectors.module.css';
 
 interface ConnectorButtonProps {
   side: 'left' | 'right';
   label: string;
   testId: string;
-  /** The only node that it belongs to. */
+  /** The node that the connector belongs to; a connector of several nodes has none. */
   nodeId?: string;
-  /** A click adds nothing here: a line has to be drawn. */
+  /** A connector without the "+" and without a menu: it can only draw a line. */
   isHandle?: boolean;
-  /** Otherwise it shows with the pointer near, where the person wants that. */
-  isPersistent: boolean;
+  /**
+   * Always visible. Otherwise the connector may be hidden until the pointer is near, as the settings
+   * say.
+   */
+  persistent: boolean;
   connectorOf(): Connector;
 }
 
@@ -23,10 +26,10 @@ export function ConnectorButton({
   testId,
   nodeId,
   isHandle,
-  isPersistent,
+  persistent,
   connectorOf,
 }: ConnectorButtonProps) {
-  const isHidden = useAppearance('hideConnectorsOnHover');
+  const hideOnHover = useAppearance('hideConnectorsOnHover');
   return (
     <button
       type="button"
@@ -37,13 +40,13 @@ export function ConnectorButton({
       data-cursor="connector"
       data-side={side}
       data-handle={isHandle || undefined}
-      data-shown={isPersistent ? 'always' : isHidden ? undefined : 'on-hover'}
+      data-shown={persistent ? 'always' : hideOnHover ? undefined : 'on-hover'}
       onPointerDown={(event) => {
         event.stopPropagation();
         startConnecting(event.nativeEvent, connectorOf());
       }}
-      // The keys click without pressing.
-      onClick={(event) => event.detail === 0 && offerNewNode(connectorOf(), undefined, true)}
+      // A click by the keyboard has no press before it, so no line was started.
+      onClick={(event) => event.detail === 0 && openConnectorMenu(connectorOf(), undefined, true)}
     >
       {isHandle && <Spline size={16} aria-hidden />}
     </button>

@@ -15,11 +15,11 @@ import { useShownPicture } from './shown.ts';
 
 interface FreezeFrameProps {
   id: string;
-  /** The clip that it is taken from. */
+  /** The id of the video node that the frame is taken from. */
   sourceId: string;
 }
 
-/** A moment of a clip as a picture, and the way to choose another moment. */
+/** One frame of a clip as a picture, with a slider to choose another frame. */
 export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
   const videoUrl = useNodeField(sourceId, 'resultUrl') ?? '';
   const time = useNodeField(id, 'selectedVideoFrameTime') ?? 0;

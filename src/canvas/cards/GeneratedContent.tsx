@@ -2,7 +2,7 @@ import { Images, Pencil, Unplug, Upload } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getMediaUrl } from '../../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { CardBody } from './CardBody.tsx';
@@ -17,13 +17,13 @@ interface GeneratedContentProps {
   results: ReactNode;
 }
 
-/** What was made, or else what it will be made from. */
+/** A node's results, or else the inputs that it will be made from. */
 export function GeneratedContent({ id, inputs, results }: GeneratedContentProps) {
   const status = useNodeField(id, 'status');
   const hasVariations = Boolean(useNodeField(id, 'imageVariations')?.length);
   const hasMedia = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
-    return node !== undefined && getMediaUrl(node) !== undefined;
+    return node !== undefined && getNodeDisplayUrl(node) !== undefined;
   });
   const hasResult = hasMedia || (hasVariations && status !== 'error');
   const given = useGivenKind(id);
@@ -46,7 +46,7 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   );
 }
 
-/** Media that nobody generated here. */
+/** Whether the node's media were uploaded or edited; undefined for generated ones. */
 const useGivenKind = (id: string) =>
   useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);

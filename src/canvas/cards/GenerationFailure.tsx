@@ -5,31 +5,31 @@ import { useNodeField, useNodes } from '../../document/store.ts';
 import { generateNode } from '../../queue/index.ts';
 import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
 import { Button } from '../../ui/button.tsx';
-import { endFailure } from '../actions/dismiss-error.ts';
+import { clearOutlivedFailure } from '../actions/dismiss-error.ts';
 import styles from './image-content.module.css';
-import { useSaysEnough } from './readiness.ts';
+import { useHasPrompt } from './readiness.ts';
 
 interface GenerationFailureProps {
   id: string;
-  /** An earlier picture, or what was to be used, stays in sight above the words. */
+  /** A picture is visible behind the message, so the text needs a dark ground. */
   isOverPicture: boolean;
-  /** Where another try is something else than to generate. */
+  /** What "Try again" does when it is not a new generation. */
   onRetry?(): void;
 }
 
-/** What went wrong, what helps, and another try. */
+/** The error of a failed generation, with advice and a button to try again. */
 export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const action = useNodeField(id, 'generationErrorDetails')?.action;
-  // Without a word to go by, another try would only end the same way.
-  const hasWords = useSaysEnough(id);
+  // Without a prompt, another try would fail again, so there is no button for it.
+  const hasWords = useHasPrompt(id);
   const isOver = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     return node !== undefined && hasOutlivedFailure(node, index);
   });
   useEffect(() => {
-    if (isOver) endFailure(id, message);
+    if (isOver) clearOutlivedFailure(id, message);
   }, [id, isOver, message]);
   const isMade = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);

@@ -6,18 +6,18 @@ import styles from './loader.module.css';
 interface GenerationLoaderProps {
   label?: string;
   prompt?: string;
-  /** More pressing than the prompt. */
+  /** Shown in place of the prompt. */
   note?: string;
-  /** What else can be done than to cancel. */
+  /** More buttons beside "Cancel". */
   children?: ReactNode;
   onCancel?(): void;
-  /** Instead of the look that the person chose. */
+  /** The animation, when it is not the one from the person's settings. */
   loaderStyle?: AppearanceSettings['generationLoaderStyle'];
-  /** Shows the look without telling of a generation. */
+  /** A sample for the settings, which screen readers don't announce. */
   preview?: boolean;
 }
 
-/** Lies over a card's picture while a new one is made. */
+/** The cover over a card while its result is being generated. */
 export function GenerationLoader({
   label = 'Generating image',
   prompt,
@@ -31,7 +31,7 @@ export function GenerationLoader({
   const isOrbit = (loaderStyle ?? chosenStyle) === 'orbit-dots';
   const told = preview
     ? ({ 'aria-hidden': true } as const)
-    : // Busy for as long as it is there: one hears of the end, not of each step of each card.
+    : // While it is busy, screen readers don't read out each step, only the end.
       ({ role: 'status', 'aria-live': 'polite', 'aria-busy': true, 'aria-label': label } as const);
   return (
     <div
@@ -71,7 +71,7 @@ interface LoaderButtonProps {
   onPress(): void;
 }
 
-/** A press on it does not reach the card. */
+/** A button on the loader. Pressing it neither selects nor drags the card. */
 export const LoaderButton = ({ onPress, ...rest }: LoaderButtonProps) => (
   <Button
     {...rest}

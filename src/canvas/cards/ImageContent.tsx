@@ -6,7 +6,7 @@ import { GeneratedContent } from './GeneratedContent.tsx';
 import { ImageInputs } from './ImageInputs.tsx';
 import { ImageResults } from './ImageResults.tsx';
 
-/** A picture that is made, or taken from a clip. */
+/** The content of an image node: a generated picture, or a frame of a clip. */
 export function ImageContent({ id }: { id: string }) {
   const clipId = useNodes((nodes) => {
     const index = indexNodes(nodes);

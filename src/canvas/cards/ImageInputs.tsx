@@ -4,15 +4,15 @@ import { useVideoSetup } from '../use-video-setup.ts';
 import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
 import styles from './image-inputs.module.css';
-import { useReadiness } from './readiness.ts';
+import { useReadinessText } from './readiness.ts';
 import { useShownPicture } from './shown.ts';
 
-/** What a picture will be made from. */
+/** An image node without a result: the inputs that it will be made from. */
 export function ImageInputs({ id }: { id: string }) {
   const { inputs: connected } = useVideoSetup(id);
   const [trouble, setTrouble] = useState<string>();
-  const readiness = useReadiness(id);
-  // A file would take the place of what was made.
+  const readiness = useReadinessText(id);
+  // Only a card without a picture takes a file, since the file would replace the result.
   const isEmpty = useShownPicture(id) === undefined;
   const count = connected.length;
   const inputs = connected.map((input, i) => ({

@@ -9,7 +9,7 @@ import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
 import { useShownSlot } from './shown.ts';
 
-/** The pictures of a node, one at a time. */
+/** The pictures of a node, one at a time, with a carousel for the others. */
 export function ImageResults({ id }: { id: string }) {
   const isUploaded = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ShownInput } from '../../document/inputs/video-setup.ts';
 import { useIsAtWork, useNodeField } from '../../document/store.ts';
-import { useShareOf } from '../uploads/coming-media.ts';
+import { useUploadShare } from '../uploads/pending-media.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { InputGrid } from './InputGrid.tsx';
 import styles from './image-inputs.module.css';
@@ -11,18 +11,18 @@ import { useIsSelected } from './selected-cards.ts';
 interface InputBodyProps {
   id: string;
   inputs: readonly ShownInput[];
-  /** What will come of them. */
+  /** The icon of what the node will make. */
   mark: ReactNode;
-  /** Shown while the node is selected, or a file is on its way into it. */
+  /** Shown while the node is selected, or while a file is being uploaded into it. */
   children: ReactNode;
 }
 
-/** What a node will be made from: the connected ones lie faintly behind. */
+/** A card without a result: its connected inputs, faintly, behind the node's icon. */
 export function InputBody({ id, inputs, mark, children }: InputBodyProps) {
   const status = useNodeField(id, 'status');
   const isSelected = useIsSelected(id);
   const isWorking = useIsAtWork(id);
-  const isFilling = useShareOf(id) !== undefined;
+  const isFilling = useUploadShare(id) !== undefined;
   return (
     <div className={styles.inputs} data-selected={isSelected || undefined}>
       {inputs.length > 0 && <InputGrid id={id} inputs={inputs} />}

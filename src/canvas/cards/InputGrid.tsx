@@ -22,7 +22,7 @@ interface InputGridProps {
   inputs: readonly ShownInput[];
 }
 
-/** The inputs of a node, faintly behind its card, each with what it is. Several can change places. */
+/** The connected inputs of a node, each with its kind. Several can be put into another order. */
 export function InputGrid({ id, inputs }: InputGridProps) {
   const columns = inputColumns(inputs.length);
   const rows = Math.ceil(inputs.length / columns);
@@ -77,7 +77,7 @@ function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
     if (!neighbour) return;
     const handle = event.currentTarget;
     swapInputs(nodeId, inputId, neighbour);
-    // The handle moves within the page, which takes the focus from it.
+    // Moving the handle within the page takes the focus from it, so it gets the focus back.
     requestAnimationFrame(() => handle.focus());
   };
   return (
@@ -111,7 +111,7 @@ function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
   );
 }
 
-/** A node that holds several gives the one that it shows. */
+/** Which result of an input is used, when it has several, such as "Image 2 of 3". */
 function useWhichOne(inputId: string) {
   const picture = useShownPicture(inputId);
   if (!picture || picture.count < 2) return undefined;
@@ -119,7 +119,7 @@ function useWhichOne(inputId: string) {
   return `${kind} ${picture.index + 1} of ${picture.count}`;
 }
 
-/** Clips move only while somebody looks at the node that they feed. */
+/** An input's picture. A clip plays while the node that it feeds is selected. */
 function InputMedia({
   nodeId,
   inputId,

@@ -3,7 +3,7 @@ import styles from './card.module.css';
 import { useNodeWidth } from './node-geometry.ts';
 import { StillContent } from './StillContent.tsx';
 
-/** A node seen from far away: its size and its picture. */
+/** The simple card of a node when zoomed far out: only its size and picture. */
 export const LightweightNodeCard = memo(function LightweightNodeCard({ id }: { id: string }) {
   const width = useNodeWidth(id);
   return (

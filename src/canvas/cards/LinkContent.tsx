@@ -11,7 +11,7 @@ import styles from './link-content.module.css';
 import { useRunningLabel } from './running-label.ts';
 import { useIsSelected } from './selected-cards.ts';
 
-/** What a link leads to, and how far the media behind it are. */
+/** The preview of a link, and the progress of its import. */
 export function LinkContent({ id }: { id: string }) {
   const preview = useNodeField(id, 'linkPreview');
   const linkUrl = useNodeField(id, 'linkUrl');
@@ -25,7 +25,7 @@ export function LinkContent({ id }: { id: string }) {
   const picture = preview?.imageUrl === lostUrl ? '' : resolveMediaUrl(preview?.imageUrl);
   const title = preview?.title || name || 'Link';
   const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
-  // The panel of a selected card says it too.
+  // A selected card shows the error in its panel.
   const showsFailure = status === 'error' && !isSelected;
   return (
     <CardBody id={id}>

@@ -13,7 +13,7 @@ interface LostMediaProps {
   url: string;
 }
 
-/** Stands where something was that has left the library, or never came into it. */
+/** Shown in place of a picture, clip or sound whose file can't be found in the library. */
 export function LostMedia({ what, url }: LostMediaProps) {
   const { Icon, testId } = kinds[what];
   return (

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import './media-hover.css';
 import { MEDIA_HOVER_DELAY_MS, useMediaHovers } from './media-hover.ts';
 
-/** Takes the pointer's place and fills while it rests on media that are about to play. */
+/** A ring in place of the pointer that fills until the clip or sound under it starts to play. */
 export function MediaHoverCursor({ owner }: { owner: string }) {
   const point = useMediaHovers(({ waiting }) => (waiting?.owner === owner ? waiting : undefined));
   if (!point) return null;

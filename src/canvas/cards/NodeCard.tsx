@@ -24,7 +24,7 @@ import { AudioTrimContent } from './trim/AudioTrimContent.tsx';
 import { VideoTrimContent } from './trim/VideoTrimContent.tsx';
 import { VideoContent } from './VideoContent.tsx';
 
-/** What each type shows inside its card. */
+/** The component that draws the inside of a card, for each node type. */
 const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> = {
   Text: TextContent,
   Image: ImageContent,
@@ -39,10 +39,10 @@ const contents: Partial<Record<NodeType, (props: { id: string }) => ReactNode>> 
   Background: ReferenceContent,
 };
 
-/** Their cards say inside what they are called. */
+/** These cards show their name inside, so there is no title above them. */
 const bearsItsName = (type: NodeType) => isAudioNodeType(type) || isReferenceNodeType(type);
 
-/** The card itself with what is written and pressed around its edge. */
+/** A node's card with its title, status, connectors and resize handle. */
 export const NodeCard = memo(function NodeCard({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const width = useNodeWidth(id);

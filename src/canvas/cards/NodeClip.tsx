@@ -7,18 +7,23 @@ import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
-import { keepMeasuredRatio } from './measured-ratios.ts';
+import { storeMeasuredRatio } from './measured-ratios.ts';
 import { useMediaHover } from './media-hover.ts';
 import { useMediaSlot } from './media-slots.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
 import styles from './video-content.module.css';
 
-/** The player's own buttons and its time line, as high as the browser draws them. */
+/** The height of the browser's player controls in pixels. */
 const PLAYER_BAR = 72;
-/** Further than this, a press was a drag and no click on the player. */
+/**
+ * A pointer that moved further than this, in pixels, has dragged the card and not clicked the player.
+ */
 const CLICK_DISTANCE = 4;
 
-/** A clip that fills its node's card: a still picture until somebody rests on it or selects it. */
+/**
+ * A clip in a node's card. It shows a still picture until the node is selected or the pointer rests on
+ * it.
+ */
 export function NodeClip({ id, url }: { id: string; url: string }) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
@@ -33,7 +38,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const isAlone = useScene((state) => isOnlySelected(state, id));
   const slot = useMediaSlot(id, isAlone);
   const { open } = slot;
-  // Without a picture of its end, the clip has to show itself.
+  // Without a stored last frame there is no still picture, so the clip itself is loaded.
   useEffect(() => {
     if (!lastFrame) open();
   }, [lastFrame, open]);
@@ -52,7 +57,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
     },
   });
 
-  // The time line is dragged, and the card must not come along.
+  // Dragging the player's time line must not drag the card.
   const press = (event: PointerEvent<HTMLVideoElement>) => {
     const { offsetX: x, offsetY: y } = event.nativeEvent;
     pressed.current = { x, y, isPlayer: isAlone };
@@ -71,7 +76,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
           originalSrc={lastFrame}
           cssWidth={cssWidth}
           cssHeight={cssHeight}
-          onLoad={({ currentTarget }) => keepMeasuredRatio(id, currentTarget)}
+          onLoad={({ currentTarget }) => storeMeasuredRatio(id, currentTarget)}
         />
       )}
       {slot.isOpen && (
@@ -88,12 +93,12 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
           onClick={(event) => {
             const { offsetX, offsetY } = event.nativeEvent;
             const { x, y, isPlayer } = pressed.current;
-            // The press that selects the clip doesn't also start or stop it.
+            // The click that selects the card must not also start or stop the clip.
             const isDrag = Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE;
             if (isDrag || !isPlayer) event.preventDefault();
           }}
           onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
-            keepMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight })
+            storeMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight })
           }
           onPlay={() => {
             isStartedByPerson.current = isAlone;

@@ -8,13 +8,13 @@ const SIDES = [
 
 interface NodeConnectorsProps {
   id: string;
-  isPersistent: boolean;
+  persistent: boolean;
 }
 
-/** The two buttons beside a card from which connections are drawn. */
+/** The connector buttons on the left and right side of a card. */
 export const NodeConnectors = memo(function NodeConnectors({
   id,
-  isPersistent,
+  persistent,
 }: NodeConnectorsProps) {
   return SIDES.map(({ side, label }) => (
     <ConnectorButton
@@ -23,7 +23,7 @@ export const NodeConnectors = memo(function NodeConnectors({
       label={label}
       testId={`node-connector-${side}`}
       nodeId={id}
-      isPersistent={isPersistent}
+      persistent={persistent}
       connectorOf={() => ({ nodeIds: [id], side })}
     />
   ));

@@ -7,11 +7,11 @@ import { useRunningLabel } from './running-label.ts';
 
 interface NodeLoaderProps {
   id: string;
-  /** Of several pictures that are made at once, the one that this loader stands for. */
+  /** The number of the picture that this loader stands for, when several are made at once. */
   variation?: number;
 }
 
-/** What a node is waiting for, and the way to stop it. */
+/** The progress of a node's generation, with the button to cancel it. */
 export function NodeLoader({ id, variation }: NodeLoaderProps) {
   const isQueued = useNodeField(id, 'status') === 'queued';
   return isQueued ? <QueuedLoader id={id} /> : <RunningLoader id={id} variation={variation} />;
@@ -60,7 +60,7 @@ function RunningLoader({ id, variation }: NodeLoaderProps) {
     <GenerationLoader
       label={label}
       prompt={words}
-      // Once the order is sent, giving it up may cost something.
+      // Once the provider has the order, cancelling may still cost money, so the person is asked.
       onCancel={isCancelable ? giveUp : () => setLeaving(true)}
     />
   );

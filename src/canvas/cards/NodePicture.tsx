@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
-import { keepMeasuredRatio } from './measured-ratios.ts';
+import { storeMeasuredRatio } from './measured-ratios.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
 import styles from './picture.module.css';
 import { useIsSelected } from './selected-cards.ts';
@@ -13,7 +13,7 @@ interface NodePictureProps {
   alt?: string;
 }
 
-/** A picture that fills its node's card. */
+/** A picture that fills a node's card. */
 export function NodePicture({ id, url, alt }: NodePictureProps) {
   const width = useNodeWidth(id);
   const height = useNodeHeight(id);
@@ -29,11 +29,11 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
       cssHeight={height}
       selected={isSelected}
       onLoad={({ currentTarget }) => {
-        keepMeasuredRatio(id, currentTarget);
+        storeMeasuredRatio(id, currentTarget);
         const giveWay = () => {
           currentTarget.dataset.loaded = 'true';
         };
-        // A loaded picture is drawn only once it is decoded.
+        // A loaded picture is shown only after it is decoded; until then the old one stays.
         currentTarget.decode().then(giveWay, giveWay);
       }}
       onError={() => setLostUrl(url)}

@@ -18,7 +18,7 @@ interface NodeSoundProps {
   isTranscript?: boolean;
 }
 
-/** The shape of a sound and its player. */
+/** A sound's waveform and player. */
 export const NodeSound = (props: NodeSoundProps) =>
   resolveMediaUrl(props.url) ? (
     <Sound key={props.url} {...props} />

@@ -9,7 +9,7 @@ import { useLostInput } from '../use-lost-input.ts';
 import styles from './node-status.module.css';
 import { useRunningLabel } from './running-label.ts';
 
-/** Above the card's right corner: how the node is doing, and the way to start it. */
+/** The status above a card's right corner, with the button to generate. */
 export function NodeStatus({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const status = useNodeField(id, 'status');

@@ -2,7 +2,9 @@ import { Ellipsis } from 'lucide-react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import styles from './card.module.css';
 
-/** The way to what a right click offers, for keyboards without a menu key. A pointer doesn't see it. */
+/**
+ * Opens the context menu by keyboard, for keyboards without a menu key. It is visible only when focused.
+ */
 export const OptionsButton = () => (
   <IconButton
     testId="node-options-button"

@@ -11,7 +11,7 @@ import { NodePicture } from './NodePicture.tsx';
 import styles from './reference-content.module.css';
 import { useShownSlot } from './shown.ts';
 
-/** A character, a place, a thing or a style of the library, for others to be made with. */
+/** The card of a character, place, thing or style from the library. */
 export function ReferenceContent({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const title = useNodeField(id, 'title') || type;
@@ -46,7 +46,7 @@ export function ReferenceContent({ id }: { id: string }) {
   );
 }
 
-/** It lies where one takes hold of the card: whoever drags or picks that means no button. */
+/** Opens the editor. People also grab the card here, so a drag or the click that selects it opens nothing. */
 function EditButton({ id }: { id: string }) {
   const [isHovered, setHovered] = useState(false);
   const open = () => {

@@ -9,7 +9,7 @@ import { NodePicture } from './NodePicture.tsx';
 import styles from './picture.module.css';
 import { useShownPicture } from './shown.ts';
 
-/** For types that have nothing of their own to show: their picture, and what went wrong. */
+/** The content of node types without a component of their own: their picture and their error. */
 export function PlainContent({ id }: { id: string }) {
   const hasFailed = useNodeField(id, 'status') === 'error';
   const hasPicture = useShownPicture(id) !== undefined;
@@ -20,7 +20,7 @@ export function PlainContent({ id }: { id: string }) {
   );
 }
 
-/** What has no picture is known by its sign. */
+/** The icon of each node type that may have no picture. */
 const signs: Partial<Record<NodeType, LucideIcon>> = {
   Audio: AudioLines,
   'Audio Trim': AudioLines,
@@ -29,7 +29,7 @@ const signs: Partial<Record<NodeType, LucideIcon>> = {
   Link,
 };
 
-/** The one picture that stands for a node. */
+/** A node's one picture, or its icon. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
   const url = useShownPicture(id)?.url;
   const type = useNodeField(id, 'type');

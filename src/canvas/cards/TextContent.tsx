@@ -11,7 +11,7 @@ import { focusCard } from '../keyboard/card-focus.ts';
 import { CardBody } from './CardBody.tsx';
 import styles from './text-content.module.css';
 
-/** A text that feeds its children: first what to do with it, then the words themselves. */
+/** A text node: first the choice of what to do with it, then the field with its text. */
 export function TextContent({ id }: { id: string }) {
   const isWriting = useNodeField(id, 'textMode') === 'editing';
   const isLoading = useNodeField(id, 'status') === 'loading';
@@ -57,8 +57,8 @@ function Suggestions({ id }: { id: string }) {
 }
 
 /**
- * The field takes the focus when somebody asked to write, not when it scrolls into view, nor from
- * another text that the person is at while the assistant adds this one.
+ * Puts the cursor into the field when a person opened it to write: not when the card only scrolls into
+ * view, and not while the person is writing in another text.
  */
 const focusIfSelected = (field: HTMLTextAreaElement | null) => {
   if (isTextEntryTarget(document.activeElement)) return;

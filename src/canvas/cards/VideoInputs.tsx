@@ -6,7 +6,7 @@ import type { ResolvedVideoMode } from '../../models/video-mode.ts';
 import { Button } from '../../ui/button.tsx';
 import { useVideoSetup } from '../use-video-setup.ts';
 import { InputBody } from './InputBody.tsx';
-import { useReadiness } from './readiness.ts';
+import { useReadinessText } from './readiness.ts';
 import styles from './video-content.module.css';
 
 const READY: Partial<Record<ResolvedVideoMode, string>> = {
@@ -16,10 +16,10 @@ const READY: Partial<Record<ResolvedVideoMode, string>> = {
   'draft-enhance': 'Ready to enhance',
 };
 
-/** What a clip will be made from, and in which other ways that can be used. */
+/** A video node without a result: its inputs, with the other ways in which they can be used. */
 export function VideoInputs({ id }: { id: string }) {
   const setup = useVideoSetup(id);
-  const readiness = useReadiness(id);
+  const readiness = useReadinessText(id);
   const frameInputs = useNodeField(id, 'frameInputs');
   const inputs = getShownInputs({ frameInputs }, setup);
   const isReference = setup.mode === 'reference';

@@ -7,7 +7,7 @@ import { NodeClip } from './NodeClip.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { useShownSlot } from './shown.ts';
 
-/** The clips of a node, one at a time. */
+/** The clips of a node, one at a time, with a carousel for the others. */
 export function VideoResults({ id }: { id: string }) {
   const isWorking = useIsAtWork(id);
   const url = useNodeField(id, 'resultUrl');

@@ -8,11 +8,11 @@ interface WaveformProps {
   peaks: readonly number[];
   isGuess: boolean;
   label?: string;
-  /** Its `--progress` says how much has been heard. */
+  /** The element's `--progress` holds the played share, from 0 to 1. */
   ref?: Ref<SVGSVGElement>;
 }
 
-/** Drawn as shapes, so that it is sharp at any zoom without being drawn again. */
+/** A waveform as SVG, which stays sharp at any zoom without being rendered again. */
 export const Waveform = memo(function Waveform({
   peaks,
   isGuess,

@@ -2,7 +2,7 @@ const PEAKS = 96;
 
 type Samples = Pick<AudioBuffer, 'numberOfChannels' | 'length' | 'getChannelData'>;
 
-/** How loud a sound is in equal slices of its time, the loudest being 1. */
+/** The loudness of a sound in equal slices of its length, from 0 to 1 for the loudest slice. */
 export function computeAudioPeaks(sound: Samples, count = PEAKS) {
   const channels = Array.from({ length: Math.max(sound.numberOfChannels, 1) }, (_, i) =>
     sound.getChannelData(i),
@@ -22,7 +22,7 @@ export function computeAudioPeaks(sound: Samples, count = PEAKS) {
   return peaks.map((peak) => Math.min(1, Math.max(0.04, peak / most)));
 }
 
-/** A likely shape until a sound is read: always the same one for the same text. */
+/** Made-up peaks to show until the sound is decoded. The same seed always gives the same peaks. */
 export function placeholderAudioPeaks(seed: string, count = PEAKS) {
   let hash = 0;
   for (let i = 0; i < seed.length; i++) hash = (Math.imul(hash, 31) + seed.charCodeAt(i)) >>> 0;

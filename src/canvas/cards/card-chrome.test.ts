@@ -9,15 +9,21 @@ const moment: NodePatch = { selectedVideoFrameTime: 2, selectedVideoFrameSourceN
 test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | object, string]>([
   ['an image selected alone', 'Image', {}, {}, 'panel'],
   ['one of several', 'Image', {}, { isAlone: false }, 'none'],
-  ['an image that was dragged', 'Image', {}, { isSuppressed: true }, 'none'],
+  ['an image that was dragged', 'Image', {}, { suppressNodeChrome: true }, 'none'],
   ['an uploaded image', 'Image', uploaded, {}, 'connectors'],
-  ['an uploaded image that was dragged', 'Image', uploaded, { isSuppressed: true }, 'connectors'],
+  [
+    'an uploaded image that was dragged',
+    'Image',
+    uploaded,
+    { suppressNodeChrome: true },
+    'connectors',
+  ],
   ['a moment of a clip', 'Image', moment, {}, 'connectors'],
   [
     'an edited image that was dragged',
     'Image',
     { isEditedAsset: true },
-    { isSuppressed: true },
+    { suppressNodeChrome: true },
     'connectors',
   ],
   ['a panel taken out of a picture', 'Image', { prompt: 'Extract panel #2' }, {}, 'none'],
@@ -26,8 +32,8 @@ test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | obj
   ['a style', 'Style', {}, {}, 'connectors'],
   ['a style that is being changed', 'Style', {}, { isEdited: true }, 'panel'],
   ['a link', 'Link', {}, {}, 'panel'],
-  ['a link that was dragged', 'Link', {}, { isSuppressed: true }, 'none'],
+  ['a link that was dragged', 'Link', {}, { suppressNodeChrome: true }, 'none'],
 ])('around %s', (_case, type, fields, circumstances, chrome) => {
-  const usual = { isAlone: true, isSuppressed: false, isEdited: false };
+  const usual = { isAlone: true, suppressNodeChrome: false, isEdited: false };
   expect(cardChromeOf(makeNode('a', type, fields), { ...usual, ...circumstances })).toBe(chrome);
 });

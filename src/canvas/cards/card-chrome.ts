@@ -11,33 +11,34 @@ import { useGestures } from '../gestures/gesture-store.ts';
 import { useOpenMenu } from '../menus/menu-store.ts';
 import { useIsEdited } from '../references/reference-edit.ts';
 
-/** What surrounds a card: its panel and connectors, the connectors alone, or neither. */
+/** The controls around a card: the panel and the connectors, the connectors alone, or none. */
 export type CardChrome = 'panel' | 'connectors' | 'none';
 
 const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video', 'Link'];
 const TYPES_WITHOUT_PANEL: readonly NodeType[] = ['Text', 'Audio', 'Video Trim', 'Audio Trim'];
 
 interface Circumstances {
-  /** The only selected node, with no menu open. */
+  /** It is the only selected node, and no menu is open. */
   isAlone: boolean;
-  /** Dragged or held: the panel stays away until the next press. */
-  isSuppressed: boolean;
-  /** The card of a reference that is being changed. */
+  /** The card was dragged or held, so its panel stays hidden until the next press. */
+  suppressNodeChrome: boolean;
+  /** A reference card that is being edited. */
   isEdited: boolean;
 }
 
 export function cardChromeOf(
   node: WorkflowNode,
-  { isAlone, isSuppressed, isEdited }: Circumstances,
+  { isAlone, suppressNodeChrome, isEdited }: Circumstances,
 ): CardChrome {
   if (!isAlone) return 'none';
   if (TYPES_WITHOUT_PANEL.includes(node.type)) return 'connectors';
-  if (isReferenceNodeType(node.type)) return isEdited && !isSuppressed ? 'panel' : 'connectors';
+  if (isReferenceNodeType(node.type))
+    return isEdited && !suppressNodeChrome ? 'panel' : 'connectors';
   const isGiven = isUploadedMediaNode(node) || showsVideoFrame(node);
   const hasPanel =
     TYPES_WITH_PANEL.includes(node.type) &&
     !isGiven &&
-    !isSuppressed &&
+    !suppressNodeChrome &&
     node.videoMode !== 'draft-enhance' &&
     !node.prompt.startsWith('Extract panel #');
   if (hasPanel) return 'panel';
@@ -46,13 +47,13 @@ export function cardChromeOf(
 
 export function useCardChrome(id: string): CardChrome {
   const isMenuOpen = useOpenMenu(({ menu }) => menu !== undefined);
-  const isSuppressed = useGestures((state) => state.suppressedChromeNodeIds.includes(id));
+  const suppressNodeChrome = useGestures((state) => state.suppressedChromeNodeIds.includes(id));
   const isEdited = useIsEdited(id);
   return useScene((state) => {
     const node = indexNodes(state.nodes).get(id);
     const isAlone =
       !isMenuOpen && state.selectionDisplayMode === 'box' && isOnlySelected(state, id);
     if (!node || !isAlone) return 'none';
-    return cardChromeOf(node, { isAlone, isSuppressed, isEdited });
+    return cardChromeOf(node, { isAlone, suppressNodeChrome, isEdited });
   });
 }

@@ -1,4 +1,4 @@
-/** A time within a clip or a sound, such as "1:05". */
+/** Writes a time in seconds as minutes and seconds, such as "1:05". */
 export function clockText(seconds: number) {
   if (!Number.isFinite(seconds) || seconds <= 0) return '0:00';
   const rest = Math.floor(seconds % 60);

@@ -5,7 +5,7 @@ import { onFrame } from '../gestures/on-frame.ts';
 
 const measured = new Map<string, CanvasChange>();
 
-/** All pictures that have loaded since the last frame change the canvas once. */
+/** Writes the ratios of all pictures that have loaded since the last frame in one change. */
 const keep = onFrame(() => {
   const changes = [...measured.values()];
   measured.clear();
@@ -14,12 +14,15 @@ const keep = onFrame(() => {
 
 type Measured = Pick<HTMLImageElement, 'naturalWidth' | 'naturalHeight'>;
 
-/** Older projects don't say how wide their pictures are. The preview knows it as well as the file. */
-export function keepMeasuredRatio(id: string, { naturalWidth, naturalHeight }: Measured) {
+/**
+ * Stores the aspect ratio of a loaded picture, for older projects without one. A preview has the same
+ * ratio as its file.
+ */
+export function storeMeasuredRatio(id: string, { naturalWidth, naturalHeight }: Measured) {
   const node = canvas.getNode(id);
   if (node?.status !== 'success' || !node.resultUrl || !naturalWidth || !naturalHeight) return;
   const known = parseAspectRatio(node.resultAspectRatio);
-  // The clips of a node may differ, and it keeps the ratio of the one that it shows.
+  // The clips of a node may have different ratios; the node stores that of the shown clip.
   const isRight = known && Math.abs(known / (naturalWidth / naturalHeight) - 1) < 0.01;
   if (isRight || (known && node.type !== 'Video')) return;
   const patch = { resultAspectRatio: `${naturalWidth}/${naturalHeight}` };

@@ -1,9 +1,9 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import { create } from 'zustand';
 
-/** How long the pointer rests on media before they play. */
+/** How long the pointer has to rest on a clip or sound before it plays. */
 export const MEDIA_HOVER_DELAY_MS = 500;
-/** The pointer comes back once it has moved this far from where playing began. */
+/** The hidden pointer shows again once it has moved this many pixels from where playback began. */
 const WAKE_DISTANCE = 20;
 
 interface Point {
@@ -12,14 +12,14 @@ interface Point {
 }
 
 interface Hover extends Point {
-  /** The node under the pointer: there is only one at a time. */
+  /** The id of the node under the pointer. */
   owner: string;
 }
 
 interface MediaHovers {
-  /** Where the pointer waits for the media to start. */
+  /** The pointer's place while the ring fills, before playback. */
   waiting?: Hover;
-  /** Where it was when they did. */
+  /** The pointer's place when playback began. */
   started?: Hover;
 }
 
@@ -33,7 +33,7 @@ interface HoverPlayback {
   stop(): void;
 }
 
-/** Plays media while the pointer rests on them. */
+/** Plays a clip or a sound while the pointer rests on it. */
 export function useMediaHover(owner: string, playback: HoverPlayback) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const isWaiting = useMediaHovers(

@@ -1,10 +1,10 @@
 import { useCallback, useEffect } from 'react';
 import { create } from 'zustand';
 
-/** Each open clip or sound holds a decoder. */
+/** How many clips and sounds may be loaded at once: each holds a decoder. */
 const MOST_OPEN = 4;
 
-/** The media that are open, last asked for first. */
+/** The keys of the loaded clips and sounds, the last requested first. */
 const useOpenMedia = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
 const lookedAt = new Set<string>();
 
@@ -25,8 +25,8 @@ function closeMedia(key: string) {
 }
 
 /**
- * Whether a clip or a sound may be loaded: only a few are at once, those that somebody looks at or
- * did last. All others show a picture of themselves.
+ * Whether a clip or a sound may be loaded. Only the few that were looked at last are; the others show a
+ * still picture.
  */
 export function useMediaSlot(key: string, isLookedAt: boolean) {
   useEffect(() => {

@@ -8,7 +8,7 @@ import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
 import { useIsSelected } from './selected-cards.ts';
 
-/** In one look: thousands of frames may ask at each change of the canvas. */
+/** Reads all values of a frame in one pass, since thousands of frames may ask at each change. */
 function readFrame(scene: Scene, id: string) {
   const node = indexNodes(scene.nodes).get(id);
   const { highlightedNodeId, selectedConnection } = scene;
@@ -27,7 +27,7 @@ function readFrame(scene: Scene, id: string) {
   );
 }
 
-/** What the element of a node has in either form: its place, its marks and what a press on it does. */
+/** The position, the data attributes and the press handler for a node's element, in either card form. */
 export function useNodeFrame(id: string) {
   const frame = useSceneValues((scene) => readFrame(scene, id));
   const isSelected = useIsSelected(id);

@@ -9,6 +9,9 @@ const measure = (measureNode: typeof getNodeWidth) => (id: string) =>
     return node ? measureNode(node, index.get(node.parentIds[0] ?? '')) : 0;
   });
 
-/** The size with which the canvas reckons: cards are drawn in it, so that connections meet them. */
+/**
+ * The node's size as the canvas calculates it. Cards are drawn in this size, so that connections meet
+ * them.
+ */
 export const useNodeWidth = measure(getNodeWidth);
 export const useNodeHeight = measure(getNodeHeight);

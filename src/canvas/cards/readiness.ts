@@ -4,18 +4,18 @@ import { useNodeField, useNodes } from '../../document/store.ts';
 import { saysEnough } from '../../generation/enough-words.ts';
 import { useLostInput } from '../use-lost-input.ts';
 
-/** Whether there are words to generate the node from, its own or connected ones. */
-export const useSaysEnough = (id: string) =>
+/** Whether the node has a prompt to generate from, its own or a connected text. */
+export const useHasPrompt = (id: string) =>
   useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
     return node !== undefined && saysEnough(node, index);
   });
 
-/** What a card that is fed by no picture or clip has to say of itself. */
-export function useReadiness(id: string) {
+/** The status text of a node that has no picture or clip as input. */
+export function useReadinessText(id: string) {
   const hasLostInput = useLostInput(id) !== undefined;
-  const hasWords = useSaysEnough(id);
+  const hasWords = useHasPrompt(id);
   const isIncomplete = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);

@@ -4,7 +4,7 @@ import { useNodeField, useNodes } from '../../document/store.ts';
 import { useLiveStatus } from '../../queue/index.ts';
 import { formatQueueStageLabel } from '../../queue/queue-stage.ts';
 
-/** How far the node's generation is, in the same words on its card and above it. */
+/** The progress text of the node's generation, the same on its card and above it. */
 export function useRunningLabel(id: string) {
   const isCancelable = useNodeField(id, 'generationCancelable');
   const isDraft = useNodeField(id, 'videoMode') === 'draft-enhance';

@@ -2,12 +2,15 @@ import { useCallback, useSyncExternalStore } from 'react';
 import { canvas } from '../../document/store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
 
-/** More than these at once would hold up the frame in which a large selection is made. */
+/**
+ * How many cards change their selected look in one frame; more would delay the frame of a large
+ * selection.
+ */
 const CARDS_A_FRAME = 50;
 
-/** The cards on the page, by the ids of their nodes, with whoever shows there that they are selected. */
+/** For each node id, the functions that render its card again when its selection changes. */
 const cards = new Map<string, Set<() => void>>();
-/** The selected nodes as their cards know them. */
+/** The ids of the nodes whose cards look selected now. It may lag behind the canvas. */
 let shown = new Set<string>();
 
 const follow = onFrame(() => {
@@ -28,7 +31,9 @@ canvas.subscribe(({ selectedNodeIds }, before) => {
   follow.flush();
 });
 
-/** Whether the card of a node shows that it is selected. Of many, some do a few frames later. */
+/**
+ * Whether the card of a node looks selected. In a large selection, some cards follow a few frames later.
+ */
 export function useIsSelected(id: string) {
   const subscribe = useCallback(
     (show: () => void) => {

@@ -1,6 +1,9 @@
 import { getShownSlot, shownPicture } from '../../document/results/shown-picture.ts';
 import { useNodeValues } from '../../document/use-scene-values.ts';
 
-/** What the card is leafed to; other cards and their children ask for the picture. */
+/**
+ * The carousel place that the card shows. It may have failed or be empty, unlike the picture that other
+ * nodes use.
+ */
 export const useShownSlot = (id: string) => useNodeValues(id, getShownSlot);
 export const useShownPicture = (id: string) => useNodeValues(id, shownPicture);

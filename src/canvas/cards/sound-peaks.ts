@@ -6,7 +6,7 @@ import { computeAudioPeaks, placeholderAudioPeaks } from './audio-peaks.ts';
 const known = new Map<string, Promise<number[]>>();
 let last: Promise<unknown> = Promise.resolve();
 
-/** One sound after the other: decoded, a song takes a hundred times its size. */
+/** Decodes one sound at a time: a decoded song takes a hundred times the memory of its file. */
 function readPeaks(url: string) {
   const read = known.get(url);
   if (read) return read;
@@ -19,12 +19,14 @@ function readPeaks(url: string) {
 async function decodePeaks(url: string) {
   const response = await fetch(resolveMediaUrl(url));
   if (!response.ok) throw new Failure(`Audio fetch failed: ${response.status}`);
-  // Nothing is heard of it, so it needs no device and may sound as coarse as it likes.
+  // An offline context needs no sound device, and a low sample rate is enough for the peaks.
   const decoder = new OfflineAudioContext(1, 1, 8000);
   return computeAudioPeaks(await decoder.decodeAudioData(await response.arrayBuffer()));
 }
 
-/** How loud a sound is over its time; a likely shape until it is read, or when it can't be. */
+/**
+ * The loudness of a sound over its length. Made-up peaks stand in until it is decoded, or if that fails.
+ */
 export function useSoundPeaks(url: string, title: string) {
   const [read, setRead] = useState<{ url: string; peaks?: number[] }>({ url: '' });
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 
-/** Space starts and stops the selected recording, unless it is written somewhere. */
+/** Space plays and pauses the selected recording, unless a text field has the focus. */
 export function useSpaceKey(isListening: boolean, toggle: () => void) {
   const latest = useRef(toggle);
   useEffect(() => {
@@ -11,7 +11,7 @@ export function useSpaceKey(isListening: boolean, toggle: () => void) {
     if (!isListening) return;
     const press = (event: KeyboardEvent) => {
       if (event.key !== ' ' || isCanvasCovered() || isTextEntryTarget(event.target)) return;
-      // The player and buttons have the key for themselves.
+      // Players, buttons and menus use the key themselves.
       if ((event.target as Element).closest('audio, button, select')) return;
       event.preventDefault();
       latest.current();

@@ -7,7 +7,7 @@ import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
-/** Other programs get the words or the picture, a canvas the nodes themselves. */
+/** What other programs get from a copy: the texts or the picture. A canvas gets the nodes themselves. */
 export function clipboardContentOf(nodes: readonly WorkflowNode[]) {
   const [node] = nodes;
   const picture =
@@ -35,7 +35,7 @@ export function copyNodes(nodeIds: readonly string[]) {
   pending = copy;
 }
 
-/** The copy that is still on its way to the clipboard. */
+/** The copy that is still being written to the clipboard. */
 export const pendingCopy = () => pending;
 
 async function write(nodes: readonly WorkflowNode[]) {

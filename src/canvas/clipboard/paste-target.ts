@@ -5,7 +5,7 @@ import { screenPointOf, surfaceSize } from '../surface/surface-element.ts';
 
 let pointer: ScreenPoint | undefined;
 
-/** Notes where on the canvas the pointer was last. */
+/** Remembers where on the canvas the pointer was last, for the next paste. */
 export function followPasteTarget(element: HTMLElement) {
   const onMove = (event: MouseEvent) => {
     pointer = screenPointOf(event);
@@ -19,10 +19,10 @@ export function followPasteTarget(element: HTMLElement) {
   };
 }
 
-/** A text takes what is pasted; whatever else has the focus, such as a pressed button, does not. */
+/** Whether a paste is for the canvas. It is not while a text field has the focus. */
 export const canHandleCanvasPaste = () => !isTextEntryTarget(document.activeElement);
 
-/** Under the pointer, or in the middle of the window. */
+/** The pointer's last place on the canvas, or else the middle of the view. */
 export function pastePoint(): CanvasPoint {
   const { width, height } = surfaceSize();
   const isInside =

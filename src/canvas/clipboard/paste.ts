@@ -7,63 +7,66 @@ import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, bringFiles } from '../uploads/bring-media.ts';
+import { type Arrangement, addFiles } from '../uploads/add-media.ts';
 import { pendingCopy } from './copy.ts';
 import { pastePoint } from './paste-target.ts';
 import { parseCanvasClipboardHtml } from './read-html.ts';
 import { COMMENT_START } from './write-html.ts';
 
-/** What the browser's own event brings; it is gone once the event is over. */
-interface Brought {
+/** The data of the browser's paste event, read at once: it is gone after the event. */
+interface PasteEventContent {
   html: string;
   text: string;
   files: readonly File[];
 }
 
-const NOTHING: Brought = { html: '', text: '', files: [] };
-const EMPTY: ClipboardContent = { text: '', html: '', imageDataUrl: '' };
+const NO_EVENT_CONTENT: PasteEventContent = { html: '', text: '', files: [] };
+const EMPTY_CLIPBOARD: ClipboardContent = { text: '', html: '', imageDataUrl: '' };
 
-const broughtBy = (data: DataTransfer): Brought => ({
+const readPasteEvent = (data: DataTransfer): PasteEventContent => ({
   html: data.getData('text/html'),
   text: data.getData('text/plain'),
   files: [...data.files],
 });
 
 /**
- * Turns the clipboard into nodes: copied nodes, else pictures, else a link or a text. Answers whether
- * it held anything of the kind.
+ * Turns the clipboard's content into nodes: copied nodes, else pictures, else a link or a text. Answers
+ * whether there was any such content.
  */
 export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
   const { openings } = canvas.getState();
   const point = pastePoint();
   const visible = visibleBox();
   const copy = pendingCopy();
-  // What an event brought from before the copy is not what the person means.
-  const brought = event?.clipboardData && !copy ? broughtBy(event.clipboardData) : NOTHING;
+  // While a copy is still being written, the event holds the clipboard's old content.
+  const eventContent =
+    event?.clipboardData && !copy ? readPasteEvent(event.clipboardData) : NO_EVENT_CONTENT;
   await copy;
 
-  // A browser would ask the person for leave, and tell no more than the event does.
-  const isAllBrought = brought !== NOTHING && !window.morlavex;
-  let reading: Promise<ClipboardContent> | undefined = isAllBrought
-    ? Promise.resolve(EMPTY)
+  // In a browser, reading the clipboard asks for permission and gives nothing that the event hasn't.
+  const hasAllContent = eventContent !== NO_EVENT_CONTENT && !window.morlavex;
+  let reading: Promise<ClipboardContent> | undefined = hasAllContent
+    ? Promise.resolve(EMPTY_CLIPBOARD)
     : undefined;
   let isRefused = false;
   const read = () => {
     reading ??= readClipboard().catch((error) => {
       console.debug('Clipboard IPC fallback failed:', error);
       isRefused = error.name === 'NotAllowedError';
-      return EMPTY;
+      return EMPTY_CLIPBOARD;
     });
     return reading;
   };
 
-  // Copied files come without words, and may be large: nobody reads them twice.
-  const isWhole = brought.html.includes(COMMENT_START) || (!brought.html && hasFiles(brought));
-  const html = isWhole ? brought.html : (await read()).html;
-  const copied = parseCanvasClipboardHtml(html || brought.html)?.nodes ?? [];
+  // With copied nodes or files in the event, the clipboard, which may hold large files, isn't read
+  // again.
+  const hasNodesOrFiles =
+    eventContent.html.includes(COMMENT_START) || (!eventContent.html && hasFiles(eventContent));
+  const html = hasNodesOrFiles ? eventContent.html : (await read()).html;
+  const copied = parseCanvasClipboardHtml(html || eventContent.html)?.nodes ?? [];
   const place = (nodes: readonly WorkflowNode[]) => {
     const current = canvas.getState();
-    // Another project may have been opened meanwhile.
+    // Another project may have been opened since the paste.
     if (current.openings !== openings) return;
     canvas.edit({ kind: 'add', nodes: stepAside(nodes, current.nodes) });
     canvas.select(nodes.map(({ id }) => id));
@@ -73,9 +76,10 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     return true;
   }
 
-  const picture = hasFiles(brought) ? '' : (await read()).imageDataUrl;
-  const files = picture ? [await fileOf(picture)] : brought.files;
-  const text = files.length > 0 || brought.text.trim() ? brought.text : (await read()).text;
+  const picture = hasFiles(eventContent) ? '' : (await read()).imageDataUrl;
+  const files = picture ? [await fileOf(picture)] : eventContent.files;
+  const text =
+    files.length > 0 || eventContent.text.trim() ? eventContent.text : (await read()).text;
   if (files.length === 0 && !text.trim()) {
     showNote(
       isRefused
@@ -91,11 +95,11 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     return [...stepAside(placeInRows(nodes, point, visible), others)];
   };
   if (files.length === 0) place(arrange([createNodeForText(text)]));
-  else await bringFiles(files.map(named), { arrange, isSelected: true });
+  else await addFiles(files.map(renamePicture), { arrange, isSelected: true });
   return true;
 }
 
-const hasFiles = ({ files }: Brought) => files.length > 0;
+const hasFiles = ({ files }: PasteEventContent) => files.length > 0;
 
 const PICTURE = 'Pasted Image';
 
@@ -104,6 +108,6 @@ const fileOf = async (dataUrl: string) => {
   return new File([picture], PICTURE, { type: picture.type });
 };
 
-/** A picture has no name, or one that the browser made up. */
-const named = (file: File) =>
+/** Pasted pictures get a name of ours: they have none, or one that the browser made up. */
+const renamePicture = (file: File) =>
   file.type.startsWith('image/') ? new File([file], PICTURE, { type: file.type }) : file;

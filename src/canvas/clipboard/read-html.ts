@@ -7,7 +7,10 @@ export interface CanvasClipboard {
   nodes: WorkflowNode[];
 }
 
-/** The nodes that a copied text carries. Any page can write such a text, so each node is checked. */
+/**
+ * The copied nodes in a piece of HTML. Any web page can put such HTML on the clipboard, so each node is
+ * checked.
+ */
 export function parseCanvasClipboardHtml(html: string): CanvasClipboard | undefined {
   const [, afterStart] = splitOnce(html, COMMENT_START);
   const [payload, afterEnd] = splitOnce(afterStart ?? '', COMMENT_END);

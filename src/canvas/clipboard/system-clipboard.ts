@@ -4,11 +4,13 @@ import { canvasActions } from '../actions/index.ts';
 import { handleCanvasPaste } from './paste.ts';
 import { canHandleCanvasPaste, followPasteTarget } from './paste-target.ts';
 
-/** Words that somebody writes or has marked. */
+/**
+ * Whether copy and paste are for a text: one that is being written, or one that is marked on the page.
+ */
 const isTextMeant = () =>
   isTextEntryTarget(document.activeElement) || document.getSelection()?.type === 'Range';
 
-/** Follows the system's own ways to copy and paste, whether by keys or by a menu. */
+/** Handles the browser's copy and paste events, which come from shortcuts and from the system's menus. */
 export function listenForClipboard(surface: HTMLElement) {
   const onCopy = (event: ClipboardEvent) => {
     const context = { nodeIds: canvas.getState().selectedNodeIds };
@@ -22,7 +24,7 @@ export function listenForClipboard(surface: HTMLElement) {
     const isTaken = await handleCanvasPaste(event);
     if (!isTaken) console.debug('Clipboard did not contain a supported canvas payload.');
   };
-  // On Linux the middle button pastes too: beside the canvas that is meant for texts alone.
+  // On Linux the middle button pastes marked text, which only the canvas and text fields should take.
   const onRelease = (event: PointerEvent) => {
     const isMeant = surface.contains(event.target as Node) || isTextEntryTarget(event.target);
     if (event.button === 1 && !isMeant) event.preventDefault();

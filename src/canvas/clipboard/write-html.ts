@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 
-/** The nodes travel in a comment: other programs see the text, a canvas gets the nodes back. */
+/** The copied nodes are in an HTML comment: other programs show the text, a canvas reads the nodes. */
 export const COMMENT_START = '<!--morlavex-canvas-clipboard:';
 export const COMMENT_END = '-->';
 
@@ -20,7 +20,7 @@ export function buildCanvasClipboardHtml(nodes: readonly WorkflowNode[], text: s
   return `${COMMENT_START}${payload}${COMMENT_END}<div>${escapeHtml(text)}</div>`;
 }
 
-/** As many arguments as a function call surely takes. */
+/** `String.fromCharCode` takes a limited number of arguments. */
 const SLICE = 32_768;
 
 function encodeBase64(text: string) {

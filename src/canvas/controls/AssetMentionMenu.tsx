@@ -12,7 +12,7 @@ interface AssetMentionMenuProps {
   onClose(): void;
 }
 
-/** What the "/" in a prompt can stand for. The focus stays in the text. */
+/** The menu that opens after a "/" in a prompt. The focus stays in the prompt. */
 export function AssetMentionMenu(props: AssetMentionMenuProps) {
   const { id, candidates, highlighted, onHighlight, onChoose, onClose } = props;
   const menu = useRef<HTMLDivElement>(null);
@@ -67,7 +67,7 @@ export function AssetMentionMenu(props: AssetMentionMenuProps) {
   );
 }
 
-/** A grey circle stands for a picture that is missing. */
+/** A small picture; a grey circle when the picture is missing. */
 export const Thumbnail = ({ url }: { url: string | undefined }) => (
   <span className={styles.thumbnail}>
     {url && (

@@ -5,7 +5,7 @@ import { canvas } from '../../document/store.ts';
 import { revealNodes } from '../view/focus.ts';
 import styles from './prompt-editor.module.css';
 
-/** The beginning of a text that is sent along; whoever rests on it reads it whole. */
+/** The first words of a connected text, which is sent with the prompt. Hovering shows the whole text. */
 export function ConnectedText({ node }: { node: WorkflowNode }) {
   const whole = useRef<HTMLDivElement>(null);
   const anchor = `--text-${useId().replace(/\W/g, '')}`;

@@ -11,7 +11,7 @@ import { dismissError } from '../actions/dismiss-error.ts';
 import styles from './controls.module.css';
 import { describeError, writeErrorReport } from './error-report.ts';
 
-/** What went wrong the last time, to be copied or put away. */
+/** The details of the last error, with buttons to copy and to dismiss them. */
 export function ErrorReport({ id }: { id: string }) {
   const message = useNodeField(id, 'errorMessage');
   const details = useNodeField(id, 'generationErrorDetails');

@@ -17,22 +17,22 @@ interface GenerationControlsProps {
   id: string;
   mediaType: 'image' | 'video';
   choices: { models: readonly MediaModel[]; model: MediaModel | undefined };
-  /** What the model lacks to do anything at all. */
+  /** What the model still needs before it can generate, such as a certain input. */
   need?: ReactNode;
-  /** Whatever the model lets one choose. */
+  /** The options of the model. */
   children: ReactNode;
-  /** What else can be started. */
+  /** Another button beside "Generate". */
   action?: ReactNode;
-  /** What ends the panel. */
+  /** The buttons that end an edit, such as "Save" and "Cancel". */
   ways?: ReactNode;
 }
 
-/** What pictures and clips have in common: the prompt, the model and the way to start. */
+/** The controls that images and videos share: the prompt, the model and the button to generate. */
 export function GenerationControls(props: GenerationControlsProps) {
   const { id, mediaType, choices, need, children, action, ways } = props;
   const recommendedModelIds = useNodeField(id, 'recommendedModelIds');
   const isLoading = useNodeField(id, 'status') === 'loading';
-  const isBlocked = useIsGenerationBlocked(id);
+  const generationBlocked = useIsGenerationBlocked(id);
   const type = useNodeField(id, 'type');
   const { models } = choices;
   return (
@@ -60,8 +60,8 @@ export function GenerationControls(props: GenerationControlsProps) {
           <Button
             testId="node-generate-button"
             look="primary"
-            title={isBlocked ? HELD_BACK : 'Generate'}
-            disabled={isBlocked}
+            title={generationBlocked ? HELD_BACK : 'Generate'}
+            disabled={generationBlocked}
             icon={<Play size={13} fill="currentColor" />}
             onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
           >
@@ -69,7 +69,7 @@ export function GenerationControls(props: GenerationControlsProps) {
           </Button>
         )}
       </div>
-      {/* Below, so that nothing moves away under the pointer when they come. */}
+      {/* Messages stand below the controls, so that no control moves away from under the pointer. */}
       <ErrorReport id={id} />
       <NodeNotice id={id} model={choices.model} need={need} />
     </>

@@ -14,7 +14,7 @@ interface ImageOptionsProps {
   settings: ModelSettings;
 }
 
-/** Whatever the model of a picture lets one choose. */
+/** The options that the model of an image offers. */
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const { aspectRatios, resolutions, qualities, extra } = choices;
   const { aspectRatio, resolution, imageQuality, variationCount = 1 } = settings;

@@ -40,11 +40,11 @@ export function ImproveButton({ id, isBusy, onImprove }: ImproveButtonProps) {
 
 interface ImprovingPromptProps {
   startedAt: number;
-  /** Stands in place of the usual steps. */
+  /** Shown in place of the usual steps, unless it is empty. */
   loadingText: string;
 }
 
-/** Lies over a prompt that is being written anew. */
+/** Covers a prompt while it is being improved, and shows the current step. */
 export function ImprovingPrompt({ startedAt, loadingText }: ImprovingPromptProps) {
   const [now, setNow] = useState(Date.now);
   const step = Math.max(0, Math.floor((now - startedAt) / STEP_MS));

@@ -2,7 +2,7 @@ import type { MediaModel } from '../../models/model-groups.ts';
 import { providerToTell } from '../../models/provider-labels.ts';
 import styles from './model-name.module.css';
 
-/** A model in a list, with its provider where two would read alike. */
+/** The name of a model in a list, with its provider when another model there has the same name. */
 export function ModelName({ model, among }: { model: MediaModel; among: readonly MediaModel[] }) {
   const provider = providerToTell(model, among);
   return (

@@ -8,7 +8,7 @@ interface ModelProviderIconProps {
   mediaType: 'image' | 'video';
 }
 
-/** Who makes a model's pictures. */
+/** The logo of a model's provider, or an icon for its kind of media. */
 export function ModelProviderIcon({ provider, mediaType }: ModelProviderIconProps) {
   if (provider === MORLAVEX_PROVIDER_ID) return <Mark size={14} />;
   const Icon = mediaType === 'video' ? Clapperboard : Image;

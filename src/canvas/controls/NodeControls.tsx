@@ -4,8 +4,8 @@ import { useNodeField } from '../../document/store.ts';
 import { useIsGenerationBlocked } from '../../queue/generation-gate.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
-import { LinkControls } from './LinkControls.tsx';
-import { focusPrompt, isPromptAwaited } from './prompt-cursor.ts';
+import { LinkNodeControls } from './LinkNodeControls.tsx';
+import { focusPrompt, takePromptFocusRequest } from './prompt-cursor.ts';
 import { ReferenceControls, StyleControls } from './ReferenceControls.tsx';
 import { usePanelPlace } from './use-panel-place.ts';
 import { VideoControls } from './VideoControls.tsx';
@@ -13,14 +13,14 @@ import { VideoControls } from './VideoControls.tsx';
 const controls: Partial<Record<NodeType, ComponentType<{ id: string }>>> = {
   Image: ImageControls,
   Video: VideoControls,
-  Link: LinkControls,
+  Link: LinkNodeControls,
   Style: StyleControls,
   Character: ReferenceControls,
   Product: ReferenceControls,
   Background: ReferenceControls,
 };
 
-/** The panel under the one selected node, with everything that decides what it generates. */
+/** The panel under the only selected node, with its prompt, model and settings. */
 export function NodeControls({ id }: { id: string }) {
   const type = useNodeField(id, 'type');
   const Controls = type && controls[type];
@@ -43,7 +43,7 @@ function Panel({ id, isLink, children }: PanelProps) {
   const panel = useRef<HTMLElement>(null);
   usePanelPlace(id, panel);
   useEffect(() => {
-    if (isPromptAwaited(id)) focusPrompt(panel.current);
+    if (takePromptFocusRequest(id)) focusPrompt(panel.current);
   }, [id]);
   return (
     <section

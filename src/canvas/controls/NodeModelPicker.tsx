@@ -13,7 +13,7 @@ import { MenuButton } from '../../ui/menu-button.tsx';
 import { ModelName } from './ModelName.tsx';
 import { ModelProviderIcon } from './ModelProviderIcon.tsx';
 import styles from './node-model-picker.module.css';
-import { focusAtOnce } from './OptionMenu.tsx';
+import { focusOnMount } from './OptionMenu.tsx';
 
 interface NodeModelPickerProps {
   models: readonly MediaModel[];
@@ -48,7 +48,7 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
   );
 }
 
-/** Nothing in it moves while it is open: the next click would meet another row. */
+/** The open list of models. It doesn't change while it is open: a click would hit another row. */
 function ModelList({
   models,
   currentModel,
@@ -70,7 +70,8 @@ function ModelList({
   };
   const rows = (label: string, group: string, members: readonly MediaModel[]) => (
     <>
-      {/* A listbox may hold nothing but options: it owns them, and not the hearts beside them. */}
+      {/* A listbox may contain only options. The rows also hold favourite buttons, so the listbox refers
+         to its options by `aria-owns`. */}
       <div
         role="listbox"
         aria-label={label}
@@ -109,7 +110,7 @@ function ModelList({
           key={provider}
           testId={`model-picker-provider-${provider}`}
           label={`${labelOfProvider(provider)} models`}
-          // Its face says it in words.
+          // The button's own text is its name.
           aria-label={undefined}
           face={
             <>
@@ -123,7 +124,7 @@ function ModelList({
           width={260}
           aria-haspopup="listbox"
           className={styles.provider}
-          ref={index === 0 ? focusAtOnce : undefined}
+          ref={index === 0 ? focusOnMount : undefined}
         >
           {() => (
             <div className={styles.list} ref={focusCurrentModel}>
@@ -151,7 +152,7 @@ const optionId = (group: string, { id }: MediaModel) => `model-picker-option-${g
 
 interface ModelRowProps {
   model: MediaModel;
-  /** Whatever stands beside it. */
+  /** The models in the same list. */
   among: readonly MediaModel[];
   group: string;
   mediaType: 'image' | 'video';

@@ -10,17 +10,18 @@ import { useModelNotice } from './use-model-notice.ts';
 interface NodeNoticeProps {
   id: string;
   model: MediaModel | undefined;
-  /** What the model lacks to do anything at all. */
+  /** What the model still needs before it can generate. */
   need: ReactNode;
 }
 
-/** The one thing that a person most needs to know before pressing Generate. */
+/** The most important message about a node before it is generated: one at a time. */
 export function NodeNotice({ id, model, need }: NodeNoticeProps) {
   const isLoading = useNodeField(id, 'status') === 'loading';
   const aboutModel = useModelNotice(id, model);
   const lost = useLostInput(id);
   const { reason, startNodeId } = useQueueWait(id);
-  // What Generate has yet to start is made as it is by then.
+  // A node that only "Generate" would start uses the settings of that moment, so it can still be
+  // changed.
   const isPlanned = reason !== undefined && startNodeId !== id;
   if (isPlanned) {
     return <Notice>Waits in the queue. A change takes it out, and Generate puts it back.</Notice>;

@@ -38,13 +38,16 @@ const LINES_EXPANDED = 12;
 
 interface NodePromptEditorProps {
   id: string;
-  /** What Control or Command with Enter does: as a rule it generates. */
+  /** Called for Ctrl+Enter or Command+Enter: generates, or saves a reference. */
   onSubmit?(): void;
-  /** Writes the prompt anew; absent where that can't be done. */
+  /** Improves the prompt. Undefined where that isn't possible. */
   onImprove?(): void;
 }
 
-/** The prompt of a node. Each letter is on the canvas at once; a stay in the field is one undo step. */
+/**
+ * The prompt field of a node. Each letter is stored at once; all typing until the field loses the focus
+ * is one undo step.
+ */
 export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorProps) {
   const prompt = useNodeField(id, 'prompt') ?? '';
   const isExpanded = useNodeField(id, 'isPromptExpanded') ?? false;
@@ -58,7 +61,7 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
   const mark = `prompt:${id}`;
   const write = (prompt: string) => {
     forgetPromptImprovementFailure(id);
-    // Nothing is left of what was improved.
+    // An empty prompt is no longer an improved one.
     const patch = prompt ? { prompt } : { prompt, ...withoutImprovement };
     canvas.edit({ kind: 'patch', id, patch }, mark);
   };
@@ -84,7 +87,7 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
     mentions.close();
     field.current?.focus();
   }
-  // Text that is written from outside would leave the cursor at the end.
+  // After text was inserted by code, React puts the cursor at the end, so it is set again.
   useLayoutEffect(() => {
     if (cursor.current === undefined) return;
     field.current?.setSelectionRange(cursor.current, cursor.current);
@@ -199,11 +202,11 @@ function useMentions(id: string) {
     close,
     read(text: string, cursor: number) {
       const node = canvas.getNode(id);
-      // Words that are only kept can't bring anything else along.
+      // Only the prompt of a node that can be generated may refer to other pictures.
       setMention(node && canRunNode(node) ? findMention(text, cursor) : undefined);
       highlight(0);
     },
-    /** Whether the key was for the menu. */
+    /** Answers whether the menu has handled the key. */
     handleKey(key: string, choose: (candidate: MentionCandidate) => void) {
       if (!mention) return false;
       const chosen = candidates[highlighted];

@@ -6,7 +6,7 @@ import styles from './option-menu.module.css';
 interface OptionMenuProps<Option extends string | number> {
   testId: string;
   heading: string;
-  /** What the button is for, where the heading doesn't say it all. */
+  /** The button's tooltip, where the heading is not enough. */
   title?: string;
   face: string;
   options: readonly Option[];
@@ -16,10 +16,10 @@ interface OptionMenuProps<Option extends string | number> {
   onChoose(option: Option): void;
 }
 
-/** More than these stand in two columns. */
+/** Longer lists have two columns. */
 const MOST_IN_A_COLUMN = 8;
 
-/** One value out of a few. */
+/** A button that shows the chosen value and opens a menu with the others. */
 export function OptionMenu<Option extends string | number>({
   testId,
   heading,
@@ -52,7 +52,7 @@ export function OptionMenu<Option extends string | number>({
                 role="menuitemradio"
                 aria-checked={option === current}
                 icon={iconOf?.(option)}
-                ref={option === current ? focusAtOnce : undefined}
+                ref={option === current ? focusOnMount : undefined}
                 note={option === current && <Check size={14} />}
                 onClick={() => {
                   onChoose(option);
@@ -69,4 +69,4 @@ export function OptionMenu<Option extends string | number>({
   );
 }
 
-export const focusAtOnce = (element: HTMLElement | null) => element?.focus();
+export const focusOnMount = (element: HTMLElement | null) => element?.focus();

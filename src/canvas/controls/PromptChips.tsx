@@ -9,7 +9,7 @@ import { ConnectedText } from './ConnectedText.tsx';
 import { useConnectedReferences, useConnectedTexts } from './connected-names.ts';
 import styles from './prompt-editor.module.css';
 
-/** What else goes into the prompt: whatever is connected, and chips that can be taken out again. */
+/** What is sent with the prompt: connected texts and references, and chips that can be removed. */
 export function PromptChips({ id }: { id: string }) {
   const texts = useConnectedTexts(id);
   const references = useConnectedReferences(id);

@@ -8,11 +8,11 @@ interface PromptToolsProps {
   id: string;
   isExpanded: boolean;
   canResize: boolean;
-  /** Absent where nothing can be recorded. */
+  /** Starts voice input. Undefined where no microphone can be used. */
   onDictate: (() => void) | undefined;
 }
 
-/** What stands at the right edge of a node's prompt. */
+/** The buttons at the right edge of a node's prompt. */
 export function PromptTools({ id, isExpanded, canResize, onDictate }: PromptToolsProps) {
   const Icon = isExpanded ? Minimize2 : Maximize2;
   const label = isExpanded ? 'Shrink prompt' : 'Expand prompt';

@@ -9,7 +9,7 @@ interface RatioMenuProps {
   onChoose(option: string): void;
 }
 
-/** How wide and high something will be. */
+/** The menu for the aspect ratio. */
 export const RatioMenu = ({ current, ...rest }: RatioMenuProps) => (
   <OptionMenu
     testId="node-aspect-ratio"
@@ -20,7 +20,7 @@ export const RatioMenu = ({ current, ...rest }: RatioMenuProps) => (
   />
 );
 
-/** Drawn small; "Auto" is open. */
+/** A small frame in the given ratio; for "Auto" it is dashed. */
 const RatioShape = ({ ratio }: { ratio: number | undefined }) => (
   <span className={styles.ratio}>
     <span

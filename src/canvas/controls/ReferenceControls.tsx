@@ -12,7 +12,7 @@ import { NodePromptEditor } from './NodePromptEditor.tsx';
 import { ThinkingToggle } from './ThinkingToggle.tsx';
 import { useImageSettings } from './use-image-settings.ts';
 
-/** How a style looks: in words, and in a picture that is made from them. */
+/** The controls of a style, whose picture is generated from its description. */
 export function StyleControls({ id }: { id: string }) {
   const { choices, settings } = useImageSettings(id, getStyleChoices);
   return (
@@ -30,7 +30,7 @@ export function StyleControls({ id }: { id: string }) {
   );
 }
 
-/** What else is in the library shows somebody or something: its picture stays, and the words change. */
+/** The controls of other references: only the description can be edited, the picture stays. */
 export const ReferenceControls = ({ id }: { id: string }) => (
   <>
     <NodePromptEditor id={id} onSubmit={saveReferenceEdit} />

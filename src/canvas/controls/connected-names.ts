@@ -22,8 +22,8 @@ const useParents = (
   );
 
 /**
- * The pictures that feed a node, as its prompt can name them. A model gets them without their
- * titles, in this order, so it is their number that tells it which one is meant.
+ * The pictures connected to a node, as its prompt can name them. Models get the pictures in this order
+ * and without titles, so the prompt refers to them by number.
  */
 export const useConnectedPictures = (id: string): MentionCandidate[] =>
   useParents(id, connectedPicturesOf).map((parent, index) => ({
@@ -34,19 +34,21 @@ export const useConnectedPictures = (id: string): MentionCandidate[] =>
     words: `image ${index + 1}`,
   }));
 
-/** A clip is a picture too for an image: its last frame. */
+/** An image node can also use a clip: its last frame. */
 const connectedPicturesOf = (node: WorkflowNode, index: NodeIndex) => {
   const sources = getConnectedInputs(node, index).map(({ source }) => source);
   return node.type === 'Video' ? classifyInputNodes(sources).imageInputNodes : sources;
 };
 
-/** Styles, characters and the like that feed the node, each with its whole description. */
-export const useConnectedReferences = (id: string) => useParents(id, connectedReferencesOf);
+/**
+ * The styles, characters and other references connected to the node. Their whole description is sent.
+ */
+export const useConnectedReferences = (id: string) => useParents(id, connectedReferenceNodes);
 
-export const connectedReferencesOf = (node: WorkflowNode, index: NodeIndex) =>
+export const connectedReferenceNodes = (node: WorkflowNode, index: NodeIndex) =>
   parentsOf(node, index).filter(({ type }) => isReferenceNodeType(type));
 
-/** Texts that feed the node: they are sent before its own words. */
+/** The texts connected to the node, which are sent before its own prompt. */
 export const useConnectedTexts = (id: string) =>
   useParents(id, (node, index) => {
     const sources = new Set<object>(getPromptSources(node, index));

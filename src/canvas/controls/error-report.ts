@@ -8,7 +8,7 @@ import {
   pickModelSettings,
 } from '../../models/model-settings.ts';
 
-/** What went wrong, in the words that the node shows. */
+/** The error as text, as the node shows it. */
 export function describeError({ errorMessage, generationErrorDetails: details }: WorkflowNode) {
   const providerMessage = textOf(details?.providerMessage);
   return [errorMessage, providerMessage && `Provider: ${providerMessage}`, textOf(details?.action)]
@@ -16,7 +16,7 @@ export function describeError({ errorMessage, generationErrorDetails: details }:
     .join('\n');
 }
 
-/** The same for developers: what was asked of whom, without any text that the person wrote. */
+/** A report for developers: the request's provider, model and settings, without the person's texts. */
 export function writeErrorReport(
   node: WorkflowNode,
   nodes: NodeIndex,

@@ -2,15 +2,15 @@ import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { saysEnough } from '../../generation/enough-words.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
-import { awaitPrompt, focusPrompt } from './prompt-cursor.ts';
+import { focusPrompt, requestPromptFocus } from './prompt-cursor.ts';
 
-/** Generates the node. Where words are missing, its card says so, and they can be written at once. */
+/** Generates the node. If it has no prompt, the cursor goes into the prompt field. */
 export function generateFrom(id: string, pressed: HTMLElement) {
   askForWords(id, pressed);
   generateNode(id);
 }
 
-/** The same for the queue. */
+/** Adds the node to the queue, in the same way. */
 export function queueFrom(id: string, pressed: HTMLElement) {
   askForWords(id, pressed);
   queueNode(id);
@@ -21,6 +21,6 @@ function askForWords(id: string, pressed: HTMLElement) {
   const node = canvas.getNode(id);
   if (!node || saysEnough(node, indexNodes(state.nodes))) return;
   if (isOnlySelected(state, id)) return focusPrompt(pressed);
-  awaitPrompt(id);
+  requestPromptFocus(id);
   canvas.select([id]);
 }

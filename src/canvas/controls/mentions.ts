@@ -1,24 +1,24 @@
-/** Something that a "/" in a prompt can name. */
+/** A picture or a reference that a "/" in a prompt can refer to. */
 export interface MentionCandidate {
   id: string;
   name: string;
   category: string;
   url?: string;
-  /** What stands in the prompt once it is chosen. */
+  /** The text that replaces the "/" and the typed name. */
   words: string;
-  /** What joins the prompt beside the text. */
+  /** The chip that is added beside the prompt. */
   chip?: { prompt: string; [field: string]: unknown };
 }
 
 export interface Mention {
-  /** Where the slash stands. */
+  /** The index of the slash in the text. */
   start: number;
   query: string;
 }
 
 const MOST_SHOWN = 10;
 
-/** The "/word" right before the cursor. */
+/** The "/name" that ends at the cursor. */
 export function findMention(text: string, cursor: number): Mention | undefined {
   const query = /\/([^\s/]*)$/.exec(text.slice(0, cursor))?.[1];
   return query === undefined ? undefined : { start: cursor - query.length - 1, query };
@@ -35,7 +35,7 @@ export function findCandidates(candidates: readonly MentionCandidate[], query: s
     .slice(0, MOST_SHOWN);
 }
 
-/** The text with the words in place of the mention, and the cursor behind them. */
+/** The text with the chosen words in place of the "/name", and the cursor position behind them. */
 export function replaceMention(text: string, { start, query }: Mention, words: string) {
   const rest = text.slice(start + 1 + query.length);
   const inserted = words && !/^\s/.test(rest) ? `${words} ` : words;

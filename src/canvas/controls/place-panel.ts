@@ -6,20 +6,20 @@ const GAP = 12;
 const EDGE = 12;
 const MOST_COVERED = 0.25;
 
-/** Keeps a control on the canvas between 0.8 and 1 of its own size on the screen. */
+/** The scale that keeps a control on the canvas between 80 and 100 percent of its size on the screen. */
 export const getControlZoomScale = (zoom: number) => clamp(zoom, 0.8, 1) / zoom;
 
 export type Side = 'below' | 'above';
 
 interface CardOnScreen extends Box {
-  /** What its name takes above it. */
+  /** The height of the title above the card. */
   nameHeight: number;
 }
 
 /**
- * Where the panel of a card lies on the screen: under it, or over its name where there is no room
- * below, and inside what is visible for as long as the card itself is in sight. It changes sides only
- * when it would cover much of the card, so that it doesn't jump while somebody writes.
+ * The panel's place on the screen: below its card, or above the title where there is no room below. The
+ * panel stays in the visible area while its card is in it. It changes sides only when it would cover
+ * much of the card, so that it doesn't jump while a person types.
  */
 export function placePanel(
   card: CardOnScreen,
@@ -50,6 +50,6 @@ export function placePanel(
   };
 }
 
-/** As far inside as it fits, with some air to the edges. */
+/** Moves a stretch inside these limits, as far as it fits, with a margin at the edges. */
 export const within = (start: number, length: number, [from, to]: readonly [number, number]) =>
   clamp(start, from + EDGE, Math.max(from + EDGE, to - EDGE - length));

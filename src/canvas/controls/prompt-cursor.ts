@@ -1,17 +1,17 @@
 let awaited: string | undefined;
 
-/** Whoever has just placed a node wants to say what it shows: its panel opens with the cursor in the prompt. */
-export const awaitPrompt = (nodeId: string) => {
+/** For a node that was just added: its panel opens with the cursor in the prompt. */
+export const requestPromptFocus = (nodeId: string) => {
   awaited = nodeId;
 };
 
-export function isPromptAwaited(nodeId: string) {
+export function takePromptFocusRequest(nodeId: string) {
   const isMeant = awaited === nodeId;
   awaited = undefined;
   return isMeant;
 }
 
-/** Puts the cursor into the prompt, or the link, of the node that the element belongs to. */
+/** Puts the cursor into the prompt or link field of the node that contains this element. */
 export const focusPrompt = (element: Element | null) =>
   element
     ?.closest('[data-testid="canvas-node"]')

@@ -6,12 +6,14 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { connectedReferencesOf } from './connected-names.ts';
+import { connectedReferenceNodes } from './connected-names.ts';
 import type { MentionCandidate } from './mentions.ts';
 
 type PromptChip = NonNullable<WorkflowNode['promptChips']>[number];
 
-/** A character, a style or the like of the library; its description joins the prompt as a chip. */
+/**
+ * A reference from the library as a choice for "/". Its description is added to the prompt as a chip.
+ */
 export function mentionAsset(asset: LibraryAsset): MentionCandidate {
   const { id, name, category, url, prompt = '', styleId } = asset;
   const chip: PromptChip = {
@@ -46,10 +48,10 @@ export function useReferenceAssets() {
   return candidates;
 }
 
-/** The node's chips with another one, unless it has that reference already. */
+/** The node's chips with this one added, unless the node already has the same reference. */
 export function withChip(node: WorkflowNode, chip: PromptChip): PromptChip[] {
   const chips = node.promptChips ?? [];
-  const connected = connectedReferencesOf(node, indexNodes(canvas.getState().nodes));
+  const connected = connectedReferenceNodes(node, indexNodes(canvas.getState().nodes));
   const isKnown =
     chips.some(({ assetId }) => assetId === chip.assetId) ||
     connected.some(

@@ -2,7 +2,7 @@ import { useActiveModelIds } from '../../models/available-models.ts';
 import { getImageChoices } from '../../models/image-choices.ts';
 import { useNodeFeed, useNodeSettings } from './use-node-settings.ts';
 
-/** The settings of a picture and what can be chosen instead. */
+/** The settings of an image, and the choices that its model offers. */
 export function useImageSettings(id: string, getChoices = getImageChoices) {
   const { modelId, ...settings } = useNodeSettings(id);
   const { inputs } = useNodeFeed(id);

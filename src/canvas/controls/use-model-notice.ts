@@ -9,13 +9,13 @@ import {
 } from '../../models/replaced-models.ts';
 import { useNodeFeed } from './use-node-settings.ts';
 
-/** What the person has to know of the node's model. */
+/** A message about the node's model: that it was replaced, or that its provider has a problem. */
 export function useModelNotice(id: string, model: MediaModel | undefined) {
   const replacement = useReplacedModels((replacements) => replacements[id]);
   const feed = useNodeFeed(id);
   const activeIds = useActiveModelIds();
   const trouble = useManagedModelsTrouble();
-  // Whoever puts the panel away has seen it.
+  // The message about a replaced model is shown until the panel closes.
   useEffect(() => () => forgetReplacement(id), [id]);
   const change = replacement && describeReplacement(replacement, feed, activeIds);
   return change ?? (model?.provider === MORLAVEX_PROVIDER_ID ? trouble : undefined);

@@ -16,7 +16,10 @@ interface NodeSettings extends ModelSettings {
   modelId?: string;
 }
 
-/** The model and the settings with which the node runs; the canvas gets them while it is at rest. */
+/**
+ * The model and settings that the next generation will use. The stored ones may name a model that is no
+ * longer available, and are corrected when the node is at rest.
+ */
 export function useNodeSettings(id: string): NodeSettings {
   const activeIds = useActiveModelIds();
   const settings = useScene(

@@ -2,7 +2,7 @@ import { type RefObject, useCallback, useLayoutEffect, useState } from 'react';
 
 const SPACE_BELOW = 8;
 
-/** Whether a text field has more text above or below than it shows. */
+/** Whether a text field has text above or below its visible part. */
 export function useOverflow(field: RefObject<HTMLElement | null>, text: string, isTall: boolean) {
   const [{ top, bottom }, setHidden] = useState({ top: false, bottom: false });
   const measure = useCallback(() => {
@@ -14,7 +14,7 @@ export function useOverflow(field: RefObject<HTMLElement | null>, text: string, 
   // biome-ignore lint/correctness/useExhaustiveDependencies: both change what there is to measure
   useLayoutEffect(() => {
     const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = field.current ?? {};
-    // The browser brings the line in sight that is written, but not the space below the last one.
+    // The browser scrolls to the cursor's line, but not to the space below the last line.
     if (field.current && scrollHeight - clientHeight - scrollTop <= SPACE_BELOW) {
       field.current.scrollTop = scrollHeight;
     }

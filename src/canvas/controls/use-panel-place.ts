@@ -5,7 +5,7 @@ import { canvas } from '../../document/store.ts';
 import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
 import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';
 
-/** In canvas units, as the card draws it. */
+/** The height of the title above a card, in canvas units. */
 const NAME_HEIGHT = 28;
 
 export function usePanelPlace(id: string, panel: RefObject<HTMLElement | null>) {

@@ -5,7 +5,7 @@ import {
   subscribePromptImprovements,
 } from '../../models/prompt-improvements.ts';
 
-/** What becomes of a node's prompt; also a panel that opens in the middle of it knows. */
+/** The running improvement of a node's prompt, and the error of the last one. */
 export const usePromptImprovement = (id: string) => ({
   improvement: useSyncExternalStore(subscribePromptImprovements, () => getPromptImprovement(id)),
   failure: useSyncExternalStore(subscribePromptImprovements, () => getPromptImprovementFailure(id)),

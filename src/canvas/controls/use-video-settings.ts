@@ -2,7 +2,7 @@ import { useActiveModelIds } from '../../models/available-models.ts';
 import { getVideoChoices } from '../../models/video-choices.ts';
 import { useNodeFeed, useNodeSettings } from './use-node-settings.ts';
 
-/** The settings of a clip and what can be chosen instead. */
+/** The settings of a clip, and the choices that its model offers. */
 export function useVideoSettings(id: string) {
   const settings = useNodeSettings(id);
   const choices = getVideoChoices(settings, useNodeFeed(id), useActiveModelIds());

@@ -18,7 +18,7 @@ export interface DownloadItem {
   url: string;
   filename: string;
   mimeType: string;
-  /** The first one is the usual one. */
+  /** All extensions of the file type, the preferred one first. */
   extensions: readonly string[];
 }
 
@@ -40,7 +40,7 @@ export function guessMediaFileType(url: string, kind: MediaKind) {
 const kindOf = (node: WorkflowNode): MediaKind =>
   isVideoNode(node) ? 'video' : isAudioNodeType(node.type) ? 'audio' : 'image';
 
-/** What the node shows as files to save; with `all`, every one of its pictures. */
+/** The files to save for a node: the result that it shows or, with `all`, every one of its pictures. */
 export function getNodeDownloadItems(node: WorkflowNode, all: boolean): DownloadItem[] {
   const kind = kindOf(node);
   const name = node.title || node.prompt || node.type.toLowerCase();
@@ -48,7 +48,7 @@ export function getNodeDownloadItems(node: WorkflowNode, all: boolean): Download
     isUploadedMediaNode(node) ? getUploadedAssetDisplayName(name) : name,
     kind,
   );
-  // In a foreign project it may be a path, which some programs follow as they unpack.
+  // A project from elsewhere may hold a path as an id, and some unzip programs would follow it.
   const id = cutToBytes(cleanName(node.id, kind), LONGEST_ID_BYTES);
   return getNodeOutputs(node, { all }).map((url, i, { length }) => {
     const type = guessMediaFileType(url, kind);
@@ -57,7 +57,10 @@ export function getNodeDownloadItems(node: WorkflowNode, all: boolean): Download
   });
 }
 
-/** Of several nodes: numbered, so that their folder shows them in the order in which one reads the canvas. */
+/**
+ * The files of several nodes. Their names begin with a number, so that a folder lists them in reading
+ * order.
+ */
 export function getDownloadItems(nodes: readonly WorkflowNode[], all: boolean): DownloadItem[] {
   const full = nodes.filter((node) => getNodeOutputs(node).length > 0);
   if (full.length < 2) return full.flatMap((node) => getNodeDownloadItems(node, all));
@@ -73,7 +76,7 @@ export function getDownloadItems(nodes: readonly WorkflowNode[], all: boolean): 
 }
 
 const LONGEST_NAME = 80;
-/** A file has room for 255 in all, and a Japanese letter takes three. */
+/** File systems allow 255 bytes for a whole name. A Japanese letter takes three. */
 const LONGEST_NAME_BYTES = 150;
 const LONGEST_ID_BYTES = 76;
 

@@ -9,7 +9,7 @@ const VERSION = 20;
 const UTF8_NAMES = 0x0800;
 const END_LENGTH = 22;
 
-/** Packs files as they are: pictures and clips don't get smaller. */
+/** Writes a ZIP archive without compression, since pictures and clips are compressed already. */
 export function MediaZipWriter(entries: readonly ZipEntry[], date = new Date()): Blob {
   if (entries.length > MOST_ENTRIES) throw new Error('ZIP contains too many entries.');
   if (new Set(entries.map(({ name }) => name)).size < entries.length) {
@@ -22,7 +22,7 @@ export function MediaZipWriter(entries: readonly ZipEntry[], date = new Date()):
     const nameBytes = new TextEncoder().encode(name.replaceAll('\\', '/'));
     if (nameBytes.length > 0xffff) throw new Error('ZIP filename is too long.');
     if (data.length > MOST_BYTES || offset > MOST_BYTES) throw new Error('ZIP entry is too large.');
-    // Both headers describe the file in the same words.
+    // This part is the same in the file's own header and in the archive's directory.
     const description: Field[] = [
       ...u16(VERSION, UTF8_NAMES, 0, dosTime(date), dosDate(date)),
       ...u32(crc32(data), data.length, data.length),

@@ -14,7 +14,7 @@ interface FileHandle {
 
 declare global {
   interface Window {
-    /** Only some browsers let a page ask where a file goes. */
+    /** Missing in some browsers, which then save to the download folder. */
     showSaveFilePicker?(options: {
       suggestedName: string;
       types: readonly FileType[];
@@ -45,7 +45,7 @@ async function saveOne(item: DownloadItem) {
 async function saveArchive(items: readonly DownloadItem[]) {
   const name = `morlavex-media-${Date.now()}.zip`;
   try {
-    // Asked first: after the files are fetched the browser has forgotten the click.
+    // The browser allows this dialog only right after the click, so it comes before the downloads.
     const file = await window.showSaveFilePicker?.({
       suggestedName: name,
       types: [{ description: 'ZIP archive', accept: { 'application/zip': ['.zip'] } }],

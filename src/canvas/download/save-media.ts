@@ -7,10 +7,13 @@ const askedOfShell = ({ url, filename }: DownloadItem) => ({
   defaultFilename: filename,
 });
 
-/** As many as the shell writes in one go. */
+/** The most files that the shell saves in one call. */
 const MOST_FILES = 100;
 
-/** Lets the person choose where the files go, and says what lies where, unless they thought better of it. */
+/**
+ * Asks where to save the files. Answers with a text that says what was saved, or undefined when the
+ * person has cancelled.
+ */
 export async function saveMediaToDevice(
   items: readonly DownloadItem[],
 ): Promise<string | undefined> {
@@ -18,7 +21,7 @@ export async function saveMediaToDevice(
   if (!item) return undefined;
   if (!window.morlavex) {
     const { saveInBrowser } = await import('./save-in-browser.ts');
-    // The browser shows its downloads by itself.
+    // Browsers show their downloads themselves.
     await saveInBrowser(items);
     return undefined;
   }

@@ -20,10 +20,10 @@ import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
 import styles from './edges.module.css';
 import { useAppearing } from './use-appearing.ts';
 
-/** A large selection brings along hundreds. */
+/** How many lines may appear in one frame: a large selection adds hundreds. */
 const EDGES_A_FRAME = 40;
 
-/** The connections of the canvas, each drawn from the ids that its child lists. */
+/** The lines between connected nodes. */
 export function ConnectionEdges() {
   const hideForInactiveNodes = useAppearance('hideConnectionsForInactiveNodes');
   const keys = useScene(
@@ -127,7 +127,10 @@ function DraggedConnection() {
   );
 }
 
-/** Says before the pointer lets go that nothing will come of it, or what the keys do. */
+/**
+ * A text at the end of a line that is being drawn: why the node under it can't be connected, or which
+ * keys to press.
+ */
 function Hint() {
   const connection = useGestures((gestures) => gestures.connection);
   const words = connection?.refusal ?? connection?.keyHint;

@@ -3,7 +3,7 @@ import type { NodeIndex } from '../../document/node-index.ts';
 import { getNodeBox, getNodeHeight } from '../../document/places/node-size.ts';
 import type { Box, CanvasPoint } from '../../document/places/points.ts';
 
-/** A curve that leaves and enters horizontally, bending outward from either end. */
+/** The SVG path of a curve that is horizontal at both ends. */
 export function buildEdgePath(
   from: CanvasPoint,
   to: CanvasPoint,

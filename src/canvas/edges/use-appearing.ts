@@ -1,6 +1,9 @@
 import { useEffect, useReducer, useRef } from 'react';
 
-/** A long list comes onto the page in several frames. What leaves it goes at once. */
+/**
+ * The part of a long list to render now. New items are added over several frames; removed ones disappear
+ * at once.
+ */
 export function useAppearing(keys: readonly string[], mostAFrame: number) {
   const shown = useRef<ReadonlySet<string>>(new Set());
   const [, goOn] = useReducer((steps: number) => steps + 1, 0);

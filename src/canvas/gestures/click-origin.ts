@@ -1,4 +1,4 @@
-/** Two presses that are closer than this are a double click. */
+/** The most time and distance between the two presses of a double click. */
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_DISTANCE = 5;
 
@@ -6,12 +6,12 @@ let first: PointerEvent | undefined;
 let origin: EventTarget | null = null;
 
 /**
- * What the first of two quick presses was on. A control may move away under the pointer, such as the
- * panel of a card that changes its shape: the second press is still one on that control.
+ * The target of a double click's first press. A control may move away between the presses, as the panel
+ * of a card does; the second press then still belongs to that control and not to what lies behind it.
  */
-export const clickOrigin = () => origin;
+export const doubleClickOrigin = () => origin;
 
-export function followClickOrigin() {
+export function trackDoubleClickOrigin() {
   const onPress = (event: PointerEvent) => {
     const isSecond =
       first !== undefined &&

@@ -5,7 +5,7 @@ import { type ConnectionRefusal, refuseConnection } from '../../document/inputs/
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
-import { getMediaUrl } from '../../document/results/shown-picture.ts';
+import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';
@@ -14,21 +14,21 @@ import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
 /**
- * A connection begins where the pointer leaves the button. Until then it is a click, which asks for
- * the menu of what can be added, also when another card lies under the button.
+ * A connection starts when the pointer leaves the connector button. Until then the press is a click that
+ * opens the menu for adding nodes, even when another card lies under the button.
  */
 const BUTTON_RADIUS = 20;
-/** A line that is thrown that quickly was aimed at no place. */
+/** A line drawn faster than this was not aimed at a place on the empty canvas. */
 const THROW_MS = 200;
 
 export interface Connector {
   nodeIds: readonly string[];
   side: 'left' | 'right';
-  /** Of the selection's box, when the connector belongs to one. */
+  /** The frame of the selection, for a connector that belongs to several nodes. */
   bounds?: Box;
 }
 
-/** Draws a connection from a connector to wherever the pointer lets go. */
+/** Draws a line from a connector to the pointer, and connects the nodes when the pointer is released. */
 export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: Connector) {
   const [nodeId] = nodeIds;
   if (event.button !== 0 || !nodeId) return;
@@ -39,7 +39,7 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
   let end = start;
   const isDragged = () => Math.hypot(end.x - start.x, end.y - start.y) > BUTTON_RADIUS;
   const hoveredNode = () => (isDragged() ? nodeUnder(end, nodeIds) : undefined);
-  // Large selections take a while to ask about: once for each card, not with every move over it.
+  // Checking a large selection takes long, so it is done once for each hovered card.
   let asked: { hoveredNodeId?: string; refusal?: string } = {};
   const show = () => {
     const hoveredNodeId = hoveredNode();
@@ -49,11 +49,11 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
     }
     useGestures.setState({
       connection: { ...connection, end, ...asked },
-      // The panel lies over cards to which the line may go.
+      // The node's panel would cover cards that the line may go to.
       suppressedChromeNodeIds: isDragged() ? nodeIds : [],
     });
   };
-  // The view may move under a pointer that rests at an edge.
+  // At the window's edge, the view moves under a resting pointer, so another card may be hovered.
   const unsubscribe = canvas.subscribe(({ viewport }, before) => {
     if (viewport !== before.viewport) show();
   });
@@ -71,10 +71,10 @@ export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: 
       end = point;
       const hovered = hoveredNode();
       const isAimed = isDragged() && performance.now() - started >= THROW_MS;
-      // Thrown quickly, the line was gone before anybody could read why.
+      // After a quick drag, nobody has had the time to read the reason beside the pointer.
       if (asked.refusal) showAlert(asked.refusal);
       else if (hovered) drawConnection(nodeIds, side, hovered);
-      else offerNewNode({ nodeIds, side }, isAimed ? point : undefined);
+      else openConnectorMenu({ nodeIds, side }, isAimed ? point : undefined);
     },
   });
 }
@@ -105,7 +105,7 @@ export function drawConnection(...drawn: Parameters<typeof connect>) {
   tellWhatIsUnused(side === 'right' ? [hovered] : nodeIds);
 }
 
-/** More can be connected to a node than goes into what is made with it. */
+/** A node may have more connections than its model can use: a note says so. */
 function tellWhatIsUnused(childIds: readonly string[]) {
   const index = indexNodes(canvas.getState().nodes);
   const isOverfull = (id: string) => {
@@ -113,7 +113,7 @@ function tellWhatIsUnused(childIds: readonly string[]) {
     const inputs = child ? getConnectedInputs(child, index) : [];
     const last = child?.parentIds.findLast((parentId) => {
       const parent = index.get(parentId);
-      return parent && getMediaUrl(parent);
+      return parent && getNodeDisplayUrl(parent);
     });
     const isFull = child !== undefined && inputs.length === getInputLimit(child);
     return isFull && !inputs.some(({ parentId }) => parentId === last);
@@ -123,9 +123,9 @@ function tellWhatIsUnused(childIds: readonly string[]) {
   }
 }
 
-/** In words; nothing when something will be connected. */
+/** The reason why the hovered node can't be connected; undefined when it can. */
 function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
-  // One that can be connected is enough.
+  // Of several nodes, one that can be connected is enough.
   if (nodeIds.some((id) => connect([id], side, hovered).length > 0)) return undefined;
   const { nodes } = canvas.getState();
   const index = indexNodes(nodes);
@@ -152,8 +152,12 @@ const REFUSALS: Record<Exclude<ConnectionRefusal, 'type'>, string> = {
   moment: 'Only an empty Image node takes a picture from a clip.',
 };
 
-/** What can be added, at the connector or where a connection was dropped. */
-export function offerNewNode({ nodeIds, side }: Connector, point?: ScreenPoint, isByKeys = false) {
+/** Opens the menu for adding a node, at the connector or at the point where a line was dropped. */
+export function openConnectorMenu(
+  { nodeIds, side }: Connector,
+  point?: ScreenPoint,
+  isByKeys = false,
+) {
   const menu = { kind: 'node-connector', side, point, isByKeys } as const;
   if (nodeIds.length === 1) return openMenu({ ...menu, nodeIds });
   if (!isByKeys && (side === 'left' || !point))

@@ -4,12 +4,15 @@ import { panViewport } from '../../document/places/viewport.ts';
 import { pushViewport, screenPointOf, visibleArea } from '../surface/surface-element.ts';
 import { isDragging, useGestures } from './gesture-store.ts';
 
-/** How far from an edge the view begins to follow, and how fast it moves at the edge, per frame. */
+/**
+ * The distance from an edge, in pixels, at which the view begins to move, and its speed at the edge, in
+ * pixels per frame.
+ */
 const ZONE = 56;
 const TOP_SPEED = 18;
 const FRAME = 1000 / 60;
 
-/** Towards the edge that the pointer is near, faster the nearer it is. */
+/** The speed of the view for a pointer at this place: faster the nearer it is to an edge. */
 export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
   const pull = (position: number, start: number, end: number) => {
     const zone = Math.min(ZONE, (end - start) / 4);
@@ -20,7 +23,10 @@ export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
   return { x: pull(x, area.left, area.right), y: pull(y, area.top, area.bottom) };
 }
 
-/** Gains speed gently; a pause of the page counts as one short step. */
+/**
+ * The next speed on the way to the target speed. After a pause of the page, the step is no longer than
+ * usual.
+ */
 export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: number): ScreenPoint {
   const t = Math.min(1, elapsed / 60);
   const share = t * t * (3 - 2 * t);
@@ -30,8 +36,8 @@ export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: num
   };
 }
 
-/** Whatever is dragged to an edge of the window takes the view along. */
-export function followAtEdges() {
+/** Moves the view while something is dragged near an edge of the window. */
+export function startEdgeAutoPan() {
   let pointer: ScreenPoint | undefined;
   let velocity: ScreenPoint = { x: 0, y: 0 };
   let area: Box | undefined;

@@ -1,13 +1,16 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 
-/** A hand that trembles still clicks. */
+/** A pointer that moved no further than this, in pixels, has clicked and not dragged. */
 export const CLICK_DISTANCE = 4;
 
 export interface PointerFollower {
-  /** Once a frame at most. */
+  /** Called once a frame at most. */
   move?(point: ScreenPoint): void;
-  /** `cancelled` when the system took the pointer away; else there is the release itself. */
+  /**
+   * `cancelled` is true when the system or another gesture has taken over; `release` is the event of an
+   * ordinary end.
+   */
   end?(point: ScreenPoint, cancelled: boolean, release?: PointerEvent): void;
 }
 
@@ -19,7 +22,7 @@ interface PointerStart {
 
 const followed = new Set<() => void>();
 
-/** Ends whatever pointers are doing, as if the system had taken them away. */
+/** Cancels all running drags, as if the system had taken the pointers away. */
 export const cancelPointers = () => {
   for (const cancel of [...followed]) cancel();
 };
@@ -35,14 +38,14 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
   const isOurs = (event: PointerEvent) => event.pointerId === start.pointerId;
 
   const onMove = (event: PointerEvent) => {
-    // Without a button it is no drag: the window came under a pointer that rests elsewhere.
+    // A move without a pressed button comes from a window that moved under the pointer.
     if (!isOurs(event) || event.buttons === 0) return;
     point = screenPointOf(event);
     frame ||= requestAnimationFrame(report);
   };
   const onEnd = (event: PointerEvent) => {
     if (!isOurs(event)) return;
-    // A second press tells of a release that never got here.
+    // A second press means that the release was never reported, so the drag is cancelled.
     if (event.type !== 'pointerup') return cancel();
     stop();
     point = screenPointOf(event);

@@ -4,40 +4,40 @@ import type { Box, ScreenPoint } from '../../document/places/points.ts';
 export interface ConnectionDrag {
   nodeId: string;
   side: 'left' | 'right';
-  /** All nodes of a selection whose box the drag started from. */
+  /** All nodes that will be connected: several when the line starts at a selection's frame. */
   memberIds: readonly string[];
   bounds?: Box;
   end: ScreenPoint;
   hoveredNodeId?: string;
-  /** Why the hovered node can't be connected, when it can't. */
+  /** The reason why the hovered node can't be connected. */
   refusal?: string;
-  /** What the keys do, when it is them that choose the node. */
+  /** The keys to press, when the keyboard chooses the other node. */
   keyHint?: string;
 }
 
-/** What the pointer is doing to the canvas right now. */
+/** What the pointer is doing on the canvas at this moment. */
 export interface Gestures {
-  isPanning: boolean;
-  isMovingNodes: boolean;
+  isCanvasPanning: boolean;
+  isNodeDragging: boolean;
   isResizingNodes: boolean;
-  /** Nodes whose controls are out of the way, since they were dragged or held. */
+  /** Nodes whose panel and connectors are hidden, because they were dragged or held. */
   suppressedChromeNodeIds: readonly string[];
   selectionBox?: { start: ScreenPoint; end: ScreenPoint };
   connection?: ConnectionDrag;
-  /** An input that is dragged onto another one of the same node. */
+  /** The input that is being dragged, and the input of the same node under the pointer. */
   inputDrag?: { nodeId: string; inputId: string; targetId: string };
 }
 
 export const useGestures = create<Gestures>(() => ({
-  isPanning: false,
-  isMovingNodes: false,
+  isCanvasPanning: false,
+  isNodeDragging: false,
   isResizingNodes: false,
   suppressedChromeNodeIds: [],
 }));
 
 export const isDragging = ({
-  isMovingNodes,
+  isNodeDragging,
   isResizingNodes,
   selectionBox,
   connection,
-}: Gestures) => Boolean(isMovingNodes || isResizingNodes || selectionBox || connection);
+}: Gestures) => Boolean(isNodeDragging || isResizingNodes || selectionBox || connection);

@@ -1,12 +1,12 @@
 import { cancelPointers } from './follow-pointer.ts';
 
 const LONG_MS = 500;
-/** A finger that rests still trembles. */
+/** A finger that moved no further than this, in pixels, is holding still. */
 const STILL_DISTANCE = 10;
 
 /**
- * A finger has no right button: held still, it asks for the menu. Systems differ in whether and when
- * they tell of it themselves, so theirs counts only where it comes first.
+ * Opens the context menu for a finger that holds still. Some systems send a `contextmenu` event for that
+ * too, earlier or later; only the first of the two opens the menu.
  */
 export function followLongPress(element: HTMLElement) {
   const listening = new AbortController();

@@ -4,13 +4,19 @@ import { screenPointOf } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
-/** A press has to travel this far before it moves anything: a shaky click stays a click. */
+/**
+ * How far, in pixels, a pressed pointer has to move before its nodes do, so that an unsteady click moves
+ * nothing.
+ */
 const MOVE_DISTANCE = 40;
 const HOLD_MS = 500;
 
 let moves = 0;
 
-/** Follows a press on a node: held or moved it puts the controls away, moved it takes the nodes along. */
+/**
+ * Follows a press on a node. Moving the pointer moves the nodes; moving or holding it hides their
+ * controls.
+ */
 export function startMovingNodes(
   event: PointerEvent,
   nodeIds: readonly string[],
@@ -31,7 +37,7 @@ export function startMovingNodes(
 
   const follow = (point: typeof start) => {
     const { viewport } = canvas.getState();
-    // In canvas points a view that moved under a still pointer counts like a moved pointer.
+    // In canvas points, the nodes also follow when the view moves under a resting pointer.
     const [from, to] = [toCanvas(last, lastViewport), toCanvas(point, viewport)];
     last = point;
     lastViewport = viewport;
@@ -50,13 +56,13 @@ export function startMovingNodes(
       last = point;
       lastViewport = canvas.getState().viewport;
       suppressChrome();
-      useGestures.setState({ isMovingNodes: true });
+      useGestures.setState({ isNodeDragging: true });
     },
     end({ x, y }, cancelled) {
       clearTimeout(hold);
       unsubscribe();
       if (!isMoving) useGestures.setState({ suppressedChromeNodeIds: [] });
-      useGestures.setState({ isMovingNodes: false });
+      useGestures.setState({ isNodeDragging: false });
       const isClick = !cancelled && Math.hypot(x - start.x, y - start.y) < CLICK_DISTANCE;
       if (isClick && !isMoving) onClick?.();
     },

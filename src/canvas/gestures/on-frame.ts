@@ -1,4 +1,4 @@
-/** Runs the work once in the next frame, however often it is asked for until then. */
+/** Runs the work in the next frame, once for all calls of `ask` until then. */
 export function onFrame(work: () => void) {
   let frame = 0;
   const run = () => {
@@ -9,7 +9,7 @@ export function onFrame(work: () => void) {
     ask() {
       frame ||= requestAnimationFrame(run);
     },
-    /** What is still waiting happens at once. */
+    /** Runs work that is due now instead of in the next frame. */
     flush() {
       if (!frame) return;
       cancelAnimationFrame(frame);

@@ -4,26 +4,26 @@ import { pushViewport, screenPointOf } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
-/** The canvas follows the pointer; a press that went nowhere was a click. */
+/** Moves the view with the pointer. A press that didn't move calls `onClick`. */
 export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint) => void) {
   const start = screenPointOf(event);
   let last = start;
-  let isPanning = false;
+  let isCanvasPanning = false;
   followPointer(event, {
     move(point) {
       const distance = Math.hypot(point.x - start.x, point.y - start.y);
-      if (!isPanning && distance < CLICK_DISTANCE) return;
-      if (!isPanning) useGestures.setState({ isPanning: true });
-      isPanning = true;
+      if (!isCanvasPanning && distance < CLICK_DISTANCE) return;
+      if (!isCanvasPanning) useGestures.setState({ isCanvasPanning: true });
+      isCanvasPanning = true;
       const [dx, dy] = [point.x - last.x, point.y - last.y];
       last = point;
       if (dx || dy) pushViewport((viewport) => panViewport(viewport, dx, dy));
     },
     end(point, cancelled, release) {
-      useGestures.setState({ isPanning: false });
-      // On Linux the middle button pastes whatever words are marked, unless its release is taken.
-      if (isPanning) release?.preventDefault();
-      if (!isPanning && !cancelled) onClick?.(point);
+      useGestures.setState({ isCanvasPanning: false });
+      // On Linux the middle button pastes marked text on release, unless the event is cancelled.
+      if (isCanvasPanning) release?.preventDefault();
+      if (!isCanvasPanning && !cancelled) onClick?.(point);
     },
   });
 }

@@ -21,7 +21,7 @@ export const pinchOf = (a: ScreenPoint, b: ScreenPoint): Pinch => ({
   distance: Math.hypot(a.x - b.x, a.y - b.y),
 });
 
-/** The canvas goes where the fingers go, and grows about the middle of the window. */
+/** The view after two fingers have moved: it follows them, and zooms around the middle of the window. */
 export function applyPinch(viewport: Viewport, before: Pinch, now: Pinch, anchor: ScreenPoint) {
   if (!before.distance || !now.distance) return viewport;
   const moved = panViewport(
@@ -33,7 +33,7 @@ export function applyPinch(viewport: Viewport, before: Pinch, now: Pinch, anchor
   return zoomViewport(moved, zoom, anchor);
 }
 
-/** Two fingers move and zoom the canvas while touch mode is on. */
+/** In touch mode, two fingers move and zoom the view. */
 export function attachCanvasPinchZoom(element: HTMLElement) {
   const listening = new AbortController();
   let last: Pinch | undefined;
@@ -46,7 +46,7 @@ export function attachCanvasPinchZoom(element: HTMLElement) {
     }
     event.preventDefault();
     const now = pinchOf(screenPointOf(first), screenPointOf(second));
-    // What the first finger began is not what was meant.
+    // The first finger has already started a drag or a selection, which is cancelled.
     if (!last) cancelPointers();
     else {
       const before = last;

@@ -6,7 +6,10 @@ type Keys = Pick<PointerEvent, 'shiftKey' | 'metaKey'>;
 
 const isPicking = (keys?: Keys) => keys?.shiftKey || keys?.metaKey || isTouchSelecting();
 
-/** A press on a card: with Shift or Meta it picks nodes one by one, else it selects and drags. */
+/**
+ * Handles a press on a card. With Shift or Meta it adds the node to the selection or removes it;
+ * otherwise it selects the node and starts a drag.
+ */
 export function pressNode(event: PointerEvent, id: string) {
   if (event.button !== 0) return;
   const { selectedNodeIds } = canvas.getState();
@@ -21,18 +24,21 @@ export function pressNode(event: PointerEvent, id: string) {
   }
   const pressed = isSelected ? selectedNodeIds : [id];
   canvas.select(pressed);
-  // Whoever drags means them all, and whoever clicks this one.
+  // A drag moves all selected nodes; a click selects only this one.
   startMovingNodes(event, pressed, () => pressed.length > 1 && canvas.select([id]));
 }
 
-/** While nodes are picked, nothing may lie over them: their frame comes once the key is let go. */
+/**
+ * Shows the frame around the selected nodes once Shift is released. Before that it would cover nodes
+ * that may be clicked next.
+ */
 export function framePickedNodes() {
   const listening = new AbortController();
   const update = (keys?: Keys) => {
     const { selectionDisplayMode } = canvas.getState();
     if (selectionDisplayMode === 'individual' && !isPicking(keys)) canvas.frameSelection();
   };
-  // A key that is let go in another window is noticed with the next move.
+  // When the key is released in another window, the next pointer move shows that.
   for (const event of ['keyup', 'pointermove'] as const) {
     window.addEventListener(event, update, { passive: true, signal: listening.signal });
   }

@@ -4,7 +4,7 @@ import { elementAt } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
-/** Drags one input of a node onto another, which takes its place. */
+/** Drags an input of a node onto another one; the two exchange their places. */
 export function startReordering(
   event: PointerEvent,
   nodeId: string,

@@ -9,7 +9,10 @@ import { followPointer } from './follow-pointer.ts';
 export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
   clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);
 
-/** Only the card's own style follows the pointer; the canvas hears of the width once it is chosen. */
+/**
+ * Resizes a card with the pointer. Until the release, only the element's style changes, not the stored
+ * node.
+ */
 export function startResizing(event: PointerEvent, id: string) {
   event.preventDefault();
   const card = (event.target as Element).closest<HTMLElement>('[data-testid="canvas-node-card"]');
@@ -22,7 +25,7 @@ export function startResizing(event: PointerEvent, id: string) {
   card.dataset.resizing = 'true';
   followPointer(event, {
     move({ x }) {
-      // A mere press chooses no width.
+      // A press without a move must not store a width.
       if (x === start.x && customWidth === undefined) return;
       customWidth = resizedWidth(startWidth, x - start.x, canvas.getState().viewport.zoom);
       card.style.width = `${customWidth}px`;
@@ -34,7 +37,7 @@ export function startResizing(event: PointerEvent, id: string) {
   });
 }
 
-/** The same by the arrow keys; one press after the other is one step. */
+/** Resizes a card by the arrow keys. Several presses in a row are one undo step. */
 export function resizeByKey(event: KeyboardEvent, id: string) {
   const arrow = ARROWS[event.key];
   const node = canvas.getNode(id);

@@ -9,7 +9,7 @@ import { useGestures } from './gesture-store.ts';
 
 let resizes = 0;
 
-/** Scales the nodes together with the pointer, also while the view moves under it. */
+/** Resizes several nodes together with the pointer, also while the view moves under it. */
 export function startResizingNodes(event: PointerEvent, nodeIds: readonly string[]) {
   event.stopPropagation();
   event.preventDefault();
@@ -44,7 +44,7 @@ export function startResizingNodes(event: PointerEvent, nodeIds: readonly string
   });
 }
 
-/** The same by the arrow keys; one press after the other is one step. */
+/** Resizes several nodes by the arrow keys. Several presses in a row are one undo step. */
 export function resizeNodesByKey(event: KeyboardEvent, nodeIds: readonly string[]) {
   const arrow = ARROWS[event.key];
   if (!arrow) return;

@@ -6,12 +6,12 @@ import { screenPointOf } from '../surface/surface-element.ts';
 import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
-/** Draws a box over the canvas and selects whatever it touches. */
+/** Draws a selection box with the pointer and selects all nodes that it touches. */
 export function startSelecting(event: PointerEvent) {
   let start = screenPointOf(event);
   let end = start;
   const show = () => useGestures.setState({ selectionBox: { start, end } });
-  // The first corner stays where it was drawn while the view moves.
+  // The box's first corner stays at its place on the canvas while the view moves.
   const unsubscribe = canvas.subscribe(({ viewport }, before) => {
     if (viewport === before.viewport) return;
     start = {

@@ -4,7 +4,7 @@ const LONGEST_PAUSE_MS = 320;
 const LONGEST_WAY = 24;
 const ANSWERS_ITSELF = 'button, a, input, textarea, select, [role="button"], [role="slider"]';
 
-/** Two presses on the picture or the clip of a card, by mouse, pen or finger, show it in full. */
+/** Opens a picture or a clip in the media viewer on a double click or double tap. */
 export function viewOnDoubleClick(surface: HTMLElement) {
   let first: PointerEvent | undefined;
   const onPointerUp = (event: PointerEvent) => {

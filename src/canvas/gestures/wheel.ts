@@ -7,7 +7,9 @@ const apply = onFrame(() => {
   pushViewport((viewport) => steps.splice(0).reduce(applyWheelStep, viewport));
 });
 
-/** The wheel moves the view; with Ctrl or Meta, which is also how a trackpad pinches, it zooms. */
+/**
+ * The wheel moves the view. With Ctrl or Meta it zooms; trackpads report a pinch as a wheel with Ctrl.
+ */
 export function handleWheel(event: WheelEvent) {
   if (isFromTrackpad(event)) hidePointerRing();
   const zooms = event.ctrlKey || event.metaKey;
@@ -22,7 +24,10 @@ export function handleWheel(event: WheelEvent) {
   apply.ask();
 }
 
-/** An open menu, or a text that is longer than its field. */
+/**
+ * Whether the element scrolls by the wheel itself: an open menu, or a text that is longer than its
+ * field.
+ */
 function scrollsByItself(target: Element) {
   const field = target.closest('textarea');
   return (
@@ -39,7 +44,10 @@ const isFromTrackpad = ({ ctrlKey, metaKey, deltaMode, deltaX, deltaY }: WheelEv
 
 const RING_HIDDEN = 'trackpad-gesture-cursor-hidden';
 
-/** Media that pass under a resting pointer are not what it points at. */
+/**
+ * Hides the ring of `MediaHoverCursor` while cards move under a resting pointer, until the pointer
+ * moves.
+ */
 function hidePointerRing() {
   const { classList } = document.documentElement;
   if (classList.contains(RING_HIDDEN)) return;

@@ -14,8 +14,8 @@ const isSelectedAlone = (field: Field) => isOnlySelected(canvas.getState(), node
 let pressed: Field | undefined;
 
 /**
- * For a text that fills its card. Until somebody writes in it, a press on it is one on the card, which
- * selects and drags; a click on the selected card puts the cursor where it points.
+ * The handlers of a text field that fills its card. The first click selects the card, and a drag moves
+ * it; a click on the selected card puts the cursor where the pointer is.
  */
 export const writeOnSecondClick = {
   onPointerDown(event: PointerEvent<Field>) {

@@ -14,17 +14,17 @@ import { openMenu } from '../menus/menu-store.ts';
 import { pushViewport, surfaceSize } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from './card-focus.ts';
-import { lastCardId, nodeToReturnTo, passCards } from './last-card.ts';
+import { lastCardId, nodeToReturnTo, noteTabbedOut } from './last-card.ts';
 import { type Direction, nodeTowards, readingOrder } from './reading-order.ts';
 import { tabStopsIn } from './tab-stops.ts';
 
-/** The view goes further at a time than what lies on it. */
+/** The arrow keys move the view by this many times the distance that they move nodes. */
 const PAN_FACTOR = 6;
 const ZOOM_STEP = 1.25;
 
 /**
- * The canvas without a pointer. Tab goes from card to card, Enter into a card; the arrows move what is
- * selected, or else the view, and with Control or Command they go to the next card on that side.
+ * The canvas by keyboard. Tab goes from card to card, Enter into a card. The arrow keys move the
+ * selected nodes, or else the view; with Ctrl or Command they go to the next card in that direction.
  */
 export function handleCanvasKey(event: KeyboardEvent<HTMLElement>) {
   if (event.defaultPrevented || event.altKey) return;
@@ -32,13 +32,13 @@ export function handleCanvasKey(event: KeyboardEvent<HTMLElement>) {
   if (isTaken) event.preventDefault();
 }
 
-/** Controls of a card, or of the frame around several. */
+/** The elements whose controls Tab visits: a card, and the frame around several nodes. */
 const CONTROLS = '[data-testid="canvas-node"], [data-testid="selection-bounding-box"]';
 
 function handleTab({ target, currentTarget: surface, shiftKey }: KeyboardEvent<HTMLElement>) {
   const controls = (target as Element).closest(CONTROLS);
   if (controls && controls !== target) {
-    // Between its controls the browser knows the way.
+    // From one control to the next, the browser's own Tab is right.
     if (tabStopsIn(controls).at(shiftKey ? 0 : -1) !== target) return false;
     const id = cardIdOf(target) ?? canvas.getState().selectedNodeIds.at(-1);
     if (!id) return false;
@@ -50,7 +50,7 @@ function handleTab({ target, currentTarget: surface, shiftKey }: KeyboardEvent<H
   if (id) goOn(surface, id, shiftKey ? -1 : 1);
   else {
     const [first] = readingOrder(canvas.getState().nodes);
-    if (shiftKey && lastCardId() === first) passCards();
+    if (shiftKey && lastCardId() === first) noteTabbedOut();
     const next = shiftKey ? undefined : nodeToReturnTo();
     if (!next) return false;
     goToNode(next);
@@ -58,13 +58,16 @@ function handleTab({ target, currentTarget: surface, shiftKey }: KeyboardEvent<H
   return true;
 }
 
-/** To the card before or after; from the first to the canvas, and from the last one out of it. */
+/**
+ * Goes to the next or previous card. Before the first card is the canvas itself; after the last one, Tab
+ * leaves the canvas.
+ */
 function goOn(surface: HTMLElement, id: string, step: -1 | 1) {
   const order = readingOrder(canvas.getState().nodes);
   const next = order[order.indexOf(id) + step];
   if (next) return goToNode(next);
   if (step < 0) return canvas.select([]);
-  passCards();
+  noteTabbedOut();
   tabStopsIn(document.body)
     .find((stop) => surface.compareDocumentPosition(stop) === Node.DOCUMENT_POSITION_FOLLOWING)
     ?.focus();
@@ -78,7 +81,7 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   const isModified = event.ctrlKey || event.metaKey;
   if (arrow && isModified) return goTowards(arrow, id, shiftKey);
   if (isModified) return false;
-  // The field that comes up takes the sign itself.
+  // The field that opens receives this key press, so that no letter is lost.
   if (id && key.length === 1 && key !== ' ' && beginText(id)) return false;
   if (arrow) move(arrow, id, stepOf(event));
   else if (key === '+' || key === '=') zoom(ZOOM_STEP);
@@ -89,7 +92,7 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   return true;
 }
 
-/** Whoever writes on a new text means its words. False for any other card. */
+/** Opens the field of a new text node when somebody starts to type. Answers false for any other card. */
 function beginText(id: string) {
   const state = canvas.getState();
   const node = canvas.getNode(id);
@@ -113,7 +116,7 @@ function move({ x, y }: Direction, focused: string | undefined, step: number) {
     return pushViewport((view) => panViewport(view, x * distance, y * distance));
   }
   const distance = step / viewport.zoom;
-  // One press after the other is one step.
+  // Several presses in a row are one undo step.
   const mark = `move-keys:${ids.join()}`;
   canvas.edit({ kind: 'move', ids, dx: x * distance, dy: y * distance }, mark);
   const node = focused && canvas.getNode(focused);
@@ -130,14 +133,17 @@ function zoom(factor: number) {
   );
 }
 
-/** As Shift and a click do. */
+/** Adds the node to the selection or removes it, as a click with Shift does. */
 function toggle(id: string) {
   const { selectedNodeIds } = canvas.getState();
   const others = selectedNodeIds.filter((other) => other !== id);
   canvas.select(others.length < selectedNodeIds.length ? others : [...others, id]);
 }
 
-/** Into the text of a card, else to the first thing in it; the empty canvas says what can be added. */
+/**
+ * Goes into the text of a card, or to its first control. On the empty canvas it opens the menu for
+ * adding nodes.
+ */
 function enter(id: string | undefined) {
   showFocus();
   if (!id) return openMenu({ kind: 'add-nodes' });

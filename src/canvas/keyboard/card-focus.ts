@@ -2,29 +2,32 @@ import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealNodes } from '../view/focus.ts';
-import { lastCardId, nodeToReturnTo, noteCard, startAnewAt } from './last-card.ts';
+import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
 import { isTabStop } from './tab-stops.ts';
 
-/** The cards that are drawn, by the ids of their nodes. */
+/** The elements of the drawn cards, by node id. */
 const cards = new Map<string, HTMLElement>();
 let surface: HTMLElement | undefined;
-/** Its card has yet to be drawn, and takes the focus then. */
-let awaited: string | undefined;
-/** Nothing since the pointer was last pressed. */
+/** The node that will get the focus as soon as its card is drawn. */
+let awaitedCardId: string | undefined;
+/** The last pressed key; undefined after a press of the pointer. */
 let lastKey: string | undefined;
-/** What had the focus when the window was left, and gets it back. */
-let left: Element | null = null;
+/**
+ * The element that had the focus when the person focusedBeforeLeaving the window. The browser focuses it again on
+ * return.
+ */
+let focusedBeforeLeaving: Element | null = null;
 
-/** Whether a key was the last thing that was pressed. */
+/** Whether the person is using the keyboard: the last press was a key and not the pointer. */
 export const isLedByKeys = () => lastKey !== undefined;
 
-/** Draws a ring around whatever has the focus on the canvas. A pointer shows by itself where one is. */
+/** Shows a ring around the focused element. It is shown only to people who use the keyboard. */
 export const showFocus = () => surface?.setAttribute('data-led-by-keys', '');
 
-/** Notes the card of a node for as long as it is drawn. */
+/** Registers a card's element for as long as it is drawn. */
 export function registerCard(id: string, card: HTMLElement) {
   cards.set(id, card);
-  if (awaited === id && document.activeElement === surface) focusCard(id);
+  if (awaitedCardId === id && document.activeElement === surface) focusCard(id);
   return () => {
     if (cards.get(id) === card) cards.delete(id);
   };
@@ -35,33 +38,33 @@ export const cardIdOf = (target: EventTarget | null) =>
     ? target.closest<HTMLElement>('[data-testid="canvas-node"]')?.dataset.nodeId
     : undefined;
 
-/** The node at which the keys are: its card has the focus, or will have it. */
+/** The node whose card has the focus, or will get it once it is drawn. */
 export function focusedCardId() {
   const { activeElement } = document;
-  if (activeElement === surface) return awaited;
+  if (activeElement === surface) return awaitedCardId;
   const id = cardIdOf(activeElement);
   return id && cards.get(id) === activeElement ? id : undefined;
 }
 
 function focusCanvas() {
-  awaited = undefined;
+  awaitedCardId = undefined;
   surface?.focus({ preventScroll: true });
 }
 
 export function focusCard(id: string) {
   const card = cards.get(id);
-  noteCard(id);
-  // Until it is there, its keys go to the canvas.
+  rememberCard(id);
+  // Until the card is drawn, the canvas has the focus and handles the keys.
   (card ?? surface)?.focus({ preventScroll: true });
-  awaited = card ? undefined : id;
+  awaitedCardId = card ? undefined : id;
 }
 
-/** Whoever chose something by keys in a panel goes on with what came of it. */
-export function goOnWith(id: string) {
+/** After a choice by keyboard in a panel, the focus goes to the node that came of it. */
+export function continueByKeysAt(id: string) {
   if (isLedByKeys()) focusCard(id);
 }
 
-/** Takes the keys to a node, which is selected and comes into sight. */
+/** Selects a node, moves it into view and focuses its card. */
 export function goToNode(id: string, others: readonly string[] = []) {
   const node = canvas.getNode(id);
   if (!node) return;
@@ -71,8 +74,8 @@ export function goToNode(id: string, others: readonly string[] = []) {
 }
 
 /**
- * Whoever works with the keys always has a place on the canvas: the focus follows the selection, and
- * when the element that has it goes away, its card takes it, or else the canvas.
+ * Keeps the keyboard focus on the canvas. The focus follows the selection; when the focused element is
+ * removed, its card gets the focus, or else the canvas.
  */
 export function keepFocus(element: HTMLElement) {
   surface = element;
@@ -80,7 +83,7 @@ export function keepFocus(element: HTMLElement) {
   const { signal } = listening;
   const onKey = ({ key }: KeyboardEvent) => {
     lastKey = key;
-    left = null;
+    focusedBeforeLeaving = null;
     if (key === 'Tab') showFocus();
   };
   const onPress = () => {
@@ -88,12 +91,12 @@ export function keepFocus(element: HTMLElement) {
     element.removeAttribute('data-led-by-keys');
   };
   const onLeave = () => {
-    left = document.activeElement;
+    focusedBeforeLeaving = document.activeElement;
   };
   const onLoss = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget) return;
     queueMicrotask(() => {
-      // From the end of the page Tab goes on by itself.
+      // After the last element of the page, Tab goes to the browser's own controls.
       if (lastKey !== 'Tab' || !isTabStop(target as HTMLElement)) settle();
     });
   };
@@ -104,10 +107,10 @@ export function keepFocus(element: HTMLElement) {
   element.addEventListener('focusin', follow, { signal });
   const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, viewport }, before) => {
     if (openings !== before.openings) {
-      noteCard(undefined);
-      awaited = undefined;
-      // Whatever opened it has done its work.
-      setTimeout(goOnHere);
+      rememberCard(undefined);
+      awaitedCardId = undefined;
+      // The menu or panel that opened the project closes first, and its focus would be lost with it.
+      setTimeout(focusCanvasIfFree);
     }
     if (viewport.zoom !== before.viewport.zoom) measureRing();
     if (selectedNodeIds !== before.selectedNodeIds) queueMicrotask(settle);
@@ -120,33 +123,35 @@ export function keepFocus(element: HTMLElement) {
   };
 }
 
-function goOnHere() {
-  // On a large canvas the first keys may be faster.
+function focusCanvasIfFree() {
+  // On a large canvas, the person may have pressed keys before this runs.
   if (focusedCardId() || isBystander(document.activeElement)) return;
   if (!isCanvasCovered() && !isTextEntryTarget(document.activeElement)) focusCanvas();
 }
 
-/** From far away a ring as thin as the card's own lines would be lost. */
+/** Keeps the focus ring visible when zoomed out, where it would be thinner than a pixel. */
 function measureRing() {
   const pixel = `${1 / canvas.getState().viewport.zoom}px`;
   cards.get(lastCardId() ?? '')?.style.setProperty('--screen-pixel', pixel);
 }
 
-/** The selection follows the keys. */
+/** Selects the node whose card gets the focus by keyboard. */
 function follow({ target, relatedTarget }: FocusEvent) {
   const id = cardIdOf(target);
   const isArriving =
-    lastKey === 'Tab' && target !== left && !surface?.contains(relatedTarget as Node | null);
-  if (isArriving) startAnewAt(id ? 'last' : 'first');
+    lastKey === 'Tab' &&
+    target !== focusedBeforeLeaving &&
+    !surface?.contains(relatedTarget as Node | null);
+  if (isArriving) restartTabOrderAt(id ? 'last' : 'first');
   if (!id) return;
   if (isArriving) return goToNode(nodeToReturnTo() ?? id);
-  noteCard(id);
+  rememberCard(id);
   measureRing();
   const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
   if (isLedByKeys() && !isChosen) canvas.select([id]);
 }
 
-/** The focus follows the selection, unless it is somewhere else on purpose. */
+/** Focuses the card of the selected node, unless the person is in a text field, a menu or a panel. */
 function settle() {
   const { connection, selectionBox } = useGestures.getState();
   if (!surface || connection || selectionBox || isCanvasCovered()) return;

@@ -23,19 +23,19 @@ function existingConnections(nodeIds: readonly string[], side: Side, id: string)
   );
 }
 
-/** The nodes that can be connected here, or are, in reading order. */
-export const findTargets = (nodeIds: readonly string[], side: Side) =>
+/** The nodes that can be connected to these nodes, or already are, in reading order. */
+export const findConnectionTargets = (nodeIds: readonly string[], side: Side) =>
   readingOrder(canvas.getState().nodes).filter(
     (id) =>
       !nodeIds.includes(id) &&
       (canBeConnected(nodeIds, side, id) || existingConnections(nodeIds, side, id).length > 0),
   );
 
-/** Draws a connection whose other end the keys take from card to card. */
-export function chooseTarget(nodeIds: readonly string[], side: Side) {
+/** Draws a line whose other end is moved from card to card by the keyboard. */
+export function connectByKeys(nodeIds: readonly string[], side: Side) {
   const [nodeId = ''] = nodeIds;
   const index = indexNodes(canvas.getState().nodes);
-  const targets = findTargets(nodeIds, side);
+  const targets = findConnectionTargets(nodeIds, side);
   const candidates = targets.flatMap((id) => index.get(id) ?? []);
   const isFree = (id: string) => canBeConnected(nodeIds, side, id);
   const free = candidates.filter(({ id }) => isFree(id));
@@ -58,7 +58,7 @@ export function chooseTarget(nodeIds: readonly string[], side: Side) {
         end: toScreen(place, canvas.getState().viewport),
         keyHint: `Enter to ${isFree(target) ? 'connect' : 'disconnect'}`,
       },
-      // The panel would lie over what can be chosen.
+      // The panel would cover cards that can be chosen.
       suppressedChromeNodeIds: nodeIds,
     });
   };
@@ -99,7 +99,7 @@ export function chooseTarget(nodeIds: readonly string[], side: Side) {
   };
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  // On the window, and so ahead of the canvas's shortcuts.
+  // Listening on the window, it gets the keys before the canvas's shortcuts do.
   window.addEventListener('keydown', onKey, options);
   window.addEventListener('pointerdown', finish, options);
   const unsubscribe = canvas.subscribe((state, before) => {

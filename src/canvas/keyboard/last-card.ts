@@ -4,28 +4,33 @@ import { canvas } from '../../document/store.ts';
 import { visibleArea } from '../surface/surface-element.ts';
 import { readingOrder } from './reading-order.ts';
 
-/** The node whose card had the focus last, as it was then. */
+/** The node whose card had the focus last, with its place at that time. */
 let last: WorkflowNode | undefined;
-/** The keys went on beyond the first or the last card: next time they begin at one end. */
+/**
+ * Tab has left the canvas after the last card or before the first one: next time it starts at an end.
+ */
 let hasPassed = false;
 
 export const lastCardId = () => last?.id;
 
-export function noteCard(id: string | undefined) {
+export function rememberCard(id: string | undefined) {
   last = id ? canvas.getNode(id) : undefined;
   hasPassed = false;
 }
 
-export const passCards = () => {
+export const noteTabbedOut = () => {
   hasPassed = true;
 };
 
-/** Whoever went through all cards and around the window begins anew. */
-export function startAnewAt(end: 'first' | 'last') {
-  if (hasPassed) noteCard(readingOrder(canvas.getState().nodes).at(end === 'first' ? 0 : -1));
+/** When Tab comes back around the window, it starts again at the first or the last card. */
+export function restartTabOrderAt(end: 'first' | 'last') {
+  if (hasPassed) rememberCard(readingOrder(canvas.getState().nodes).at(end === 'first' ? 0 : -1));
 }
 
-/** The one at which the keys were, else the nearest to that place, or to the upper left of the view. */
+/**
+ * The node that had the focus last; if it was deleted, the nearest one to its place. At first, the
+ * nearest one to the upper left corner of the view.
+ */
 export function nodeToReturnTo() {
   const { nodes, viewport } = canvas.getState();
   if (last && canvas.getNode(last.id)) return last.id;

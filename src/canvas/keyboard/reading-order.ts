@@ -13,7 +13,10 @@ const middleOf = (box: Box) => ({
   y: (box.top + box.bottom) / 2,
 });
 
-/** Row by row, from left to right. What begins above the middle of a row's first thing is in that row. */
+/**
+ * Sorts things into rows, and each row from left to right. A thing belongs to a row when it begins above
+ * the middle of the row's first thing.
+ */
 function inRows<Thing>(placed: readonly Placed<Thing>[]): Thing[] {
   const rows: Placed<Thing>[][] = [];
   for (const next of placed.toSorted((a, b) => a.box.top - b.box.top)) {
@@ -28,7 +31,7 @@ function inRows<Thing>(placed: readonly Placed<Thing>[]): Thing[] {
 
 const orders = new WeakMap<readonly WorkflowNode[], readonly string[]>();
 
-/** The ids of the nodes as the eye goes over them; those of a group stay together. */
+/** The ids of the nodes in reading order. The nodes of a group stay together. */
 export function readingOrder(nodes: readonly WorkflowNode[]) {
   let order = orders.get(nodes);
   if (!order) {
@@ -51,7 +54,7 @@ export interface Direction {
   y: -1 | 0 | 1;
 }
 
-/** The node that one would point at from another one, if there is any on that side. */
+/** The nearest node in this direction. */
 export function nodeTowards(
   { x, y }: Direction,
   from: string,

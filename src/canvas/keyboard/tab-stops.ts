@@ -5,6 +5,6 @@ export const isTabStop = (element: HTMLElement) =>
   !element.matches(':disabled, [inert] *') &&
   element.checkVisibility({ visibilityProperty: true });
 
-/** What the Tab key would go to inside the element, in its order. */
+/** The elements inside that the Tab key goes to, in order. */
 export const tabStopsIn = (element: Element) =>
   [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isTabStop);

@@ -14,11 +14,11 @@ import { ContextMenuItem } from './ContextMenuItem.tsx';
 import { MenuPanel } from './MenuPanel.tsx';
 import styles from './menu.module.css';
 import { type ActionEntry, contentOf, contextOf, type Submenu } from './menu-entries.ts';
-import { type CanvasMenu, closeMenu, useOpenMenu } from './menu-store.ts';
+import { type ContextMenuState, closeMenu, useOpenMenu } from './menu-store.ts';
 import { placeContextMenu, placeFlyout } from './place-menu.ts';
 import { useMenuKeys } from './use-menu-keys.ts';
 
-/** The one menu of the canvas, for whatever was clicked. */
+/** The menu of the canvas, of a node, of a selection or of a connector: one at a time. */
 export function CanvasContextMenu() {
   useSounds();
   const { menu, count } = useOpenMenu();
@@ -31,7 +31,7 @@ export function CanvasContextMenu() {
   );
 }
 
-/** Time to reach a flyout once the pointer has left its entry. */
+/** How long a submenu stays open after the pointer has left its entry, so that it can be reached. */
 const FLYOUT_HIDE_MS = 200;
 const FLYOUT_FOCUS_MS = 50;
 
@@ -40,8 +40,8 @@ interface OpenSubmenu {
   submenu: Submenu;
 }
 
-/** What its entries can do is asked once more with each render: not when all that is left is to go. */
-const Menu = memo(function Menu({ menu }: { menu: CanvasMenu }) {
+/** The entries are worked out once. Rendering again while the menu closes must not change them. */
+const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
   const [{ title, width, entries }] = useState(() => contentOf(menu));
   const [open, setOpen] = useState<OpenSubmenu>();
   const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -136,28 +136,28 @@ const Menu = memo(function Menu({ menu }: { menu: CanvasMenu }) {
         })}
       </MenuPanel>
       {open && (
-        <Flyout {...open} onPointerEnter={keepFlyout} onPointerLeave={leaveFlyout}>
+        <ContextMenuFlyout {...open} onPointerEnter={keepFlyout} onPointerLeave={leaveFlyout}>
           {open.submenu.entries.map((entry, index) =>
             entry === 'separator' ? drawSeparator(index) : drawAction(entry, true),
           )}
-        </Flyout>
+        </ContextMenuFlyout>
       )}
     </>
   );
 });
 
-/** The entries of an open menu stay as they are. */
+/** The index can be the key, since the entries of an open menu don't change. */
 const drawSeparator = (index: number) => (
   <hr key={index} className={styles.separator} aria-hidden />
 );
 
-interface FlyoutProps extends OpenSubmenu {
+interface ContextMenuFlyoutProps extends OpenSubmenu {
   onPointerEnter(): void;
   onPointerLeave(): void;
   children: React.ReactNode;
 }
 
-function Flyout({ opener, submenu, ...rest }: FlyoutProps) {
+function ContextMenuFlyout({ opener, submenu, ...rest }: ContextMenuFlyoutProps) {
   const place = useCallback(
     (size: Size, window: Size) => {
       const { top, height } = opener.getBoundingClientRect();
@@ -178,10 +178,10 @@ function Flyout({ opener, submenu, ...rest }: FlyoutProps) {
   );
 }
 
-/** Right at the connector, beside its button, unless a connection was dropped somewhere. */
+/** The menu's distance from its connector, in pixels, unless a line was dropped at a point. */
 const CONNECTOR_DISTANCE = 28;
 
-function pointOf(menu: CanvasMenu): ScreenPoint {
+function pointOf(menu: ContextMenuState): ScreenPoint {
   if (menu.point) return menu.point;
   if (menu.kind !== 'node-connector') return middleOfView();
   const { nodes, viewport } = canvas.getState();
@@ -192,7 +192,7 @@ function pointOf(menu: CanvasMenu): ScreenPoint {
   return toScreen({ x, y: (top + bottom) / 2 }, viewport);
 }
 
-/** A press beside the menu closes it, and so does the wheel, which moves the canvas right away. */
+/** Closes the menu on a press outside of it, and on the wheel, which moves the canvas at once. */
 function closeFromOutside() {
   const listening = new AbortController();
   const { signal } = listening;

@@ -14,7 +14,7 @@ interface ContextMenuItemProps {
   isDangerous?: boolean;
   isDisabled?: boolean;
   disabledReason?: string;
-  /** The submenu that it opens, and whether that is open. */
+  /** The id of the submenu that the entry opens, and whether it is open. */
   submenu?: { id: string; isOpen: boolean };
   speed?: ScrambleSpeed;
   onClick?(): void;
@@ -28,7 +28,10 @@ const slug = (label: string) =>
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
 
-/** One entry. The pointer takes the focus along, so that mouse and keys light up the same one. */
+/**
+ * A menu entry. It gets the focus when the pointer enters it, so that pointer and keyboard highlight the
+ * same entry.
+ */
 export function ContextMenuItem(props: ContextMenuItemProps) {
   const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
   const [isActive, setActive] = useState(false);
@@ -37,12 +40,12 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
   const enter = (event: PointerEvent<HTMLElement>) => {
     if (isDisabled) return;
     event.currentTarget.focus({ preventScroll: true });
-    // The entry under a menu that has just opened stays silent.
+    // No sound for the entry that appears under a resting pointer.
     if (event.currentTarget.closest('[data-pointer-moved]')) playHoverSound();
     props.onEnter?.(event.currentTarget);
   };
   const leave = (event: PointerEvent<HTMLElement>) => {
-    // A finger or a pen that is lifted leaves too, and what it opened has to stay.
+    // Lifting a finger or a pen also counts as leaving, and the submenu has to stay open.
     if (event.pointerType !== 'mouse') return;
     event.currentTarget.closest<HTMLElement>('[role="menu"]')?.focus({ preventScroll: true });
     props.onLeave?.();

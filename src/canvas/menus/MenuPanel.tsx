@@ -11,7 +11,7 @@ interface MenuPanelProps {
   width: number;
   testId?: string;
   isFlyout?: boolean;
-  /** Takes the keys as soon as it is there. */
+  /** Gets the keyboard focus as soon as it opens. */
   takesFocus?: boolean;
   place(menu: Size, window: Size): Placement;
   onPointerEnter?(): void;
@@ -19,7 +19,7 @@ interface MenuPanelProps {
   children: ReactNode;
 }
 
-/** A sheet of glass with entries on it, which stays inside the window. */
+/** The panel of a menu or submenu, kept inside the window. */
 export function MenuPanel(props: MenuPanelProps) {
   const { id, label, width, testId, isFlyout, takesFocus, place, children } = props;
   const panel = useRef<HTMLDivElement>(null);

@@ -24,16 +24,16 @@ import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared
 import { canvas } from '../../document/store.ts';
 import type { ActionContext, CanvasAction } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
-import type { CanvasMenu } from './menu-store.ts';
+import type { ContextMenuState } from './menu-store.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
 export interface ActionEntry {
   action: CanvasAction;
   icon: LucideIcon;
-  /** Where the menu calls it otherwise. */
+  /** The text of the entry, where it differs from the action's name. */
   label?: string;
   isDangerous?: boolean;
-  /** Why it can't be chosen, when it can't. */
+  /** The tooltip of a disabled entry: why it can't be chosen. */
   disabledReason?: string;
 }
 
@@ -42,7 +42,7 @@ export interface Submenu {
   label: string;
   icon: LucideIcon;
   width: number;
-  /** What its panel is called, where the entry's own words don't say it. */
+  /** The name of the submenu's panel for screen readers, where it differs from the entry's text. */
   panelLabel?: string;
   entries: readonly (ActionEntry | 'separator')[];
 }
@@ -122,7 +122,7 @@ const outputsOfClip: readonly ActionEntry[] = [
   { ...trims.video, label: 'Trim' },
 ];
 
-/** A connector offers only what may be connected to it. */
+/** The menu of a connector, with the node types that can be connected to it. */
 function connectorMenu(context: ActionContext, isByKeys = false): MenuContent {
   const source = canvas.getNode(context.nodeIds[0] ?? '');
   const isLeft = context.side === 'left';
@@ -133,7 +133,7 @@ function connectorMenu(context: ActionContext, isByKeys = false): MenuContent {
   return {
     title: isLeft ? 'Add Input' : 'Output To',
     width: 224,
-    // Without any, the menu shows what a connection from here would be for.
+    // If nothing can be connected, the entries are shown disabled.
     entries:
       possible.length > 0
         ? possible
@@ -146,7 +146,7 @@ function outputsOf(source: WorkflowNode | undefined) {
   return source && isAudioNodeType(source.type) ? outputsOfSound : outputs;
 }
 
-export function contentOf(menu: CanvasMenu): MenuContent {
+export function contentOf(menu: ContextMenuState): MenuContent {
   const context = contextOf(menu);
   switch (menu.kind) {
     case 'node-options':
@@ -160,4 +160,4 @@ export function contentOf(menu: CanvasMenu): MenuContent {
   }
 }
 
-export const contextOf = (menu: CanvasMenu): ActionContext => ({ nodeIds: [], ...menu });
+export const contextOf = (menu: ContextMenuState): ActionContext => ({ nodeIds: [], ...menu });

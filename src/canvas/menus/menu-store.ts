@@ -1,31 +1,33 @@
 import { create } from 'zustand';
 import type { ScreenPoint } from '../../document/places/points.ts';
 
-/** The menu that is open on the canvas, and what it was opened for. */
-export type CanvasMenu =
-  /** Opened by a key, it was called for no place in particular. */
+/** The open menu, and the point or nodes that it was opened for. */
+export type ContextMenuState =
+  /** Without a point, the menu was opened by keyboard and stands in the middle of the view. */
   | { kind: 'global' | 'add-nodes'; point?: ScreenPoint }
   | { kind: 'node-options' | 'selection-options'; nodeIds: readonly string[]; point: ScreenPoint }
   | {
       kind: 'node-connector';
-      /** The node whose connector it is; with several, all of them feed what is created. */
+      /** The node of the connector. With several nodes, all of them are connected to the new node. */
       nodeIds: readonly string[];
       side: 'left' | 'right';
-      /** Where the connection was dropped; without it the menu stands at the connector. */
+      /** Where a line was dropped. Without it, the menu stands at the connector. */
       point?: ScreenPoint;
-      /** A pointer would simply draw a connection to what is there already. */
+      /**
+       * By keyboard, the menu also offers nodes that are on the canvas; a pointer draws a line to them.
+       */
       isByKeys?: boolean;
     };
 
 interface OpenMenu {
-  menu?: CanvasMenu;
-  /** Each menu that opens is one of its own, also when it takes another one's place. */
+  menu?: ContextMenuState;
+  /** Counts the opened menus. A menu that replaces another one gets new state by it. */
   count: number;
 }
 
 export const useOpenMenu = create<OpenMenu>(() => ({ count: 0 }));
 
-export const openMenu = (menu: CanvasMenu) =>
+export const openMenu = (menu: ContextMenuState) =>
   useOpenMenu.setState(({ count }) => ({ menu, count: count + 1 }));
 
 export const closeMenu = () => {

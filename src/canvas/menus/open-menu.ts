@@ -2,15 +2,16 @@ import type { MouseEvent } from 'react';
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
-import { clickOrigin } from '../gestures/click-origin.ts';
+import { doubleClickOrigin } from '../gestures/click-origin.ts';
 import { showFocus } from '../keyboard/card-focus.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { openMenu } from './menu-store.ts';
 
-/** Which nodes a right click on one of them is for. */
+/** The nodes that a right click on a node acts on: the selection, its group, or the node alone. */
 function nodesMeantBy(id: string) {
   const { nodes, selectedNodeIds } = canvas.getState();
-  // Chosen one by one, they are what the person pays for; the rest of their group is not.
+  // A right click on a selected node acts on the selection only: "Generate" for the rest of the group
+  // would cost money unasked.
   if (selectedNodeIds.includes(id)) return selectedNodeIds;
   const groupId = canvas.getNode(id)?.groupId;
   const members = groupId
@@ -30,13 +31,14 @@ export const openCanvasMenu = (point?: ScreenPoint) => openMenu({ kind: 'global'
 
 const CARD = '[data-testid="canvas-node-card"]';
 
-/** What the menu key tells as the pressed button. */
+/** The `button` of a `contextmenu` event that comes from the menu key. */
 const NO_BUTTON = -1;
 
-/** The one menu that a right click anywhere on the canvas opens, and the menu key as well. */
+/** Opens the right menu for a right click or the menu key anywhere on the canvas. */
 export function handleContextMenu(event: MouseEvent) {
   const target = event.target as Element;
-  // A text on a card is the card until somebody writes there; a field has the system's own menu.
+  // A text field that fills its card counts as the card until it has the focus. Other fields keep the
+  // system's menu.
   const isCard = target !== document.activeElement && target.closest(CARD);
   if (isTextEntryTarget(target) && !isCard) return;
   event.preventDefault();
@@ -44,13 +46,13 @@ export function handleContextMenu(event: MouseEvent) {
   if (isByKey) showFocus();
   const id = target.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
   if (id) openNodeMenu(id, screenPointOf(event));
-  // The right button also pans: there the release decides.
+  // The right button also pans, so on the empty canvas the menu opens on release.
   else if (target === event.currentTarget && event.button !== 2) {
     openCanvasMenu(isByKey ? undefined : screenPointOf(event));
   }
 }
 
 export function handleDoubleClick(event: MouseEvent) {
-  if (event.target !== event.currentTarget || clickOrigin() !== event.currentTarget) return;
+  if (event.target !== event.currentTarget || doubleClickOrigin() !== event.currentTarget) return;
   openMenu({ kind: 'add-nodes', point: screenPointOf(event) });
 }

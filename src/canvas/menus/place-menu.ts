@@ -8,14 +8,14 @@ const GAP = 8;
 export interface Placement {
   left: number;
   top: number;
-  /** The corner from which the menu comes. */
+  /** The corner at the pointer, from which the menu grows. */
   origin: `${'top' | 'bottom'}-${'left' | 'right'}`;
 }
 
 const keepInside = (start: number, length: number, available: number) =>
   clamp(start, MARGIN, Math.max(MARGIN, available - length - MARGIN));
 
-/** Where it was called, on the side of the pointer that has room. */
+/** The menu's place at a point, on the side where there is room. */
 export function placeContextMenu({ x, y }: ScreenPoint, menu: Size, window: Size): Placement {
   const flipsLeft = x + menu.width + MARGIN > window.width;
   const flipsUp = y + menu.height + MARGIN > window.height;
@@ -26,7 +26,7 @@ export function placeContextMenu({ x, y }: ScreenPoint, menu: Size, window: Size
   };
 }
 
-/** Beside the menu it belongs to, its middle level with the entry that opened it. */
+/** The submenu's place beside its menu, with its middle at the height of the entry that opened it. */
 export function placeFlyout(
   parent: { left: number; right: number },
   middle: number,

@@ -40,7 +40,7 @@ const duplicates: readonly MenuEntry[] = [
   { action: deleteSelection, icon: Trash2, isDangerous: true },
 ];
 
-/** For one node. */
+/** The menu entries for one node. */
 export function nodeEntries(context: ActionContext): readonly MenuEntry[] {
   return [
     ...(isPossible(editPicture, context) ? [{ action: editPicture, icon: Pencil }] : []),
@@ -65,18 +65,20 @@ export function nodeEntries(context: ActionContext): readonly MenuEntry[] {
   ];
 }
 
-/** For several nodes, or for a group. */
+/** The menu entries for several nodes, or for a group. */
 export function selectionEntries(context: ActionContext): readonly MenuEntry[] {
-  const isGrouped = isPossible(ungroupNodes, context);
-  const saveLabel = isGrouped ? 'Save All to Device' : 'Save Selected to Device';
+  const isSelectionGrouped = isPossible(ungroupNodes, context);
+  const saveLabel = isSelectionGrouped ? 'Save All to Device' : 'Save Selected to Device';
   return [
-    isGrouped ? { action: ungroupNodes, icon: Ungroup } : { action: groupNodes, icon: Group },
+    isSelectionGrouped
+      ? { action: ungroupNodes, icon: Ungroup }
+      : { action: groupNodes, icon: Group },
     {
       action: generateSelection,
       icon: Sparkles,
       disabledReason: 'Only with image and video nodes at rest.',
     },
-    ...(isGrouped ? [{ action: canvasActions.saveGroupAsBlueprint, icon: Workflow }] : []),
+    ...(isSelectionGrouped ? [{ action: canvasActions.saveGroupAsBlueprint, icon: Workflow }] : []),
     'separator',
     { action: viewMedia, label: 'View Full Screen', icon: Maximize2 },
     saveEntry(context, saveLabel, 'Selected Items'),
@@ -120,7 +122,9 @@ function chatEntry(context: ActionContext): ActionEntry | Submenu {
   };
 }
 
-/** Asks which pictures are meant where a node has more than the one that it shows. */
+/**
+ * The entry for saving. Where nodes have more pictures than they show, it opens a submenu with "all".
+ */
 function saveEntry(context: ActionContext, label: string, shown: string): ActionEntry | Submenu {
   const { nodeIds } = context;
   if (!hasMoreThanShown(context)) {

@@ -9,7 +9,7 @@ export const entriesOf = (menu: Element) =>
 const isSubmenuEntry = (element: Element | null): element is HTMLElement =>
   element?.getAttribute('aria-haspopup') === 'menu';
 
-/** Moves through an open menu with the keys; they don't reach the canvas meanwhile. */
+/** Handles the keys of an open menu, which then don't reach the canvas. */
 export function useMenuKeys(
   openSubmenu: (entry: HTMLElement) => void,
   closeSubmenu: () => HTMLElement | undefined,
@@ -25,7 +25,7 @@ export function useMenuKeys(
   );
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      // One that is fading away takes none.
+      // A menu that is fading out handles no keys.
       if (!useOpenMenu.getState().menu || !handle(event)) return;
       event.preventDefault();
       event.stopPropagation();
@@ -51,7 +51,7 @@ export function useMenuKeys(
       } else return false;
       return true;
     };
-    // On the window, and so ahead of the canvas's shortcuts.
+    // Listening on the window, it gets the keys before the canvas's shortcuts do.
     window.addEventListener('keydown', onKey, { capture: true });
     return () => window.removeEventListener('keydown', onKey, { capture: true });
   }, [openSubmenu, closeSubmenu]);

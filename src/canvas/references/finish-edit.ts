@@ -11,7 +11,7 @@ import { endReferenceEdit, useReferenceEdit } from './reference-edit.ts';
 
 const { getState, setState } = useReferenceEdit;
 
-/** Undo brings back what was changed. */
+/** Closes the editor and restores the card. Undo brings the changes back. */
 export function cancelReferenceEdit() {
   const { before } = getState();
   const node = before && canvas.getNode(before.id);
@@ -32,7 +32,9 @@ const asBefore = (state: WorkflowNode, before: WorkflowNode): NodePatch => ({
   carouselSettings: before.carouselSettings,
 });
 
-/** Puts what the card shows and says into the library, from where its other cards take it. */
+/**
+ * Saves the card's picture and description to the library, and so to all cards of the same reference.
+ */
 export async function saveReferenceEdit() {
   const { before, isSaving } = getState();
   const node = before && canvas.getNode(before.id);
@@ -55,7 +57,7 @@ export async function saveReferenceEdit() {
     if (isOpen()) endReferenceEdit();
   } catch (error) {
     const trouble = explain(node, error);
-    // Whoever went on meanwhile hears of it all the same.
+    // If the editor has closed meanwhile, the error is shown as an alert.
     if (isOpen()) setState({ isSaving: false, trouble });
     else showAlert(trouble);
   }

@@ -1,11 +1,11 @@
 import { create } from 'zustand';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import { awaitPrompt } from '../controls/prompt-cursor.ts';
+import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 
-/** The one card whose words and picture are being changed for the library. */
+/** The reference card that is being edited: one at a time. */
 interface ReferenceEdit {
-  /** The card as it was when that began. */
+  /** The card as it was before the edit. */
   before?: WorkflowNode;
   isSaving?: boolean;
   trouble?: string;
@@ -17,12 +17,15 @@ export const useIsEdited = (id: string) => useReferenceEdit(({ before }) => befo
 
 let stopWatching = () => {};
 
-/** It ends with the selection. What was changed by then stays on the card. */
+/**
+ * Opens the editor of a reference card. Selecting something else closes it; the changes stay on the
+ * card.
+ */
 export function beginReferenceEdit(id: string) {
   const before = canvas.getNode(id);
   if (!before) return;
   endReferenceEdit();
-  awaitPrompt(id);
+  requestPromptFocus(id);
   useReferenceEdit.setState({ before });
   stopWatching = canvas.subscribe(({ selectedNodeIds }) => {
     if (!selectedNodeIds.includes(id)) endReferenceEdit();

@@ -20,11 +20,11 @@ import styles from './selection.module.css';
 interface SelectionBoundingBoxProps {
   nodeIds: readonly string[];
   group?: WorkflowGroup;
-  /** It frames what is selected right now, and carries the controls for it. */
+  /** Whether it frames the current selection, and so carries the connectors and the toolbar. */
   isActive?: boolean;
 }
 
-/** The frame around several nodes, by which they are moved, connected, laid out and scaled as one. */
+/** The frame around several nodes, which moves, connects and resizes them together. */
 export function SelectionBoundingBox({
   nodeIds,
   group,
@@ -34,7 +34,7 @@ export function SelectionBoundingBox({
   const bounds = useScene(useShallow(({ nodes }) => getFramedBox(nodeIds, nodes)));
 
   const press = ({ nativeEvent }: PointerEvent) => {
-    // The middle button moves the canvas from anywhere.
+    // The middle button pans the canvas, also from here.
     if (nativeEvent.button === 1) return;
     nativeEvent.stopPropagation();
     canvas.select(nodeIds);
@@ -96,7 +96,7 @@ export function SelectionBoundingBox({
           label={side === 'left' ? 'Connect selection input' : 'Connect selection output'}
           testId={`selection-connector-${side}`}
           isHandle
-          isPersistent={isActive}
+          persistent={isActive}
           connectorOf={() => ({ nodeIds, side, bounds })}
         />
       ))}

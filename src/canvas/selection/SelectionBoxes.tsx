@@ -5,7 +5,7 @@ import { isNodeSelected, type Scene, useScene } from '../../document/store.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { SelectionBoundingBox } from './SelectionBoundingBox.tsx';
 
-/** A frame around each group, and one around what is selected together. */
+/** A frame around each group, and one around the selected nodes. */
 export function SelectionBoxes() {
   const groupIds = useScene(useShallow(framedGroups));
   const selectedIds = useScene(({ selectedNodeIds, selectionDisplayMode }) =>
@@ -22,7 +22,7 @@ export function SelectionBoxes() {
   );
 }
 
-/** Once all of a group is selected, the selection's frame stands for it. */
+/** The groups that need a frame. A group that is wholly selected has the selection's frame. */
 const framedGroups = (state: Scene) =>
   state.groups
     .filter(

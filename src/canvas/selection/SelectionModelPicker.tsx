@@ -22,13 +22,13 @@ import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
 import { listModels, placePicker } from './picker-list.ts';
 import styles from './selection.module.css';
 
-/** A frame that is being drawn selects other nodes with every step. */
+/** Waits until the selection stays the same: a selection box changes it with every move. */
 const SETTLED_MS = 150;
 
-/** One model for every selected picture, or for every selected clip. */
+/** Chooses one model for all selected images, or for all selected videos. */
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
-  // Not the nodes themselves: they change with every step of a drag.
+  // The nodes themselves would change with every step of a drag, so only a summary is read.
   const { hasMedia, commonKind, commonModel, ...offers } = useScene(
     useShallow(({ nodes }) => summarize(nodes, nodeIds)),
   );
@@ -112,9 +112,9 @@ interface ModelMenuProps {
   nodeIds: readonly string[];
   common: SelectionModel | undefined;
   button: HTMLElement;
-  /** Back to the button. */
+  /** Closes the menu and focuses its button. */
   onClose(): void;
-  /** Something else was pressed, which takes the focus. */
+  /** Closes the menu after a press elsewhere, which takes the focus itself. */
   onDismiss(): void;
   onChoose(choice: SelectionModel): void;
 }
@@ -125,7 +125,7 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
   const [query, setQuery] = useState('');
   const [active, setActive] = useState(0);
   const isPointing = useRef(false);
-  // As they are now: a row must not move away from under the pointer.
+  // The list is read once, so that no row moves away from under the pointer.
   const [models] = useState(() => offerSelectionModels(nodeIds, getActiveModelIds()));
   const [providers] = useState(useProviderStatuses.getState);
   const options = listModels(models, query, providers);
@@ -202,7 +202,7 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
             data-active={index === active || undefined}
             data-testid={`selection-model-option-${choice.model.id}`}
             onMouseMove={({ movementX, movementY }) => {
-              // The list may have moved instead.
+              // Scrolling moves rows under a resting pointer; that is no pointing.
               if (!movementX && !movementY) return;
               isPointing.current = true;
               setActive(index);
@@ -226,7 +226,7 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
   );
 }
 
-/** Beside its button, wherever that moves. */
+/** The menu's place, which follows its button. */
 function usePlace(button: HTMLElement) {
   const placeNow = () =>
     placePicker(button.getBoundingClientRect(), {

@@ -13,7 +13,7 @@ interface SelectionToolbarProps {
   group: WorkflowGroup | undefined;
 }
 
-/** What can be done with all selected nodes at once. However far away they are, it can be pressed. */
+/** The buttons for all selected nodes. They keep their size on the screen at any zoom. */
 export function SelectionToolbar({ nodeIds, group }: SelectionToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const hasName = group !== undefined;

@@ -7,7 +7,10 @@ import type { Box } from '../../document/places/points.ts';
 const PADDING = 25;
 const PADDING_BELOW = 28.125;
 
-/** The frame around some of the nodes. All that belongs to it asks with each step of a movement. */
+/**
+ * The frame around some of the nodes. Several components ask for it in each frame of a drag, so the last
+ * answer is kept.
+ */
 export const getFramedBox = keepLast(frameNodes);
 
 function frameNodes(nodeIds: readonly string[], nodes: readonly WorkflowNode[]): Box {

@@ -5,7 +5,7 @@ import type { SelectionModel } from '../../models/selection-models.ts';
 
 type ProviderStates = Readonly<Record<string, { status: string }>>;
 
-/** The models that fit what is looked for, the best one last, where the eye is. */
+/** The models that match the search, the best one last, next to the search field. */
 export function listModels(
   models: readonly SelectionModel[],
   query: string,
@@ -35,7 +35,7 @@ export function listModels(
 const MARGIN = 8;
 const GAP = 6;
 
-/** Below its button, or above it where there is no room. */
+/** The menu's place below its button, or above it where there is no room below. */
 export function placePicker(button: { left: number; top: number; bottom: number }, window: Size) {
   const width = Math.min(260, window.width - 2 * MARGIN);
   const height = Math.min(300, window.height - 2 * MARGIN);
@@ -46,7 +46,7 @@ export function placePicker(button: { left: number; top: number; bottom: number 
     width,
     maxHeight: height,
     left: Math.max(MARGIN, Math.min(button.left, window.width - 268)),
-    // A short list hangs on its button either way.
+    // Above the button, the menu is placed by its bottom edge, so that a short list touches the button.
     ...(fitsBelow ? { top: below } : { bottom: window.height - above - height }),
   };
 }

@@ -5,13 +5,18 @@ import { within } from '../controls/place-panel.ts';
 
 const GAP = 2;
 
-/** From afar a frame reaches up to the names of its nodes, as its style says too. */
+/**
+ * How much higher the frame is drawn when zoomed out, to include the titles of its nodes. Must match
+ * `--rise` in `selection.module.css`.
+ */
 const riseOf = (zoom: number) => 24 * zoom * Math.max(0, 1 / clamp(zoom, 0.5, 1.5) - 1);
 
-/** The name of a group stands over the left end of its frame. */
+/** The size of the group's name over the left end of the frame. */
 const NAME = { width: 140, height: 26 };
 
-/** Over the right end of the frame, and in view for as long as any of the frame is. */
+/**
+ * The toolbar's place over the right end of the frame, inside the view while any part of the frame is.
+ */
 export function placeToolbar(
   frame: Box & { hasName?: boolean },
   bar: Size,

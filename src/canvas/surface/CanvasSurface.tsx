@@ -3,11 +3,11 @@ import { canvas } from '../../document/store.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { listenForShortcuts } from '../actions/shortcuts.ts';
 import { BlueprintGhost } from '../blueprints/BlueprintGhost.tsx';
-import { soundNodes } from '../canvas-sounds.ts';
+import { playNodeSounds } from '../canvas-sounds.ts';
 import { listenForClipboard } from '../clipboard/system-clipboard.ts';
 import { ConnectionEdges } from '../edges/ConnectionEdges.tsx';
-import { clickOrigin, followClickOrigin } from '../gestures/click-origin.ts';
-import { followAtEdges } from '../gestures/edge-auto-pan.ts';
+import { doubleClickOrigin, trackDoubleClickOrigin } from '../gestures/click-origin.ts';
+import { startEdgeAutoPan } from '../gestures/edge-auto-pan.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { followLongPress } from '../gestures/long-press.ts';
 import { startPanning } from '../gestures/pan-canvas.ts';
@@ -20,40 +20,40 @@ import { handleCanvasKey } from '../keyboard/canvas-keys.ts';
 import { keepFocus } from '../keyboard/card-focus.ts';
 import { handleContextMenu, handleDoubleClick, openCanvasMenu } from '../menus/open-menu.ts';
 import { isTouchPanning } from '../touch-mode.ts';
-import { ComingMedia } from '../uploads/ComingMedia.tsx';
-import { keepComingWithProjects } from '../uploads/coming-media.ts';
-import { takeDrops } from '../uploads/take-drops.ts';
-import { DotGrid } from './DotGrid.tsx';
+import { listenForDrops } from '../uploads/listen-for-drops.ts';
+import { PendingMediaCards } from '../uploads/PendingMediaCards.tsx';
+import { keepPendingMediaWithProjects } from '../uploads/pending-media.ts';
+import { CanvasDotGrid } from './CanvasDotGrid.tsx';
 import { SelectionRectangle } from './SelectionRectangle.tsx';
 import styles from './surface.module.css';
 import { setSurfaceElement } from './surface-element.ts';
 import { WorldLayer } from './WorldLayer.tsx';
 
-/** The unbounded canvas: grid, nodes and whatever the pointer does to them. */
+/** The unbounded canvas, which handles the pointer, the wheel and the keys. */
 export function CanvasSurface() {
   const surface = useRef<HTMLDivElement>(null);
-  const isPanning = useGestures((gestures) => gestures.isPanning);
-  const isMovingNodes = useGestures((gestures) => gestures.isMovingNodes);
+  const isCanvasPanning = useGestures((gestures) => gestures.isCanvasPanning);
+  const isNodeDragging = useGestures((gestures) => gestures.isNodeDragging);
   const isConnecting = useGestures((gestures) => gestures.connection !== undefined);
 
   useEffect(() => {
     const element = surface.current as HTMLElement;
     setSurfaceElement(element);
-    // React's own wheel listener is passive: the page would zoom along with the canvas.
+    // React's own wheel listener can't prevent the browser from zooming the page.
     element.addEventListener('wheel', handleWheel, { passive: false });
     const stops = [
       attachCanvasPinchZoom(element),
-      followAtEdges(),
-      followClickOrigin(),
+      startEdgeAutoPan(),
+      trackDoubleClickOrigin(),
       framePickedNodes(),
       followLongPress(element),
       viewOnDoubleClick(element),
       listenForShortcuts(),
       listenForClipboard(element),
-      soundNodes(),
+      playNodeSounds(),
       keepFocus(element),
-      takeDrops(element),
-      keepComingWithProjects(),
+      listenForDrops(element),
+      keepPendingMediaWithProjects(),
     ];
     return () => {
       setSurfaceElement(null);
@@ -72,19 +72,19 @@ export function CanvasSurface() {
       id="canvas-background"
       data-testid="canvas-background"
       className={styles.surface}
-      data-canvas-panning={isPanning || undefined}
-      data-canvas-node-dragging={isMovingNodes || undefined}
+      data-canvas-panning={isCanvasPanning || undefined}
+      data-canvas-node-dragging={isNodeDragging || undefined}
       data-canvas-connecting={isConnecting || undefined}
       onPointerDown={pressCanvas}
       onDoubleClick={handleDoubleClick}
       onContextMenu={handleContextMenu}
       onKeyDown={handleCanvasKey}
     >
-      <DotGrid />
+      <CanvasDotGrid />
       <div className={styles.sheen} />
       <WorldLayer>
         <ConnectionEdges />
-        <ComingMedia />
+        <PendingMediaCards />
         <BlueprintGhost />
       </WorldLayer>
       <SelectionRectangle />
@@ -93,11 +93,11 @@ export function CanvasSurface() {
 }
 
 function pressCanvas({ target, currentTarget, nativeEvent }: PointerEvent) {
-  // The middle button pans wherever it is pressed, but for a text that somebody is writing.
+  // The middle button pans from anywhere except the text field that has the focus.
   const isMeant =
     nativeEvent.button === 1
       ? !isTextEntryTarget(target) || !document.activeElement?.contains(target as Node)
-      : target === currentTarget && clickOrigin() === currentTarget;
+      : target === currentTarget && doubleClickOrigin() === currentTarget;
   if (!isMeant) return;
   canvas.selectConnection(undefined);
   if (nativeEvent.button !== 0) {

@@ -7,10 +7,10 @@ import styles from './surface.module.css';
 import { useDrawnNodes } from './visible-nodes.ts';
 
 const MANY = 40;
-/** On the way to another zoom, controls on cards may be this much too large or too small. */
+/** While zooming, the size of controls on cards is corrected only when it is off by this share. */
 const ZOOM_STEP = 0.1;
 
-/** Everything that lies on the canvas moves with this one element; panning renders nothing. */
+/** The element that holds everything on the canvas. Panning and zooming only change its `transform`. */
 export function WorldLayer({ children }: { children: ReactNode }) {
   const world = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -57,8 +57,8 @@ export function WorldLayer({ children }: { children: ReactNode }) {
 }
 
 /**
- * Controls on cards keep their size on the screen by this. It restyles every card, so it stays as it is
- * where they stop growing, which is also where most cards are in view, and follows in steps elsewhere.
+ * Sets `--zoom`, by which controls on cards keep their size on the screen. Every change restyles all
+ * cards, so it changes in steps, and not at all below half size, where controls no longer grow.
  */
 function setReadableZoom(style: CSSStyleDeclaration, zoom: number, step = 0) {
   const next = Math.max(zoom, 0.5);
@@ -69,8 +69,8 @@ function setReadableZoom(style: CSSStyleDeclaration, zoom: number, step = 0) {
 }
 
 /**
- * A layer that is told to move is scaled as the picture it once was, so after zooming in its words are
- * blurred. For two frames it is an ordinary element, and drawn anew.
+ * The browser scales a moving layer as a picture, so text is blurred after zooming in. Two frames
+ * without `will-change` make it draw the text again.
  */
 function sharpen(style: CSSStyleDeclaration) {
   style.willChange = 'auto';

@@ -2,12 +2,12 @@ import { useSyncExternalStore } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 
-/** A pause this long tells that somebody has arrived where they were zooming to. */
+/** After a pause this long, zooming has ended. */
 const REST_MS = 120;
-/** And this long, that they stay there: until then nothing is done that nobody waits for. */
+/** After a pause this long, work that can wait is done too. */
 const LONG_REST_MS = 600;
 
-/** Calls the listener whenever the view has moved in this way and then stayed the same for a moment. */
+/** Calls the listeners when the view has moved in this way and has then rested for a moment. */
 function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean, pause = REST_MS) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -31,10 +31,10 @@ const hasZoomed = (now: Viewport, before: Viewport) => now.zoom !== before.zoom;
 export const whenZoomRests = listenForRest(hasZoomed);
 export const whenZoomRestsLong = listenForRest(hasZoomed, LONG_REST_MS);
 
-/** Nobody reads numbers that change faster than this. */
+/** The shortest time between two updates of a shown zoom value. */
 const READABLE_MS = 100;
 
-/** Calls the listener now and then while the zoom changes, and where it rests. */
+/** Calls the listener several times a second while the zoom changes, and once when it rests. */
 export function whileZooming(listener: () => void) {
   let last = 0;
   const stops = [
@@ -51,10 +51,10 @@ export function whileZooming(listener: () => void) {
   };
 }
 
-/** What is told of the zoom in words. */
+/** A value for display that follows the zoom several times a second. */
 export const useReadableZoom = <Result>(resultOf: (zoom: number) => Result) =>
   useSyncExternalStore(whileZooming, () => resultOf(canvas.getState().viewport.zoom));
 
-/** What follows from the zoom, worked out again only where it rests. */
+/** A value that follows the zoom, worked out again only when zooming has ended. */
 export const useRestingZoom = <Result>(resultOf: (zoom: number) => Result) =>
   useSyncExternalStore(whenZoomRests, () => resultOf(canvas.getState().viewport.zoom));

@@ -10,7 +10,7 @@ let size: Size = { width: 0, height: 0 };
 let observer: ResizeObserver | undefined;
 let stopMeasuring = new AbortController();
 
-/** The element on which the canvas is drawn, for gestures and whoever places things in view. */
+/** Sets the element that the canvas is drawn on, which gestures and floating controls measure. */
 export function setSurfaceElement(next: HTMLElement | null) {
   element = next;
   observer?.disconnect();
@@ -22,13 +22,13 @@ export function setSurfaceElement(next: HTMLElement | null) {
   if (!next) return;
   observer = new ResizeObserver(measure);
   observer.observe(next);
-  // The observer comes after those who place things anew in a window of another size.
+  // Listeners of `resize` need the new size, and the observer reports it only after them.
   stopMeasuring = new AbortController();
   const { signal } = stopMeasuring;
   window.addEventListener('resize', measure, { capture: true, signal });
 }
 
-/** Known without asking the element: while the view moves, that would lay out the page twice a frame. */
+/** The element's size, without measuring: that would force a layout in every frame of a moving view. */
 export const surfaceSize = () => size;
 
 export function screenPointOf(event: { clientX: number; clientY: number }): ScreenPoint {
@@ -41,11 +41,11 @@ export function elementAt({ x, y }: ScreenPoint) {
   return document.elementFromPoint(x + left, y + top);
 }
 
-/** The part of the surface that no floating panel covers; panels carry `data-canvas-overlay`. */
+/** The largest part of the surface that no floating panel covers. Panels carry `data-canvas-overlay`. */
 export function visibleArea(): Box {
   const { width, height } = surfaceSize();
   const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
-  // One that is inert is about to leave.
+  // An inert panel is closing.
   const found = document.querySelectorAll('[data-canvas-overlay]:not([inert])');
   const overlays = [...found].map((overlay) => {
     const box = overlay.getBoundingClientRect();
@@ -59,12 +59,12 @@ export function visibleArea(): Box {
   return subtractOverlays({ left: 0, top: 0, right: width, bottom: height }, overlays);
 }
 
-/** Calls back whenever another part of the surface is free. Answers with the way to stop. */
+/** Calls back whenever the visible area may have changed. Returns the function that stops it. */
 export function watchVisibleArea(onChange: () => void) {
   const listening = new AbortController();
   const { signal } = listening;
   window.addEventListener('resize', onChange, { signal });
-  // A panel beside the canvas tells its width there, and then slides to its place.
+  // A panel beside the canvas stores its width in the root's style, and then slides to its place.
   const beside = new MutationObserver(onChange);
   beside.observe(document.documentElement, { attributeFilter: ['style'] });
   const onSlide = ({ target, propertyName }: TransitionEvent) => {
@@ -78,7 +78,7 @@ export function watchVisibleArea(onChange: () => void) {
   };
 }
 
-/** The free part in canvas units. */
+/** The visible area in canvas units. */
 export function visibleBox(): Box {
   const { viewport } = canvas.getState();
   const { left, top, right, bottom } = visibleArea();
@@ -87,7 +87,7 @@ export function visibleBox(): Box {
   return { left: start.x, top: start.y, right: end.x, bottom: end.y };
 }
 
-/** Of what no panel covers. */
+/** The middle of the visible area. */
 export function middleOfView(): ScreenPoint {
   const { left, top, right, bottom } = visibleArea();
   return { x: (left + right) / 2, y: (top + bottom) / 2 };
@@ -95,7 +95,7 @@ export function middleOfView(): ScreenPoint {
 
 const bounds = new WeakMap<readonly WorkflowNode[], Box>();
 
-/** Around all nodes; nothing on an empty canvas. */
+/** The box around all nodes; undefined on an empty canvas. */
 export function contentBounds(nodes = canvas.getState().nodes) {
   if (nodes.length === 0) return undefined;
   let box = bounds.get(nodes);
@@ -108,7 +108,7 @@ export function contentBounds(nodes = canvas.getState().nodes) {
 
 export const setViewport = (viewport: Viewport) => canvas.edit({ kind: 'viewport', viewport });
 
-/** Moves the view, slower the further the content is out of sight. */
+/** Moves the view, but more slowly the further the nodes are out of sight. */
 export function pushViewport(next: (viewport: Viewport) => Viewport) {
   const { viewport } = canvas.getState();
   setViewport(constrainViewport(viewport, next(viewport), surfaceSize(), contentBounds()));

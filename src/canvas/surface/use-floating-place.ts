@@ -4,17 +4,22 @@ import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 import { visibleArea, watchVisibleArea } from './surface-element.ts';
 
-/** A control that lies in something on the canvas, and still keeps its size and stays in view. */
+/**
+ * A control that belongs to something on the canvas, but keeps its size on the screen and stays in view.
+ */
 export interface FloatingControl {
-  /** What it lies in, which moves and grows with the canvas. */
+  /** The box of what the control belongs to, in canvas units. */
   owner(): Box | undefined;
-  /** How much larger than its owner it is drawn. */
+  /** The control's scale within the canvas at this zoom. */
   scale(zoom: number): number;
-  /** Where it goes; everything as it is on the screen. */
+  /** The control's place. All values are in screen pixels. */
   place(owner: Box, control: Size, visible: Box, zoom: number): ScreenPoint;
 }
 
-/** Long enough for the hand to be done with a button. */
+/**
+ * How long a control stays under the pointer after its owner has changed, so that a second click still
+ * hits.
+ */
 const HOLD_MS = 2000;
 
 /** Moves the control with its owner and with the view, without rendering it again. */
@@ -57,7 +62,10 @@ export function useFloatingPlace(
       visible = visibleArea();
     }
 
-    /** A button that was pressed stays under the pointer at first, though it or its owner changes its shape. */
+    /**
+     * Places the control again. While the pointer is on it, it first stays where it is, even if it or
+     * its owner has changed its size.
+     */
     function follow() {
       const box = owner();
       const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
@@ -71,7 +79,7 @@ export function useFloatingPlace(
       isPointedAt = false;
       settle();
     };
-    /** Who writes presses nothing: the control grows with the words. */
+    /** While a person types in the control, it may move at once: nothing in it is being clicked. */
     const onWrite = () => {
       isPointedAt = false;
     };

@@ -11,33 +11,37 @@ import { surfaceSize } from './surface-element.ts';
 export interface DrawnNode {
   id: string;
   /**
-   * At a distance a node shows just its picture, unless it is at work or the only selected one. One that
-   * is selected or at work keeps its place where it is out of sight and has not been seen yet.
+   * `full` is the whole card. `light` is only the picture, for nodes seen from far away that are neither
+   * generating nor the only selected one. `place` is an empty element, for generating or selected nodes
+   * that are out of sight and have not been drawn yet.
    */
   form: 'full' | 'light' | 'place';
 }
 
-/** Pixels around the window in which nodes are drawn as well. */
+/** How many pixels around the window nodes are drawn too. */
 const MARGIN = 240;
-/** Zooming brings in new ones from all sides, and most of them are left behind again: they come later. */
+/**
+ * The margin while zooming. Zooming brings in many nodes that soon leave again, so the others wait until
+ * it ends.
+ */
 const ZOOMING_MARGIN = 100;
 /**
- * How many cards may appear in one frame, so that neither a jump across the canvas nor a large selection
- * stalls it. One that only changes its form can wait for the hand to rest, above all for less of it: who
- * zooms out often comes back at once.
+ * How many cards may appear (`NEW_CARDS`) or change their form (`CHANGED_CARDS`) in one frame while the
+ * view moves, and how many at rest, so that neither a jump across the canvas nor a large selection
+ * blocks the window.
  */
 const NEW_CARDS = { full: 2, light: 20, place: 60 };
 const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
 const AT_REST = { full: 6, light: 40, place: 120 };
 
-/** Between the two, cards stay in the form they have, so that they don't flicker. */
+/** Between these two zooms, cards keep the form that they have, so that they don't flicker. */
 const LIGHT_BELOW = 0.26;
 const FULL_FROM = 0.32;
 
 export const isLightweightNodeZoom = (zoom: number, wasLight: boolean) =>
   wasLight ? zoom < FULL_FROM : zoom <= LIGHT_BELOW;
 
-/** The part of the canvas in which nodes are worth drawing; without a margin, that in sight. */
+/** The part of the canvas that is in view, with a margin in screen pixels. */
 function viewBounds({ viewport }: Pick<CanvasState, 'viewport'>, margin = MARGIN): Box | undefined {
   const { width, height } = surfaceSize();
   if (!width || !height) return undefined;
@@ -46,7 +50,7 @@ function viewBounds({ viewport }: Pick<CanvasState, 'viewport'>, margin = MARGIN
   return { left: start.x, top: start.y, right: end.x, bottom: end.y };
 }
 
-/** Whether there are nodes, and none of them is in the window. */
+/** Whether the canvas has nodes, but none of them is in view. */
 export function isOutOfSight({ nodes, viewport }: Pick<CanvasState, 'nodes' | 'viewport'>) {
   const window = viewBounds({ viewport }, 0);
   return (
@@ -56,7 +60,7 @@ export function isOutOfSight({ nodes, viewport }: Pick<CanvasState, 'nodes' | 'v
   );
 }
 
-/** Which nodes are drawn, in drawing order, kept up to date while the canvas moves. */
+/** The nodes to draw, in drawing order. The list follows the view and the selection. */
 export function useDrawnNodes() {
   const [drawn, setDrawn] = useState<readonly DrawnNode[]>([]);
   useEffect(() => {
@@ -107,7 +111,7 @@ const nodesAtWork = keepLast(
 );
 
 interface WantedNode extends DrawnNode {
-  /** In sight, or about to be. */
+  /** Within the margin that counts while zooming. */
   isClose: boolean;
 }
 
@@ -119,7 +123,7 @@ function wantedNodes(state: CanvasState, isLight: boolean): WantedNode[] {
   const wanted: WantedNode[] = [];
   const working = nodesAtWork(state.nodes);
   const isKept = (id: string) => working.has(id) || isNodeSelected(state, id) || id === connecting;
-  // In every frame of a movement, and on a large canvas most of them are far away.
+  // This runs in every frame of a movement, so nodes far away are skipped first.
   for (const [i, box] of boxes.entries()) {
     const isNear = !bounds || boxesMeet(box, bounds);
     const { id } = state.nodes[i] as WorkflowNode;
@@ -145,7 +149,7 @@ function appearGradually(
     const before = known.get(node.id);
     const isDue = before !== undefined || isClose || !isZooming;
     const most = !isMoving ? AT_REST : before ? CHANGED_CARDS : NEW_CARDS;
-    // What was seen stays whole: somebody may be writing in it.
+    // A card that was drawn in full stays in full, since somebody may be writing in it.
     const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
     if (isThere) drawn.push(before);
     else if (isDue && appeared[node.form] < most[node.form]) {

@@ -7,19 +7,19 @@ const ADDRESS_TYPES = ['text/uri-list', 'url', 'text/x-moz-url-data', 'text/x-mo
 export interface DroppedContent {
   files: readonly File[];
   folders: readonly FileSystemDirectoryEntry[];
-  /** Where the picture that was dragged may be had, the best first. */
+  /** The addresses of a dragged picture, the best one first. */
   addresses: readonly string[];
-  /** Words, or the link alone that was dragged. */
+  /** The dragged text or link. */
   text: string;
 }
 
-/** What a drag brings. It can only be read while the drop is being told. */
+/** Reads the data of a drop. The browser allows this only during the event. */
 export function readDropped(data: DataTransfer): DroppedContent {
   const entries = [...data.items]
     .filter(({ kind }) => kind === 'file')
     .map((item) => item.webkitGetAsEntry());
   const folders = entries.filter((entry) => entry?.isDirectory) as FileSystemDirectoryEntry[];
-  // A folder stands among the files too, as one that can't be read.
+  // The browser lists a folder among the files too, but as a file it can't be read.
   const files = [...data.files].filter((_, index) => !entries[index]?.isDirectory);
   const listed = ADDRESS_TYPES.flatMap((type) => data.getData(type).split('\n'))
     .map((line) => line.trim())
@@ -27,7 +27,7 @@ export function readDropped(data: DataTransfer): DroppedContent {
   const pictures = extractHtmlImageUrls(data.getData('text/html'));
   const text = data.getData('text/plain').trim();
   const [address = text] = listed;
-  // A link out of a page, or out of the browser's own address field.
+  // A link from a page or from the browser's address bar.
   if (pictures.length === 0 && extractPastedLinkUrl(address) && !isPictureFile(address)) {
     return { files, folders, addresses: [], text: address };
   }
@@ -41,10 +41,10 @@ const isPictureFile = (address: string) =>
 const isPictureAddress = (address: string) =>
   /^data:image\//i.test(address) || /^https?:$/.test(URL.parse(address)?.protocol ?? '');
 
-/** Each picture of a piece of a page, then its other sizes. */
+/** The addresses of the images in a piece of HTML: for each image the main one, then its other sizes. */
 export function extractHtmlImageUrls(html: string): string[] {
   if (!html) return [];
-  // Loads nothing and runs nothing, unlike a piece of this page.
+  // A document from `DOMParser` loads no images and runs no scripts.
   const page = new DOMParser().parseFromString(html, 'text/html');
   return [...page.querySelectorAll('img')].flatMap((image) => [
     image.getAttribute('src') ?? '',

@@ -1,12 +1,15 @@
 import { countWithNoun } from '../../../shared/count.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { kindOfFile } from './bring-media.ts';
+import { kindOfFile } from './add-media.ts';
 
-/** Whoever drops a whole picture library by mistake could not stop it any more. */
+/**
+ * The most files that a dropped folder may hold. An upload can't be stopped, and somebody may drop a
+ * whole picture library by mistake.
+ */
 const MOST_FILES = 200;
 
-/** The pictures, clips and sounds in a folder and those inside it, in the order of their names. */
-export async function mediaIn(folder: FileSystemDirectoryEntry): Promise<File[]> {
+/** The pictures, clips and sounds in a folder and its subfolders, sorted by name. */
+export async function listFolderMedia(folder: FileSystemDirectoryEntry): Promise<File[]> {
   const found: File[] = [];
   for await (const file of filesIn(folder)) {
     if (kindOfFile(file)) found.push(file);
@@ -29,7 +32,7 @@ async function* filesIn(folder: FileSystemDirectoryEntry): AsyncGenerator<File> 
   }
 }
 
-/** A browser tells a hundred at a time, until none is left. */
+/** The browser returns up to a hundred entries at a time, and an empty list at the end. */
 async function entriesOf(folder: FileSystemDirectoryEntry) {
   const reader = folder.createReader();
   const entries: FileSystemEntry[] = [];

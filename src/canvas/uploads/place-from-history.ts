@@ -11,11 +11,11 @@ import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
 import { nearestAspectLabel, parseAspectRatio } from '../../models/aspect-ratio.ts';
-import { goOnWith } from '../keyboard/card-focus.ts';
+import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 
-/** What a drag out of the history carries: the medium's description as JSON. */
+/** The data type of an item dragged from the history; the data is its description as JSON. */
 export const HISTORY_TYPE = 'application/x-history-item';
 
 export type HistoryKind = 'images' | 'videos';
@@ -23,11 +23,11 @@ export type HistoryKind = 'images' | 'videos';
 export const describeHistoryItem = (kind: HistoryKind, item: AssetHistoryItem) =>
   JSON.stringify({ kind, url: item.url, prompt: item.prompt, model: modelOf(item) });
 
-/** Nothing for what was brought from elsewhere. */
+/** The id of the item's model; empty for an uploaded item. */
 const modelOf = ({ model, metadata }: AssetHistoryItem) =>
   textOf(model) || textOf(metadata?.modelId);
 
-/** Puts a picture or a clip of the library on the canvas, near the middle of the view. */
+/** Adds a picture or a clip from the history, near the middle of the view. */
 export const placeFromHistory = (kind: HistoryKind, item: AssetHistoryItem) =>
   place(kind, item, (node) => {
     const { nodes, viewport } = canvas.getState();
@@ -36,7 +36,7 @@ export const placeFromHistory = (kind: HistoryKind, item: AssetHistoryItem) =>
     return moveClear({ ...node, x: x - 170, y: y - 150 }, nodes);
   });
 
-/** The same where it was let go. */
+/** Adds a dropped item from the history at the pointer. */
 export function dropFromHistory(json: string, point: CanvasPoint) {
   const { kind, ...item } = JSON.parse(json);
   return place(kind, item, (node) => placeInRows([node], point, visibleBox())[0]!);
@@ -49,15 +49,15 @@ async function place(
 ) {
   const { openings } = canvas.getState();
   const made = await nodeFor(kind, item);
-  // A drag may come from any page.
+  // Any web page can start a drag with such data, so the node is checked.
   const [node] = readNodes([made]);
-  // Another project may have been opened meanwhile.
+  // Another project may have been opened since the drop.
   if (!node || canvas.getState().openings !== openings) return;
   const placed = arrange(node);
   canvas.edit({ kind: 'add', nodes: [placed] });
   canvas.select([placed.id]);
   revealNodes([placed]);
-  goOnWith(placed.id);
+  continueByKeysAt(placed.id);
 }
 
 function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {

@@ -4,11 +4,11 @@ import { describeReference, referenceNode } from '../../document/files/reference
 import { moveClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { goOnWith } from '../keyboard/card-focus.ts';
+import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 
-/** What a drag of a reference carries: its description as JSON. */
+/** The data type of a dragged reference; the data is its description as JSON. */
 export const REFERENCE_TYPE = 'application/x-reference-asset';
 
 export function dropReference(json: string, point: CanvasPoint) {
@@ -22,7 +22,7 @@ export function dropReference(json: string, point: CanvasPoint) {
   if (node) canvas.edit({ kind: 'add', nodes: [node] });
 }
 
-/** Near the middle of what one sees. */
+/** Adds a reference from the library near the middle of the view. */
 export function placeReference(asset: LibraryAsset) {
   const { nodes, viewport } = canvas.getState();
   const { x, y } = toCanvas(middleOfView(), viewport);
@@ -31,5 +31,5 @@ export function placeReference(asset: LibraryAsset) {
   const node = moveClear(made, nodes);
   canvas.edit({ kind: 'add', nodes: [node] });
   revealNodes([node]);
-  goOnWith(node.id);
+  continueByKeysAt(node.id);
 }

@@ -1,14 +1,14 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
-import type { Arrangement } from './bring-media.ts';
+import type { Arrangement } from './add-media.ts';
 
 const CELL = { width: 380, height: 340 };
-/** Beside a card, and below it with the next one's name. */
+/** The space beside a card, and below it, where the next card's title stands. */
 const GAP = { width: 15, height: 50 };
 
-/** Rows as long as there are rows, from the point on. Wide and tall cards make room for themselves. */
-export const inGrid =
+/** Arranges nodes in a square grid from this point on. Wide and tall cards widen their column or row. */
+export const arrangeInGrid =
   ({ x, y }: CanvasPoint): Arrangement =>
   (nodes) => {
     const columns = Math.max(1, Math.ceil(Math.sqrt(nodes.length)));

@@ -5,7 +5,7 @@ import { isOutOfSight } from '../surface/visible-nodes.ts';
 import styles from './away-notice.module.css';
 import { fitWorkflow } from './focus.ts';
 
-/** Nobody has to search an unbounded canvas for their work. */
+/** A notice with a button back to the nodes, when none of them is in view. */
 export function AwayNotice() {
   const isAway = useCanvas(isOutOfSight);
   return (

@@ -2,7 +2,7 @@ import { useState } from 'react';
 
 interface EditableNameProps {
   name: string;
-  /** What the field is called for those who don't see it. */
+  /** The name of the text field for screen readers. */
   label: string;
   hint?: string;
   testId: string;
@@ -11,7 +11,7 @@ interface EditableNameProps {
   onRename(name: string): void;
 }
 
-/** A name that a double click opens for writing. */
+/** A name that can be edited after a double click. */
 export function EditableName({
   name,
   label,
@@ -29,7 +29,7 @@ export function EditableName({
         className={className}
         title={hint}
         data-testid={testId}
-        // One click selects what it names; two, or Enter, open the field.
+        // One click selects the named thing; a double click or Enter opens the field.
         onClick={(event) => event.detail !== 1 && setTyped(name)}
       >
         {name}
@@ -60,5 +60,8 @@ export function EditableName({
   );
 }
 
-/** A function of its own: one made anew would select everything again at each key. */
+/**
+ * Defined outside of the component: a new function on each render would select the text again at each
+ * key.
+ */
 const selectOnce = (input: HTMLInputElement | null) => input?.select();

@@ -3,11 +3,11 @@ import { useOpenView } from '../../ui/open-view.ts';
 import { useIsCanvasAtRest } from './at-rest.ts';
 import styles from './empty-hint.module.css';
 
-/** Says how to begin, for as long as there is nothing else to look at. */
+/** Tells how to begin, while the canvas is empty and nothing else is open. */
 export function EmptyHint() {
   const isEmpty = useNodes((nodes) => nodes.length === 0);
   const isAtRest = useIsCanvasAtRest();
-  // Its panel has words of its own, and would cover half of these.
+  // The open assistant has its own greeting, and would cover half of this one.
   const isTalking = useOpenView((view) => view.isAssistantOpen);
   if (!isEmpty || !isAtRest || isTalking) return null;
   return (

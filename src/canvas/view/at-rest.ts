@@ -1,11 +1,14 @@
-import { usePlacing } from '../blueprints/placing.ts';
+import { useBlueprintPlacing } from '../blueprints/placing.ts';
 import { useOpenMenu } from '../menus/menu-store.ts';
-import { useAwaitedMedia } from '../uploads/coming-media.ts';
+import { useCanvasPendingMedia } from '../uploads/pending-media.ts';
 
-/** Nothing is on its way to the canvas, in hand or being chosen. */
+/**
+ * Whether no upload, no blueprint that is being placed and no open menu waits for something on the
+ * canvas.
+ */
 export function useIsCanvasAtRest() {
-  const isAwaited = useAwaitedMedia().length > 0;
-  const isInHand = usePlacing(({ blueprint }) => blueprint !== undefined);
+  const isAwaited = useCanvasPendingMedia().length > 0;
+  const isInHand = useBlueprintPlacing(({ blueprint }) => blueprint !== undefined);
   const isChoosing = useOpenMenu(({ menu }) => menu !== undefined);
   return !isAwaited && !isInHand && !isChoosing;
 }

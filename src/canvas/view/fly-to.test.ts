@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canvas } from '../../document/store.ts';
-import { flyTo, viewAhead } from './fly-to.ts';
+import { flightTarget, flyTo } from './fly-to.ts';
 
 const FIRST = { x: -100, y: 0, zoom: 1 };
 const SECOND = { x: -900, y: 50, zoom: 0.5 };
@@ -21,9 +21,9 @@ test('a second flight takes over from the first, and the view is known before it
   flyTo(FIRST);
   vi.advanceTimersByTime(100);
   expect(view()).not.toEqual(FIRST);
-  expect(viewAhead()).toEqual(FIRST);
+  expect(flightTarget()).toEqual(FIRST);
   flyTo(SECOND);
-  expect(viewAhead()).toEqual(SECOND);
+  expect(flightTarget()).toEqual(SECOND);
   vi.advanceTimersByTime(1000);
   expect(view()).toEqual(SECOND);
 });
@@ -35,5 +35,5 @@ test('a hand on the canvas ends the flight', () => {
   canvas.edit({ kind: 'viewport', viewport: byHand });
   vi.advanceTimersByTime(1000);
   expect(view()).toEqual(byHand);
-  expect(viewAhead()).toEqual(byHand);
+  expect(flightTarget()).toEqual(byHand);
 });

@@ -6,16 +6,19 @@ import { setViewport } from '../surface/surface-element.ts';
 const DURATION = 320;
 const ease = (t: number) => 1 - (1 - t) ** 4;
 
-/** Of the last flight: where it leads, and what it has shown so far. */
+/** The last flight: the view that it goes to, and the view that it has reached. */
 let flight: { to: Viewport; now: Viewport } | undefined;
 
-/** The view as it will be when it has arrived. */
-export function viewAhead() {
+/** The view that the running flight will end at, or else the current view. */
+export function flightTarget() {
   const { viewport } = canvas.getState();
   return flight?.now === viewport ? flight.to : viewport;
 }
 
-/** The view on its way: one point of the canvas stays where it is while the rest closes in on it. */
+/**
+ * The view after a share `t` of the flight. One point of the canvas stays in place while the view zooms
+ * towards it.
+ */
 function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
   const zoom = from.zoom * (to.zoom / from.zoom) ** t;
   const share = to.zoom === from.zoom ? t : (zoom - from.zoom) / (to.zoom - from.zoom);
@@ -26,7 +29,7 @@ function viewBetween(from: Viewport, to: Viewport, t: number): Viewport {
   };
 }
 
-/** Moves the view so that the eye can follow. A hand on the canvas or another flight takes over at once. */
+/** Moves the view in a short animation. Moving the view by hand or another flight ends it. */
 export function flyTo(target: Viewport) {
   if (wantsLessMotion()) return setViewport(target);
   const from = canvas.getState().viewport;

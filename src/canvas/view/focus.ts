@@ -5,14 +5,14 @@ import { toScreen } from '../../document/places/points.ts';
 import { fitInView, panViewport } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import { contentBounds, visibleArea } from '../surface/surface-element.ts';
-import { flyTo, viewAhead } from './fly-to.ts';
+import { flightTarget, flyTo } from './fly-to.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
-/** Room for the connectors beside a node and its name. */
+/** The margin around revealed nodes, for their connectors and titles. */
 const REVEAL_MARGIN = 96;
 
-/** Brings everything on the canvas into the part of the window that no panel covers. */
+/** Moves and zooms the view so that all nodes are in the visible area. */
 export function fitWorkflow() {
   const bounds = contentBounds();
   flyTo(bounds ? fitInView(bounds, visibleArea()) : { x: 0, y: 0, zoom: 1 });
@@ -26,22 +26,25 @@ export function focusCanvasNodes(ids: readonly string[]) {
   flyTo(fitInView(bounds, visibleArea()));
 }
 
-/** Moves the view only when a part of the nodes would stay out of sight, and never closer. */
+/**
+ * Moves the view so that all of the nodes are visible. It never zooms in, and does nothing if they are
+ * visible already.
+ */
 export function revealNodes(nodes: readonly WorkflowNode[]) {
-  const viewport = viewAhead();
+  const viewport = flightTarget();
   const target = viewThatShows(nodes, viewport);
   if (target !== viewport) flyTo(target);
 }
 
 /**
- * Shows nodes that go on growing, such as pictures on their way: each call gives them the room that
- * they take by now. A hand on the canvas ends it.
+ * Returns a function that keeps growing nodes in view, such as pictures that are being uploaded. It
+ * stops when the person moves the view.
  */
 export function keepInSight() {
-  const before = viewAhead();
+  const before = flightTarget();
   let now = before;
   return (nodes: readonly WorkflowNode[]) => {
-    const viewport = viewAhead();
+    const viewport = flightTarget();
     if (viewport !== now) return;
     now = viewThatShows(nodes, before);
     if (now !== viewport) flyTo(now);
@@ -51,11 +54,11 @@ export function keepInSight() {
 let showing: { before: Viewport; now: Viewport } | undefined;
 
 /**
- * Follows somebody who places nodes step by step: each time the view is what it would be after one
- * step from where the person left it.
+ * Keeps nodes in view that the assistant adds step by step. Each time, the view starts from where the
+ * person left it, so that many small steps don't add up.
  */
 export function followNodes(nodes: readonly WorkflowNode[]) {
-  const viewport = viewAhead();
+  const viewport = flightTarget();
   const before = showing?.now === viewport ? showing.before : viewport;
   showing = { before, now: viewThatShows(nodes, before) };
   if (showing.now !== viewport) flyTo(showing.now);
@@ -82,13 +85,13 @@ function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
   return panViewport(viewport, dx, wayInside(start.y, end.y, visible.top, visible.bottom));
 }
 
-/** No further than needed, so that what one was looking at stays in sight. */
+/** The shortest move that brings this stretch between the limits. */
 const wayInside = (start: number, end: number, from: number, to: number) =>
   Math.max(from + REVEAL_MARGIN - start, 0) + Math.min(to - REVEAL_MARGIN - end, 0);
 
 let highlight: ReturnType<typeof setTimeout> | undefined;
 
-/** Takes the view to a node, which lights up for a moment. */
+/** Moves the view to a node and highlights it for a moment. */
 export function focusCanvasNode(id: string) {
   const node = canvas.getNode(id);
   if (!node) return;
@@ -100,7 +103,7 @@ export function focusCanvasNode(id: string) {
   highlight = setTimeout(() => canvas.highlight(undefined), NODE_HIGHLIGHT_MS);
 }
 
-/** The same for a connection, with both of its ends in view. */
+/** Moves the view to a connection with both of its nodes, and highlights it for a moment. */
 export function focusCanvasConnection({ parentId, childId }: Connection) {
   const ends = [canvas.getNode(parentId), canvas.getNode(childId)].filter(
     (node) => node !== undefined,

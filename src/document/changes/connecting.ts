@@ -5,7 +5,7 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../document.ts';
-import { canConnectNodes, selectVideoFrame } from '../inputs/connections.ts';
+import { canConnectNodes, getVideoFrameSelectionDefaults } from '../inputs/connections.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 
 /** The changes that make the sources feed the target, each in turn, as far as the rules allow. */
@@ -22,7 +22,7 @@ export function connectNodes(
     const source = now.get(id);
     if (!source || !target || target.parentIds.includes(id)) continue;
     if (!canConnectNodes(id, targetId, now)) continue;
-    const frame = selectVideoFrame(source, target, now);
+    const frame = getVideoFrameSelectionDefaults(source, target, now);
     patch = {
       ...patch,
       ...(frame !== 'refused' && frame),

@@ -15,7 +15,7 @@ import { tellOfReplacement } from '../../models/replaced-models.ts';
 import { parentsOf } from '../inputs/connections.ts';
 import { getVideoSetup } from '../inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { getMediaUrl, getResultAspectRatio } from '../results/shown-picture.ts';
+import { getNodeDisplayUrl, getResultAspectRatio } from '../results/shown-picture.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import type { Canvas } from '../store.ts';
 
@@ -29,7 +29,7 @@ export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
     ...setup,
     ratio: ratios.find(Boolean),
     isIncomplete: parentsOf(node, nodes).some(
-      (parent) => parent.type !== 'Text' && !getMediaUrl(parent),
+      (parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent),
     ),
   };
 }

@@ -2,7 +2,7 @@ import { getImageInputLimit, getVideoReferenceTotalLimit } from '../../../shared
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getNodeModelId } from '../../models/model-settings.ts';
 import type { NodeIndex } from '../node-index.ts';
-import { getMediaUrl, shownPicture } from '../results/shown-picture.ts';
+import { getNodeDisplayUrl, shownPicture } from '../results/shown-picture.ts';
 import { MAX_CONNECTED_INPUTS, parentsOf } from './connections.ts';
 import { assemblePrompt } from './prompt.ts';
 
@@ -29,7 +29,7 @@ export function getConnectedInputs(node: WorkflowNode, nodes: NodeIndex): Connec
   return [...inputs.values()].slice(0, getInputLimit(node));
 }
 
-const withMedia = (node: WorkflowNode) => (getMediaUrl(node) ? node : undefined);
+const withMedia = (node: WorkflowNode) => (getNodeDisplayUrl(node) ? node : undefined);
 
 /**
  * The node whose picture another image gets through this one: an empty image with nothing to make a

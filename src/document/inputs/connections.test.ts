@@ -4,9 +4,9 @@ import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../node-index.ts';
 import {
   canConnectNodes,
+  getVideoFrameSelectionDefaults,
   hasVideoFrameSourceConflict,
   isConnectionAllowed,
-  selectVideoFrame,
   wouldCreateCycle,
 } from './connections.ts';
 import { getVideoSetup, getVideoSwitches } from './video-setup.ts';
@@ -80,7 +80,7 @@ test('a minimax video takes another picture, whatever its first ones were chosen
 
 test('a blank image starts from the first frame of its video, and takes no second video', () => {
   const [video, image] = [makeNode('v', 'Video'), makeNode('i')];
-  const frame = selectVideoFrame(video, image, indexNodes([video, image]));
+  const frame = getVideoFrameSelectionDefaults(video, image, indexNodes([video, image]));
   expect(frame).toEqual({ selectedVideoFrameTime: 0, selectedVideoFrameSourceNodeId: 'v' });
   const fed = { ...image, ...(frame as object), parentIds: ['v'] };
   const other = makeNode('w', 'Video');

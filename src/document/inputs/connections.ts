@@ -57,7 +57,7 @@ export function refuseConnection(
   }
   if (isVideoNode(source) && target.type === 'Image') {
     const takesMoment =
-      selectVideoFrame(source, target, nodes) !== 'refused' &&
+      getVideoFrameSelectionDefaults(source, target, nodes) !== 'refused' &&
       !hasVideoFrameSourceConflict(source, target, nodes);
     return takesMoment ? undefined : 'moment';
   }
@@ -83,7 +83,7 @@ export function isConnectionAllowed(
   return (
     source.id !== target.id &&
     NODE_CONNECTION_TARGETS[source.type].includes(target.type) &&
-    selectVideoFrame(source, target, nodes) !== 'refused' &&
+    getVideoFrameSelectionDefaults(source, target, nodes) !== 'refused' &&
     !exceedsVideoParentLimit(source, target, nodes)
   );
 }
@@ -143,7 +143,7 @@ export function hasVideoFrameSourceConflict(
 }
 
 /** What a new video parent writes into an image: a blank one starts from the video's first frame. */
-export function selectVideoFrame(
+export function getVideoFrameSelectionDefaults(
   source: WorkflowNode,
   target: WorkflowNode,
   nodes: NodeIndex,

@@ -1,10 +1,10 @@
 import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { mediaUrlKey } from './media-key.ts';
-import { getMediaUrl, shownPicture } from './shown-picture.ts';
+import { getNodeDisplayUrl, shownPicture } from './shown-picture.ts';
 
 /** What the node shows; with `all`, every picture of an image. */
 export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string[] {
-  const shown = getMediaUrl(node);
+  const shown = getNodeDisplayUrl(node);
   if (!shown) return [];
   const isImage = !isVideoNode(node) && !isAudioNodeType(node.type);
   return all && isImage ? distinct([shown, ...urlsOf(node)]) : [shown];
@@ -14,7 +14,7 @@ export const countNodeOutputs = (node: WorkflowNode) => getNodeOutputs(node, { a
 
 /** What one leafs through in the order of the card, beginning with what it shows; a sound can't be seen. */
 export function getViewableMedia(node: WorkflowNode) {
-  const shown = isAudioNodeType(node.type) ? undefined : getMediaUrl(node);
+  const shown = isAudioNodeType(node.type) ? undefined : getNodeDisplayUrl(node);
   if (!shown) return { urls: [], index: 0 };
   const urls = distinct(urlsOf(node));
   const index = urls.indexOf(shown);

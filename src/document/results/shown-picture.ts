@@ -75,7 +75,7 @@ export function shownPicture(node: WorkflowNode): ShownPicture | undefined {
 }
 
 /** What a node gives to others and to the disk: its clip, its sound or its picture. */
-export const getMediaUrl = (node: WorkflowNode) =>
+export const getNodeDisplayUrl = (node: WorkflowNode) =>
   ((isVideoNode(node) || isAudioNodeType(node.type)) && node.resultUrl) || shownPicture(node)?.url;
 
 /** Where the shown picture stands in `resultUrls`, which has no place for a variation that failed. */

@@ -3,9 +3,9 @@ import type { AppliedOperation } from '../../../shared/agent/run.ts';
 import { isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { disconnectNodes } from '../changes/connecting.ts';
 import {
+  getVideoFrameSelectionDefaults,
   hasVideoFrameSourceConflict,
   isConnectionAllowed,
-  selectVideoFrame,
 } from '../inputs/connections.ts';
 import { chooseMoment } from '../results/video-moment.ts';
 import { validateConnectionInputs } from './connection-inputs.ts';
@@ -126,7 +126,7 @@ function connect(connection: Ends, draft: TransactionDraft) {
   );
   insist(refuseCycle(source.id, target.id, draft), 'connectionCycle');
   if (!target.parentIds.includes(source.id)) {
-    const frame = selectVideoFrame(source, target, nodes);
+    const frame = getVideoFrameSelectionDefaults(source, target, nodes);
     const parentIds = [...target.parentIds, source.id];
     const patch = { ...(frame !== 'refused' && frame), parentIds };
     draft.change({ kind: 'patch', id: target.id, patch });

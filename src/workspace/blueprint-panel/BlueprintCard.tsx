@@ -4,7 +4,11 @@ import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.t
 import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { BLUEPRINT_TYPE, dropBlueprint, pickUpBlueprint } from '../../canvas/blueprints/placing.ts';
+import {
+  BLUEPRINT_TYPE,
+  startPlacingBlueprint,
+  stopPlacingBlueprint,
+} from '../../canvas/blueprints/placing.ts';
 import { UNNAMED_BLUEPRINT } from '../../document/files/blueprints.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -38,16 +42,16 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
         data-testid="blueprint-use-button"
         onClick={() => {
           closeSidePanel();
-          pickUpBlueprint(id);
+          startPlacingBlueprint(id);
         }}
         onDragStart={({ dataTransfer }) => {
           dataTransfer.setData(BLUEPRINT_TYPE, id);
           dataTransfer.effectAllowed = 'copy';
-          pickUpBlueprint(id);
+          startPlacingBlueprint(id);
           // The drag would end with what it began on.
           setTimeout(closeSidePanel);
         }}
-        onDragEnd={dropBlueprint}
+        onDragEnd={stopPlacingBlueprint}
       >
         <span className={styles.cover}>
           {cover ? (

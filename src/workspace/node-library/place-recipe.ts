@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
-import { awaitPrompt } from '../../canvas/controls/prompt-cursor.ts';
+import { requestPromptFocus } from '../../canvas/controls/prompt-cursor.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
@@ -20,7 +20,7 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   const nodes = moveAllClear(recipe, others);
   canvas.edit({ kind: 'add', nodes });
   canvas.select(nodes.map(({ id }) => id));
-  if (nodes[0] && nodes.length === 1) awaitPrompt(nodes[0].id);
+  if (nodes[0] && nodes.length === 1) requestPromptFocus(nodes[0].id);
   revealNodes(nodes);
   for (const { type } of nodes) {
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));

@@ -1,5 +1,5 @@
 import { Pointer, SquareDashedMousePointer } from 'lucide-react';
-import { setTouchMode, setTouchSelects, useTouchMode } from '../../canvas/touch-mode.ts';
+import { setTouchMode, setTouchSelecting, useTouchMode } from '../../canvas/touch-mode.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
@@ -33,7 +33,7 @@ export function TouchSelectButton() {
       title={label}
       aria-pressed={selects}
       testId="topbar-touch-select"
-      onClick={() => setTouchSelects(!selects)}
+      onClick={() => setTouchSelecting(!selects)}
     >
       <SquareDashedMousePointer size={16} />
     </IconButton>

@@ -18,7 +18,7 @@ import { exactClockText, resizeRange } from './trim-range.ts';
 import { useRangePlayer } from './use-range-player.ts';
 import { type Trimming, useTrimming } from './use-trimming.ts';
 
-/** A part of a sound, and the way to choose which. */
+/** A trimmed sound, and the editor for its range. */
 export function AudioTrimContent({ id }: { id: string }) {
   const trimming = useTrimming(id);
   const { isConnected, sourceUrl, isEditing, leaveByKey } = trimming;
@@ -94,14 +94,14 @@ function AudioTrimEditor({ id, sourceUrl, title, trimming }: AudioTrimEditorProp
   );
 }
 
-/** The keys go on with what the new length has moved. */
+/** Another length moves the range's end, so the focus goes to the handle there. */
 const focusEnd = (field: HTMLElement) =>
   field
     .closest('[data-testid="audio-trim-editor"]')
     ?.querySelector<HTMLElement>('[data-testid="trim-end"]')
     ?.focus();
 
-/** How long the range is; another length moves its end. */
+/** The field for the range's length. A new length moves the end of the range. */
 function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled: boolean }) {
   const { range, duration, setRange } = trimming;
   const [written, setWritten] = useState<string>();
@@ -116,7 +116,7 @@ function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled:
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setWritten(currentTarget.value)}
       onKeyDown={(event) => {
-        // Escape takes back what is written here, and only then what is set.
+        // The first Escape restores the field's text; the next one closes the editor.
         if (event.key === 'Escape' && written === undefined) return;
         event.stopPropagation();
         if (event.key === 'Escape') setWritten(undefined);

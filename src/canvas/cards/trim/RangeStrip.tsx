@@ -30,22 +30,23 @@ const BIG_STEP = 1;
 interface RangeStripProps {
   range: TrimRange;
   duration: number;
-  /** Whether all of the range can be moved at once. */
+  /** Whether the whole range can be dragged at once. */
   canSlip?: boolean;
   isDisabled: boolean;
-  /** Also told the time that was moved, for the recording to show it. */
+  /** Called with the new range and the time of the dragged end, which the player then shows. */
   onMove(range: TrimRange, time: number): void;
-  /** What the range is cut out of, drawn over its whole length. */
+  /** The waveform or film strip of the whole recording. */
   children: ReactNode;
 }
 
-/** A recording from left to right, with the part to keep between two handles. */
+/** A recording from left to right, with the range to keep between two handles. */
 export function RangeStrip(props: RangeStripProps) {
   const { range, duration, canSlip, isDisabled, onMove, children } = props;
   const strip = useRef<HTMLDivElement>(null);
   const first = useRef<HTMLDivElement>(null);
   const [held, setHeld] = useState<TrimGrip>();
-  // The arrows work at once, and Space is not pressed on the button that opened it.
+  // The first handle takes the focus: the arrow keys work at once, and Space doesn't press the button
+  // that opened the editor.
   useEffect(() => first.current?.focus({ preventScroll: true }), []);
   const shareOf = (seconds: number) => `${duration > 0 ? (seconds / duration) * 100 : 0}%`;
 
@@ -57,7 +58,7 @@ export function RangeStrip(props: RangeStripProps) {
 
   const press = (event: PointerEvent<HTMLElement>, grip: TrimGrip) => {
     if (event.button !== 0) return;
-    // The card stays where it is.
+    // Dragging a handle must not drag the card.
     event.stopPropagation();
     event.preventDefault();
     event.currentTarget.focus({ preventScroll: true });

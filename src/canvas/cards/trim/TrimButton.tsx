@@ -6,11 +6,11 @@ import type { Trimming } from './use-trimming.ts';
 interface TrimButtonProps {
   id: string;
   trimming: Trimming;
-  /** Over the picture, where it is only seen when somebody comes near. */
+  /** Over a picture the button is visible only when the pointer is near. */
   isOverPicture?: boolean;
 }
 
-/** Opens the range, and cuts it. */
+/** Opens the range editor, and in the open editor makes the cut. */
 export function TrimButton({ id, trimming, isOverPicture }: TrimButtonProps) {
   const { sourceUrl, isEditing, begin, finish } = trimming;
   const isBusy = useIsAtWork(id);

@@ -1,7 +1,7 @@
 import { useNodeField } from '../../../document/store.ts';
 import styles from './trim.module.css';
 
-/** Why the last cut failed, where the range can be set anew. */
+/** The reason why the last cut failed, shown in the range editor. */
 export function TrimTrouble({ id }: { id: string }) {
   const message = useNodeField(id, 'errorMessage');
   return message ? (

@@ -15,7 +15,7 @@ import { useFilmStrip } from './use-film-strip.ts';
 import { useRangePlayer } from './use-range-player.ts';
 import { type Trimming, useTrimming } from './use-trimming.ts';
 
-/** A part of a clip, and the way to choose which. */
+/** A trimmed clip, and the editor for its range. */
 export function VideoTrimContent({ id }: { id: string }) {
   const trimming = useTrimming(id);
   const { isConnected, sourceUrl, isEditing, leaveByKey } = trimming;

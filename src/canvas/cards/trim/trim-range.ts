@@ -1,23 +1,23 @@
 import { clamp } from '../../../../shared/clamp.ts';
 
-/** In seconds. */
+/** The part of a recording to keep, in seconds. */
 export interface TrimRange {
   start: number;
   end: number;
 }
 
-/** What is taken hold of: one end of the range, or all of it. */
+/** What is being dragged: one end of the range, or the whole range. */
 export type TrimGrip = 'start' | 'end' | 'range';
 
 export const SHORTEST = 0.1;
 
-/** The stored range as far as the recording goes; all of it when nothing is stored. */
+/** The stored range, cut to the recording's length. Without a stored range, the whole recording. */
 export function fitRange(start = 0, end = 0, duration = 0): TrimRange {
   const from = Math.min(start, Math.max(duration - SHORTEST, 0));
   return { start: from, end: Math.min(Math.max(end || duration, from + SHORTEST), duration) };
 }
 
-/** The range once its end, or its beginning, was moved to the time. */
+/** The range after one of its ends, or all of it, was moved to this time. */
 export function moveRange(
   grip: TrimGrip,
   { start, end }: TrimRange,
@@ -31,7 +31,7 @@ export function moveRange(
   return { start: from, end: from + length };
 }
 
-/** The range with the length that somebody has written; the same one when that is no length. */
+/** The range with the length that a person has typed; unchanged when the text is no length. */
 export function resizeRange(range: TrimRange, written: string, duration: number): TrimRange {
   const wanted = Number(written);
   if (!(wanted > 0) || !Number.isFinite(wanted) || duration === 0) return range;
@@ -41,10 +41,10 @@ export function resizeRange(range: TrimRange, written: string, duration: number)
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
-/** A time to the hundredth, such as "01:05.25". */
+/** Writes a time with hundredths, such as "01:05.25". */
 export function exactClockText(seconds: number) {
   if (!Number.isFinite(seconds) || seconds <= 0) return '00:00.00';
-  // What was reckoned in seconds may lie a hair below its hundredth.
+  // Rounding errors may put a time just below its hundredth.
   const hundredths = Math.floor(seconds * 100 + 1e-6);
   const minutes = Math.floor(hundredths / 6000);
   const rest = hundredths % 6000;

@@ -4,7 +4,7 @@ import { takeFilmStrip } from '../../../generation/video-frames.ts';
 
 const FRAMES = 9;
 
-/** Pictures of a clip over its whole length; none until all of them are there. */
+/** Pictures taken at equal steps of a clip; undefined until all are there. */
 export function useFilmStrip(videoUrl: string) {
   const [frames, setFrames] = useState<readonly string[]>([]);
   useEffect(() => {

@@ -6,12 +6,12 @@ import { useSpaceKey } from '../use-space-key.ts';
 import type { TrimRange } from './trim-range.ts';
 import type { Trimming } from './use-trimming.ts';
 
-/** Plays the range alone: at its end the recording goes back to the start of it. */
+/** Plays only the range: at its end, playback starts again from its beginning. */
 export function useRangePlayer<Media extends HTMLMediaElement>(id: string, trimming: Trimming) {
   const { sourceUrl, measure, setRange } = trimming;
   const { start, end } = trimming.range;
   const media = useRef<Media>(null);
-  /** Its `--progress` says how far the recording is. */
+  /** The line at the current time. Its `--progress` holds the time's share of the length. */
   const line = useRef<HTMLDivElement>(null);
   const [isPlaying, setPlaying] = useState(false);
 
@@ -54,7 +54,7 @@ export function useRangePlayer<Media extends HTMLMediaElement>(id: string, trimm
     line,
     isPlaying,
     toggle,
-    /** Shows the moment to which a handle was moved. */
+    /** Shows the frame at the handle that was moved. */
     move(range: TrimRange, time: number) {
       setRange(range);
       rest(time);

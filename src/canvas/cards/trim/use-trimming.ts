@@ -12,7 +12,7 @@ export type Trimming = ReturnType<typeof useTrimming>;
 
 const NOTHING = { duration: 0, range: { start: 0, end: 0 } };
 
-/** What a trim node cuts out of, and the range while somebody sets it. */
+/** The source of a trim node, and its range while a person edits it. */
 export function useTrimming(id: string) {
   const sourceUrl = useNodes((nodes) => {
     const index = indexNodes(nodes);
@@ -26,7 +26,7 @@ export function useTrimming(id: string) {
   return {
     isConnected: useNodeField(id, 'parentIds')?.length !== 0,
     sourceUrl,
-    /** Another source is another cut. */
+    /** Another source closes the editor. */
     isEditing: sourceUrl !== undefined && editedUrl === sourceUrl,
     duration,
     range,
@@ -38,7 +38,7 @@ export function useTrimming(id: string) {
       setEditedUrl(sourceUrl);
     },
 
-    /** The recording has said how long it is. */
+    /** Called once the recording has loaded and its length is known. */
     measure(length: number) {
       const { trimStart, trimEnd } = canvas.getNode(id) ?? {};
       const fitted = fitRange(trimStart, trimEnd, length);
@@ -46,7 +46,7 @@ export function useTrimming(id: string) {
       return fitted;
     },
 
-    /** Escape leaves the range as it was. */
+    /** Escape closes the editor without changing the range. */
     leaveByKey(event: KeyboardEvent) {
       if (event.key !== 'Escape' || !editedUrl) return;
       event.preventDefault();
@@ -55,7 +55,7 @@ export function useTrimming(id: string) {
       focusCard(id);
     },
 
-    /** The editor stays open until there is a cut. */
+    /** Makes the cut. The editor stays open until that has worked. */
     async finish() {
       const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
       const node = canvas.getNode(id);
@@ -84,11 +84,11 @@ const isCutOf = (
   node.trimStart === trimStart &&
   node.trimEnd === trimEnd;
 
-/** Until somebody sets a range, it is all that there is. */
+/** Stores the whole length as the range until a person sets one. */
 function useWholeRange(id: string, sourceUrl: string | undefined) {
   const isMissing = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
-    // What is queued was planned as it is.
+    // Queued and running nodes keep the settings that they were planned with.
     return node?.trimEnd === undefined && node?.status !== 'queued' && node?.status !== 'loading';
   });
   useEffect(() => {

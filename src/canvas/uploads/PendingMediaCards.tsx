@@ -1,11 +1,11 @@
 import { createBlankNode } from '../../document/node-factory.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
-import styles from './coming-media.module.css';
-import { type ComingMedium, useAwaitedMedia } from './coming-media.ts';
+import styles from './pending-media.module.css';
+import { type PendingMedium, useCanvasPendingMedia } from './pending-media.ts';
 
-/** A card for each file that is on its way, where it will stand. */
-export const ComingMedia = () =>
-  useAwaitedMedia().map((one) => one.place && <ComingCard key={one.id} {...one} />);
+/** A placeholder card for each file that is being uploaded, where its node will stand. */
+export const PendingMediaCards = () =>
+  useCanvasPendingMedia().map((one) => one.place && <ComingCard key={one.id} {...one} />);
 
 const SIZES = Object.fromEntries(
   Object.entries({ image: 'Image', video: 'Video', audio: 'Audio' } as const).map(
@@ -16,7 +16,7 @@ const SIZES = Object.fromEntries(
   ),
 );
 
-function ComingCard({ name, kind, share, place }: ComingMedium) {
+function ComingCard({ name, kind, share, place }: PendingMedium) {
   const isSent = share >= 1;
   return (
     <div

@@ -4,7 +4,12 @@ import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';
-import { changeHome, expectMedia, keepComingWithProjects, stopExpecting } from './coming-media.ts';
+import {
+  addPendingMedia,
+  changeProjectOfMedium,
+  keepPendingMediaWithProjects,
+  removePendingMedia,
+} from './pending-media.ts';
 
 vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn(), showNote: vi.fn() }));
 vi.mock('../../workflow/index.ts', () => ({ project: { changeLeft: vi.fn(async () => {}) } }));
@@ -13,27 +18,27 @@ const open = (workflowId?: string) => canvas.open(EMPTY_DOCUMENT, workflowId ? {
 const title = (name: string) => () => [{ kind: 'title' as const, title: name }];
 
 test('what is on its way finds its project, open or left', async () => {
-  const stop = keepComingWithProjects();
+  const stop = keepPendingMediaWithProjects();
   open('film');
-  expectMedia([{ id: 'lake', name: 'Lake', kind: 'image' }]);
+  addPendingMedia([{ id: 'lake', name: 'Lake', kind: 'image' }]);
   open('other');
   open('third');
   const changes = title('With a lake');
-  await changeHome('lake', changes);
+  await changeProjectOfMedium('lake', changes);
   expect(project.changeLeft).toHaveBeenCalledExactlyOnceWith('film', changes);
   expect(canvas.getState().title).toBe(EMPTY_DOCUMENT.title);
   open('film');
-  await changeHome('lake', changes);
+  await changeProjectOfMedium('lake', changes);
   expect(canvas.getState().title).toBe('With a lake');
   expect(showNote).not.toHaveBeenCalled();
-  stopExpecting(['lake']);
+  removePendingMedia(['lake']);
   stop();
 });
 
 test('who leaves an empty canvas that never was a project hears once where its files will be', () => {
-  const stop = keepComingWithProjects();
+  const stop = keepPendingMediaWithProjects();
   open();
-  expectMedia([
+  addPendingMedia([
     { id: 'river', name: 'River', kind: 'audio', place: { x: 0, y: 0 } as CanvasPoint },
   ]);
   open('film');

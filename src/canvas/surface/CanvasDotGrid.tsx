@@ -7,7 +7,7 @@ import { whenViewRests } from './resting-zoom.ts';
 import styles from './surface.module.css';
 import { surfaceSize } from './surface-element.ts';
 
-/** Coarser grids take over as one zooms out. */
+/** The grids by zoom: when zooming out, coarser ones replace finer ones. */
 const LEVELS = [
   { step: 64, minZoom: -1, fullOpacityZoom: 0.15 },
   { step: 16, minZoom: 0.05, fullOpacityZoom: 0.375 },
@@ -20,16 +20,16 @@ const SPACINGS = { small: 10, medium: 14, large: 18 };
 const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
   clamp((zoom - level.minZoom) / (level.fullOpacityZoom - level.minZoom), 0, 1);
 
-/** Pixels around the window for which there are dots as well. */
+/** How many pixels around the window are covered with dots too. */
 const MARGIN = 256;
-/** On the way to another zoom, the dots themselves may be this much too large or too small. */
+/** While zooming, the dots are drawn again only when their size is off by this share. */
 const ZOOM_STEP = 0.1;
 
 /**
- * Dots that stay fixed to the canvas. The view moves them without a render, and as one picture: they are
- * drawn anew where that ends, and at every step of a zoom.
+ * The dots of the background. While the view moves, they move as one finished picture; they are drawn
+ * again at the picture's end and at every step of a zoom.
  */
-export function DotGrid() {
+export function CanvasDotGrid() {
   const spacing = useAppearance('backgroundSpacing');
   const grid = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -91,7 +91,7 @@ function drawDots(grid: HTMLElement, base: number, { x, y, zoom }: Viewport) {
     if (layer.hidden) continue;
     layer.style.opacity = String(opacity);
     layer.style.backgroundSize = `${size}px ${size}px`;
-    // A tile draws its dot in the middle, and the dot belongs on the canvas's own origin.
+    // A tile has its dot in the middle, and a dot belongs on the canvas's origin.
     layer.style.backgroundPosition = `${MARGIN + x - size / 2}px ${MARGIN + y - size / 2}px`;
   }
 }

@@ -5,8 +5,8 @@ import { showNote } from '../../ui/alerts.tsx';
 
 let takeBack = () => {};
 
-/** Makes a change that may take an input from other nodes, and names those that have lost theirs. */
-export function tellLostInputs(change: () => void) {
+/** Makes a change, then tells the person which nodes have lost an input by it. */
+export function announceLostInputs(change: () => void) {
   const before = findLostInputs(canvas.getState().nodes);
   change();
   takeBack();

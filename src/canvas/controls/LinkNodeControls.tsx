@@ -8,8 +8,8 @@ import { Button } from '../../ui/button.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import styles from './link-controls.module.css';
 
-/** The address of a link, and the way to bring what is behind it onto the canvas. */
-export function LinkControls({ id }: { id: string }) {
+/** The address of a link, with the button to import its media. */
+export function LinkNodeControls({ id }: { id: string }) {
   const text = useNodeField(id, 'prompt') ?? '';
   const linkUrl = useNodeField(id, 'linkUrl') || extractPastedLinkUrl(text);
   const logo = resolveMediaUrl(useNodeField(id, 'linkPreview')?.faviconUrl);
@@ -65,7 +65,7 @@ export function LinkControls({ id }: { id: string }) {
   );
 }
 
-/** Keeps what is written. As soon as it is another link, its preview is asked for. */
+/** Stores the typed text. When it holds another link than before, the link's preview is loaded. */
 function writeLink(id: string, prompt: string) {
   const node = canvas.getNode(id);
   if (!node) return;
@@ -75,13 +75,13 @@ function writeLink(id: string, prompt: string) {
   canvas.edit({ kind: 'patch', id, patch }, `link:${id}`);
 }
 
-/** What is left in the field is the link as it will be asked for. */
+/** When the person leaves the field, the text is replaced by the link that was found in it. */
 function commitLink(id: string) {
   const link = extractPastedLinkUrl(canvas.getNode(id)?.prompt);
   if (link) writeLink(id, link);
 }
 
-/** A copied link takes the place of the one that is there. Several stay apart, and are none. */
+/** A pasted link replaces the old text. Several lines are joined by spaces, and then are no link. */
 function pasteLink(id: string, event: ClipboardEvent) {
   const text = event.clipboardData.getData('text/plain').trim();
   const link = extractPastedLinkUrl(text);

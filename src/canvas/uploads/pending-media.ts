@@ -7,55 +7,57 @@ import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';
 import type { ChangesFor } from '../../workflow/stored-projects.ts';
 
-/** Something on its way onto the canvas. */
-export interface ComingMedium {
-  /** The node that it will be, or that it goes into. */
+/** A medium on its way to the canvas. */
+export interface PendingMedium {
+  /** The id that its node will have, or the id of the empty card that it goes into. */
   id: string;
   name: string;
   kind: MediaKind;
-  /** Where it will stand; nothing for what goes into a card that is there. */
+  /** Where its node will stand; undefined for a medium that goes into an existing card. */
   place?: CanvasPoint;
-  /** From 0 to 1; from then on the library prepares it. */
+  /** The uploaded share, from 0 to 1. After that, the library still prepares the file. */
   share: number;
-  /** The opening of the canvas that awaits it. */
+  /**
+   * Counts how often a canvas was opened: the medium belongs to the canvas that was open at this count.
+   */
   openings: number;
-  /** The project that awaits it, once that was left. */
+  /** The project that the medium belongs to, once the person has left that project. */
   workflowId?: string;
 }
 
-/** For whatever project. */
-export const useComingMedia = create<{ coming: readonly ComingMedium[] }>(() => ({ coming: [] }));
-const { getState, setState } = useComingMedia;
+/** The media on their way, for all projects. */
+export const usePendingMedia = create<{ coming: readonly PendingMedium[] }>(() => ({ coming: [] }));
+const { getState, setState } = usePendingMedia;
 
-/** What the canvas that is open awaits. */
-export function useAwaitedMedia() {
+/** The media on their way to the open canvas. */
+export function useCanvasPendingMedia() {
   const openings = useScene((scene) => scene.openings);
-  return useComingMedia(({ coming }) => coming).filter((one) => one.openings === openings);
+  return usePendingMedia(({ coming }) => coming).filter((one) => one.openings === openings);
 }
 
-/** How much of the file has arrived that goes into this node. */
-export const useShareOf = (id: string) =>
-  useComingMedia(({ coming }) => coming.find((one) => one.id === id)?.share);
+/** The uploaded share of the file that goes into this node; undefined when there is none. */
+export const useUploadShare = (id: string) =>
+  usePendingMedia(({ coming }) => coming.find((one) => one.id === id)?.share);
 
-export const isAwaited = (id: string) => getState().coming.some((one) => one.id === id);
+export const isMediumPending = (id: string) => getState().coming.some((one) => one.id === id);
 
-export function expectMedia(media: readonly Omit<ComingMedium, 'share' | 'openings'>[]) {
+export function addPendingMedia(media: readonly Omit<PendingMedium, 'share' | 'openings'>[]) {
   const { openings } = canvas.getState();
   const expected = media.map((one) => ({ ...one, share: 0, openings }));
   setState(({ coming }) => ({ coming: [...coming, ...expected] }));
 }
 
-export const changeComing = (id: string, patch: Partial<ComingMedium>) =>
+export const changePendingMedium = (id: string, patch: Partial<PendingMedium>) =>
   setState(({ coming }) => ({
     coming: coming.map((one) => (one.id === id ? { ...one, ...patch } : one)),
   }));
 
-/** They are there, or never will be. */
-export const stopExpecting = (ids: readonly string[]) =>
+/** Called when the media have arrived or have failed. */
+export const removePendingMedia = (ids: readonly string[]) =>
   setState(({ coming }) => ({ coming: coming.filter(({ id }) => !ids.includes(id)) }));
 
-/** Changes the canvas that awaits the medium; one that was left has the change when it opens again. */
-export async function changeHome(id: string, changesFor: ChangesFor) {
+/** Changes the project that the medium belongs to, whether it is open or not. */
+export async function changeProjectOfMedium(id: string, changesFor: ChangesFor) {
   const home = getState().coming.find((one) => one.id === id);
   if (home?.openings === canvas.getState().openings) {
     canvas.edit(changesFor(canvas.getDocument()));
@@ -67,8 +69,11 @@ export async function changeHome(id: string, changesFor: ChangesFor) {
   }
 }
 
-/** What is on its way belongs to its project, also when that is left and opened again. */
-export const keepComingWithProjects = () =>
+/**
+ * Remembers the project of each medium when the person leaves it, and assigns the medium to the canvas
+ * again when the person comes back.
+ */
+export const keepPendingMediaWithProjects = () =>
   canvas.subscribe(({ openings, workflowId }, before) => {
     if (openings === before.openings || getState().coming.length === 0) return;
     const coming = getState().coming.map((one) => {
@@ -77,7 +82,7 @@ export const keepComingWithProjects = () =>
       return { ...one, workflowId: home, openings: isBack ? openings : one.openings };
     });
     setState({ coming });
-    // An empty canvas is no project that one could open again.
+    // A canvas that was never saved can't be opened again.
     const lost = coming.filter((one) => one.openings === before.openings && !one.workflowId);
     if (lost.length === 0) return;
     const hasSound = lost.some(({ kind }) => kind === 'audio');

@@ -13,17 +13,17 @@ import {
 import { createNodeForText } from '../../links/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
-import { fileKindFor, fillNode } from '../actions/fill-node.ts';
-import { BLUEPRINT_TYPE, moveBlueprint, putDownDragged } from '../blueprints/placing.ts';
+import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
+import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, bringFiles, bringMedia, kindOfFile } from './bring-media.ts';
+import { type Arrangement, addFiles, addMedia, kindOfFile } from './add-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
-import { mediaIn } from './folder-files.ts';
+import { listFolderMedia } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
 import { dropReference, REFERENCE_TYPE } from './reference-node.ts';
 
-/** Files, pictures of web pages and texts that are dropped on the canvas stand where they were let go. */
-export function takeDrops(surface: HTMLElement) {
+/** Adds dropped files, pictures, links and texts to the canvas, at the pointer. */
+export function listenForDrops(surface: HTMLElement) {
   const listening = new AbortController();
   const { signal } = listening;
   const show = (promise = '') => {
@@ -33,7 +33,7 @@ export function takeDrops(surface: HTMLElement) {
   const onDrag = (event: DragEvent) => {
     const { dataTransfer: data, target } = event;
     if (!data || isForField(data, target)) return show();
-    // Anywhere else the window would open the file in place of the application.
+    // Without this, the browser would open the file in place of the application.
     event.preventDefault();
     const isOver = surface.contains(target as Node);
     if (data.types.includes(BLUEPRINT_TYPE)) {
@@ -53,7 +53,7 @@ export function takeDrops(surface: HTMLElement) {
     const cardId = findCardFor(data, target);
     const [file] = data.files;
     if (cardId && file) fillByDrop(cardId, file);
-    else takeDrop(event, data);
+    else handleDrop(event, data);
   };
   const onLeave = ({ relatedTarget }: DragEvent) => {
     if (!relatedTarget) show();
@@ -67,11 +67,11 @@ export function takeDrops(surface: HTMLElement) {
 const isForField = ({ types }: DataTransfer, target: EventTarget | null) =>
   isTextEntryTarget(target) && !types.includes('Files');
 
-/** An empty card under the pointer that takes the file, as if one had chosen it there. */
+/** The empty card under the pointer that can take the dragged file. */
 function findCardFor({ items }: DataTransfer, target: EventTarget | null) {
   const [file, another] = [...items].filter(({ kind }) => kind === 'file');
   const id = (target as Element).closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
-  const isTaken = id && !another && file?.type.split('/')[0] === fileKindFor(id);
+  const isTaken = id && !another && file?.type.split('/')[0] === acceptedFileKind(id);
   return isTaken ? id : undefined;
 }
 
@@ -80,7 +80,7 @@ async function fillByDrop(id: string, file: File) {
   if (trouble) showAlert(`Failed to upload ${file.name}. ${trouble}`);
 }
 
-/** What will happen; nothing where the drag brings nothing of use. */
+/** Says what a drop would do; empty when the dragged data can't be used. */
 function describeDrop(data: DataTransfer, target: EventTarget | null) {
   const { types, items } = data;
   if (findCardFor(data, target)) return 'Put this file into the card';
@@ -95,18 +95,18 @@ function describeDrop(data: DataTransfer, target: EventTarget | null) {
 
 const pointOf = (event: DragEvent) => toCanvas(screenPointOf(event), canvas.getState().viewport);
 
-function takeDrop(event: DragEvent, data: DataTransfer) {
+function handleDrop(event: DragEvent, data: DataTransfer) {
   const point = pointOf(event);
   const [reference, item] = [data.getData(REFERENCE_TYPE), data.getData(HISTORY_TYPE)];
   if (reference) return dropReference(reference, point);
   if (item) return dropFromHistory(item, point);
   const blueprintId = data.getData(BLUEPRINT_TYPE);
-  if (blueprintId) return putDownDragged(blueprintId, point);
+  if (blueprintId) return placeDraggedBlueprint(blueprintId, point);
   const { files, folders, addresses, text } = readDropped(data);
   const visible = visibleBox();
   const arrange: Arrangement = (nodes) => placeInRows(nodes, point, visible);
-  if (files.length + folders.length > 0) bringFound(files, folders, arrange);
-  else if (addresses.length > 0) bringPicture(addresses, arrange);
+  if (files.length + folders.length > 0) addDroppedFiles(files, folders, arrange);
+  else if (addresses.length > 0) addDroppedPicture(addresses, arrange);
   else if (text) {
     const nodes = arrange([createNodeForText(text)]);
     canvas.edit({ kind: 'add', nodes });
@@ -116,8 +116,8 @@ function takeDrop(event: DragEvent, data: DataTransfer) {
 
 const MOST_PICTURE_BYTES = 70 * 1024 * 1024;
 
-/** Files, and those that lie in folders. */
-async function bringFound(
+/** Adds dropped files, and the files in dropped folders. */
+async function addDroppedFiles(
   files: readonly File[],
   folders: readonly FileSystemDirectoryEntry[],
   arrange: Arrangement,
@@ -125,7 +125,7 @@ async function bringFound(
   const troubles: string[] = [];
   const inside = await Promise.all(
     folders.map((folder) =>
-      mediaIn(folder).catch((error) => {
+      listFolderMedia(folder).catch((error) => {
         troubles.push(messageOf(error));
         return [];
       }),
@@ -137,18 +137,18 @@ async function bringFound(
     if (isTooLarge) troubles.push(`${name} is too large. Maximum image size is 70MB.`);
     return !isTooLarge;
   });
-  await bringFiles(found, { arrange, isSelected: true }, troubles);
+  await addFiles(found, { arrange, isSelected: true }, troubles);
 }
 
-/** The first address that leads to a picture. */
-async function bringPicture(addresses: readonly string[], arrange: Arrangement) {
+/** Adds a dropped picture from the first of its addresses that works. */
+async function addDroppedPicture(addresses: readonly string[], arrange: Arrangement) {
   const load = async (onProgress: (share: number) => void): Promise<WorkflowNode> => {
-    // Nobody knows how far the shell is with it.
+    // The shell downloads the picture and reports no progress.
     onProgress(1);
     let reason: unknown;
     for (const address of addresses) {
       try {
-        return await importPicture(address);
+        return await importImageUrlAsNode(address);
       } catch (error) {
         reason = error;
       }
@@ -156,14 +156,14 @@ async function bringPicture(addresses: readonly string[], arrange: Arrangement) 
     throw reason;
   };
   const name = nameOfAddress(addresses[0] ?? '');
-  const [failure] = await bringMedia([{ name, kind: 'image', load }], {
+  const [failure] = await addMedia([{ name, kind: 'image', load }], {
     arrange,
     isSelected: true,
   });
   if (failure) showAlert(failure.reason || 'The image could not be imported.');
 }
 
-async function importPicture(address: string) {
+async function importImageUrlAsNode(address: string) {
   const place = { x: 0, y: 0, prompt: nameOfAddress(address) };
   if (address.startsWith('data:')) return saveImageDataUrlAsNode({ ...place, dataUrl: address });
   const { url } = await callShell('import-image-url', { url: address, prompt: place.prompt });

@@ -14,10 +14,15 @@ import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { keepInSight } from '../view/focus.ts';
-import { changeComing, changeHome, expectMedia, stopExpecting } from './coming-media.ts';
+import {
+  addPendingMedia,
+  changePendingMedium,
+  changeProjectOfMedium,
+  removePendingMedia,
+} from './pending-media.ts';
 
-/** One medium that somebody brings: a file, or what an address leads to. */
-export interface Brought {
+/** A medium that is being added: a file, or the picture at an address. */
+export interface MediaSource {
   name: string;
   kind: MediaKind;
   load(onProgress: (share: number) => void): Promise<WorkflowNode>;
@@ -25,13 +30,13 @@ export interface Brought {
 
 const FOLDERS = { image: 'images', video: 'videos', audio: 'audios' } as const;
 
-/** By its type or, where the system knows none for it, by its name. */
+/** The kind of medium, by the file's type or, where the system doesn't know it, by its extension. */
 export function kindOfFile({ name, type }: File): MediaKind | undefined {
   const [, kind] = /^(image|video|audio)\//.exec(type) ?? [];
   return (kind as MediaKind) ?? formatOfExtension(name.split('.').at(-1) ?? '')?.kind;
 }
 
-const broughtFile = (file: File, kind: MediaKind): Brought => {
+const fileSource = (file: File, kind: MediaKind): MediaSource => {
   const name = getUploadedAssetDisplayName(file.name);
   return {
     name,
@@ -44,20 +49,20 @@ const broughtFile = (file: File, kind: MediaKind): Brought => {
   };
 };
 
-/** Says where nodes of these sizes stand. */
+/** Places nodes on the canvas, according to their sizes. */
 export type Arrangement = (nodes: readonly WorkflowNode[]) => WorkflowNode[];
 
-export interface Placing {
+export interface AddOptions {
   arrange: Arrangement;
-  /** What brings them onto a canvas. */
+  /** The changes that add the nodes; by default just that. */
   add?(added: readonly WorkflowNode[], nodes: readonly WorkflowNode[]): readonly CanvasChange[];
   isSelected?: boolean;
 }
 
-/** Puts files of this computer onto the canvas, and tells all troubles at once. */
-export async function bringFiles(
+/** Uploads files and adds them to the canvas. All problems are told in one alert at the end. */
+export async function addFiles(
   files: readonly File[],
-  placing: Placing,
+  placing: AddOptions,
   earlierTroubles: readonly string[] = [],
 ) {
   const troubles = [...earlierTroubles];
@@ -65,13 +70,13 @@ export async function bringFiles(
   if (tooLarge.length > 0) {
     troubles.push(`${tooLarge.length} file(s) are too large. Maximum size is 100MB per file.`);
   }
-  const brought = files.flatMap((file) => {
+  const sources = files.flatMap((file) => {
     if (tooLarge.includes(file)) return [];
     const kind = kindOfFile(file);
     if (!kind) troubles.push(`${file.name} is no picture, clip or sound.`);
-    return kind ? broughtFile(file, kind) : [];
+    return kind ? fileSource(file, kind) : [];
   });
-  const failures = await bringMedia(brought, placing);
+  const failures = await addMedia(sources, placing);
   const [first] = failures;
   if (first) {
     const names = failures.map(({ name }) => name).join(', ');
@@ -80,29 +85,29 @@ export async function bringFiles(
   if (troubles.length > 0) showAlert(troubles.join(' '));
 }
 
-/** How long those that are there wait for others, so that they come in one step. */
+/** Finished uploads wait this long for others, so that they become one undo step. */
 const TOGETHER_MS = 700;
 
-/** All at once: one that takes long keeps nobody waiting but itself. */
-export async function bringMedia(
-  brought: readonly Brought[],
-  { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: Placing,
+/** Loads all media at the same time and adds their nodes. Answers with those that failed. */
+export async function addMedia(
+  sources: readonly MediaSource[],
+  { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: AddOptions,
 ) {
   const types = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
-  /** What stands for each: an empty one as long as it isn't there. */
-  const nodes = brought.map(({ kind }) => createBlankNode(types[kind], 0, 0));
+  /** The nodes, with an empty one for each medium that has not arrived. */
+  const nodes = sources.map(({ kind }) => createBlankNode(types[kind], 0, 0));
   const ids = nodes.map(({ id }) => id);
   const awaited = arrange(nodes);
-  expectMedia(
+  addPendingMedia(
     awaited.map(({ id, x, y }, index) => {
-      const { name, kind } = brought[index]!;
+      const { name, kind } = sources[index]!;
       return { id, name, kind, place: { x, y } };
     }),
   );
   const show = keepInSight();
   if (awaited.length > 0) show(awaited);
-  // What was selected is left, as by any press on the canvas.
-  if (isSelected && brought.length > 0) canvas.select([]);
+  // The old selection is cleared, as by a press on the canvas.
+  if (isSelected && sources.length > 0) canvas.select([]);
   let selection = canvas.getState().selectedNodeIds;
 
   const ready = new Set<number>();
@@ -115,32 +120,32 @@ export async function bringMedia(
     const arrivedIds = arrived.map((index) => ids[index]!);
     if (arrived.length === 0) return;
     ready.clear();
-    // The others make room for what came, and close up where nothing will come.
+    // The placeholders are arranged again, with the real sizes and without the failed ones.
     const arranged = arrange(nodes.filter(({ id }) => !failed.has(id)));
-    for (const { id, x, y } of arranged) changeComing(id, { place: { x, y } });
+    for (const { id, x, y } of arranged) changePendingMedium(id, { place: { x, y } });
     const isExact = isFirst;
     isFirst = false;
     const comers = new Set(arrived.map((index) => nodes[index]!.id));
     const added = arranged.filter(({ id }) => comers.has(id));
-    await changeHome(arrivedIds[0]!, ({ nodes: others }) => {
+    await changeProjectOfMedium(arrivedIds[0]!, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
       return add(isExact ? missing : missing.map((node) => moveClear(node, others)), others);
     });
-    stopExpecting(arrivedIds);
+    removePendingMedia(arrivedIds);
     const there = arranged.flatMap(({ id }) => canvas.getNode(id) ?? []);
     if (there.length > 0) show(arranged.map((node) => canvas.getNode(node.id) ?? node));
-    // Whoever has selected something else meanwhile is at work on it.
+    // If the person has selected something else meanwhile, that selection stays.
     if (!isSelected || canvas.getState().selectedNodeIds !== selection) return;
     selection = there.map(({ id }) => id);
     canvas.select(selection);
   };
 
   const failures: { name: string; reason: string }[] = [];
-  const loading = brought.map(async ({ name, load }, index) => {
+  const loading = sources.map(async ({ name, load }, index) => {
     const id = ids[index]!;
     try {
-      nodes[index] = await load((share) => changeComing(id, { share }));
+      nodes[index] = await load((share) => changePendingMedium(id, { share }));
       ready.add(index);
       clearTimeout(timer);
       timer = setTimeout(settle, TOGETHER_MS);
@@ -148,7 +153,7 @@ export async function bringMedia(
       console.error(`Upload failed for ${name}:`, error);
       failures.push({ name, reason: messageOf(error) });
       failed.add(id);
-      stopExpecting([id]);
+      removePendingMedia([id]);
     }
   });
   await Promise.all(loading);

@@ -6,8 +6,11 @@ import { revealNodes } from '../view/focus.ts';
 
 const DISTANCE = 440;
 
-/** Adds what a text describes beside it. The text stays selected: it is what one goes on with. */
-export function growFromText(
+/**
+ * Adds a node that generates from a text, beside it. The text stays selected, since people go on
+ * writing.
+ */
+export function createFromText(
   textId: string,
   type: 'Image' | 'Video',
   linkOf: (newId: string) => NodePatch = () => ({}),
