@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { CanvasAction } from '../src/canvas/actions/action.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 
 declare const canvas: Canvas;
+declare const canvasActions: Record<string, CanvasAction>;
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
@@ -106,4 +108,39 @@ test('a connection is drawn to a card that is there, and let go again', async ()
   expect(await selected()).toEqual(['picture-0']);
   await press('Enter');
   expect(await parents()).toEqual(['picture-57']);
+});
+
+test('a shortcut does nothing where its action is not available', async () => {
+  const unavailable = () =>
+    page.evaluate(() => {
+      const context = { nodeIds: canvas.getState().selectedNodeIds };
+      return Object.values(canvasActions).flatMap(({ shortcuts = [], isAvailable }) =>
+        isAvailable?.(context) === false ? shortcuts : [],
+      );
+    });
+  await page.evaluate(`addEventListener('keydown', (event) => {
+    pressed = event;
+  }, { capture: true })`);
+  const pressUnavailable = async () => {
+    const shortcuts = await unavailable();
+    await page.evaluate('before = canvas.getState()');
+    for (const shortcut of shortcuts) {
+      await press(shortcut.replace(/Mod|Ctrl/, 'Control'));
+      const hasActed = await page.evaluate(
+        'pressed.defaultPrevented || canvas.getState() !== before',
+      );
+      expect(hasActed, shortcut).toBe(false);
+    }
+    return shortcuts;
+  };
+  const travels = ['Mod+Z', 'Mod+Shift+Z', 'Ctrl+Y'];
+  const forNodes = ['Mod+D', 'Mod+Shift+D', 'Delete', 'Backspace'];
+  expect(await pressUnavailable()).toEqual([...travels, ...forNodes]);
+
+  await press('Tab', 'ArrowRight', 'ArrowRight', 'Control+z');
+  await page.evaluate(() =>
+    canvas.amend({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
+  );
+  expect(await pressUnavailable()).toEqual(travels);
+  expect(await page.getByTestId('alert').count()).toBe(0);
 });

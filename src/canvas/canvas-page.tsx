@@ -4,6 +4,7 @@ import { type CanvasName, canvases } from '../../tests/fixtures/canvases.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { canvas } from '../document/store.ts';
 import { Alerts } from '../ui/alerts.tsx';
+import { canvasActions } from './actions/index.ts';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
 import { CanvasSurface } from './surface/CanvasSurface.tsx';
 import { AwayNotice } from './view/AwayNotice.tsx';
@@ -22,6 +23,7 @@ canvas.open({ ...EMPTY_DOCUMENT, nodes: make(), viewport: { x, y, zoom } });
 // Tests read the canvas here and set up states that would take long to reach by hand.
 Object.assign(window, {
   canvas,
+  canvasActions,
   loadAgents: () => import('../agents/index.ts'),
   loadComposer: () => import('../ui/prompt-input/sample-page.tsx'),
   loadVideoFrames: () => import('../generation/video-frames.ts'),

@@ -27,6 +27,7 @@ export interface CanvasAction {
   isSystemShortcut?: true;
   /** Repeats while its keys are held. Other actions run once for each press. */
   repeats?: true;
+  /** Otherwise menus leave it out or show it disabled, and its shortcuts are left to the browser. */
   isAvailable?(context: ActionContext): boolean;
   /** The reason why the action can't run now, for cases where the canvas doesn't show it. */
   refusal?(): string | undefined;

@@ -8,6 +8,8 @@ export const deleteSelection: CanvasAction = {
   id: 'delete',
   label: 'Delete',
   shortcuts: ['Delete', 'Backspace'],
+  isAvailable: ({ nodeIds }) =>
+    nodeIds.length > 0 || canvas.getState().selectedConnection !== undefined,
   run({ nodeIds }) {
     const { selectedConnection } = canvas.getState();
     if (selectedConnection) return removeConnection(selectedConnection);

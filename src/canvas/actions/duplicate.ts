@@ -19,6 +19,7 @@ export const duplicate: CanvasAction = {
   id: 'duplicate',
   label: 'Duplicate',
   shortcuts: ['Mod+D'],
+  isAvailable: ({ nodeIds }) => nodeIds.length > 0,
   run: ({ nodeIds }) => copyNodes(nodeIds, false),
 };
 
@@ -27,5 +28,6 @@ export const duplicateWithResults: CanvasAction = {
   id: 'duplicate-node',
   label: 'Duplicate Node',
   shortcuts: ['Mod+Shift+D'],
+  isAvailable: ({ nodeIds }) => nodeIds.length > 0,
   run: ({ nodeIds }) => copyNodes(nodeIds, true),
 };

@@ -45,12 +45,14 @@ function handleKey(event: KeyboardEvent) {
   if (isWriting && !isLeftToCanvas(event, action)) return;
   const isUndo = isUndoOrRedo(action);
   if (!action || ownsKeys(event.target, { isUndo }) || isCanvasCovered()) return;
+  const context = { nodeIds: canvas.getState().selectedNodeIds };
+  if (action.isAvailable?.(context) === false) return;
   if (event.ctrlKey || event.metaKey) {
     event.preventDefault();
     event.stopPropagation();
   }
   if (event.repeat && !action.repeats) return;
-  action.run({ nodeIds: canvas.getState().selectedNodeIds });
+  action.run(context);
 }
 
 /**

@@ -1,7 +1,6 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -14,9 +13,7 @@ const refusalOf = (direction: Direction) =>
     ? 'Undo and Redo wait while something is generating or queued. Let it finish, or cancel it.'
     : undefined;
 
-function travel(direction: Direction, step: () => boolean) {
-  const refusal = refusalOf(direction);
-  if (refusal) return showAlert(refusal);
+function travel(step: () => boolean) {
   const before = indexNodes(canvas.getState().nodes);
   if (!step()) return;
   const rewritten = canvas
@@ -35,7 +32,7 @@ export const undo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('past') && !refusalOf('past'),
   refusal: () => refusalOf('past'),
-  run: () => travel('past', canvas.undo),
+  run: () => travel(canvas.undo),
 };
 
 export const redo: CanvasAction = {
@@ -45,5 +42,5 @@ export const redo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('future') && !refusalOf('future'),
   refusal: () => refusalOf('future'),
-  run: () => travel('future', canvas.redo),
+  run: () => travel(canvas.redo),
 };
