@@ -1,3 +1,4 @@
+import type { ModelSettings } from './generation-settings.ts';
 import type { LinkPreview } from './link-preview.ts';
 
 /**
@@ -83,34 +84,18 @@ interface NodeContent {
   linkPreview?: Partial<LinkPreview> & { url: string };
 }
 
-interface NodeSettings extends ImageSettings, VideoSettings {
-  model: string;
-  klingReferenceMode?: 'subject' | 'face';
-  klingFaceIntensity?: number;
-  klingSubjectIntensity?: number;
-  styleId?: string;
-  activeStyleId?: string;
-}
-
-interface ImageSettings {
+/** What a node, or one of its results, is made with beside its words. */
+interface GenerationChoices extends ModelSettings {
   imageModel?: string;
-  aspectRatio?: string;
-  resolution?: string;
-  imageQuality?: string;
-  transparentBackground?: boolean;
-  variationCount?: number;
-  webSearch?: boolean;
-  thinkingLevel?: 'low' | 'high';
-}
-
-interface VideoSettings {
   videoModel?: string;
-  videoDuration?: number;
-  generateAudio?: boolean;
   videoMode?: VideoMode;
   frameInputs?: FrameInput[];
-  grokImagineMode?: 'fun' | 'normal' | 'spicy';
-  autoCrop?: boolean;
+}
+
+interface NodeSettings extends GenerationChoices {
+  model: string;
+  styleId?: string;
+  activeStyleId?: string;
 }
 
 export type VideoMode =
@@ -156,13 +141,9 @@ export interface ImageVariation {
   cancelled?: boolean;
 }
 
-export type CarouselSettings = ImageSettings &
-  VideoSettings & {
-    prompt?: string;
-    klingReferenceMode?: 'subject' | 'face';
-    klingFaceIntensity?: number;
-    klingSubjectIntensity?: number;
-  };
+export interface CarouselSettings extends GenerationChoices {
+  prompt?: string;
+}
 
 /**
  * One picture of a stack, with the connections of the node it came from, so that the stack can be

@@ -1,5 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Failure } from '../shared/failure.ts';
+import { pickModelSettings } from '../shared/generation-settings.ts';
+import { getImageChoices, VARIATION_OPTIONS } from '../shared/models/image-choices.ts';
+import { getNodeModelId } from '../shared/models/model-settings.ts';
+import { getVideoChoices } from '../shared/models/video-choices.ts';
 import { ALL_MODEL_IDS, IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
 import type { NodePatch, VideoMode, WorkflowNode } from '../shared/workflow-node.ts';
 import {
@@ -12,9 +16,6 @@ import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
 import { createNodeChanges } from '../src/generation/node-changes.ts';
 import { createGenerationRunner } from '../src/generation/runner.ts';
-import { getImageChoices, VARIATION_OPTIONS } from '../src/models/image-choices.ts';
-import { getNodeModelId, pickModelSettings } from '../src/models/model-settings.ts';
-import { getVideoChoices } from '../src/models/video-choices.ts';
 import { makeNode } from './kit/make-node.ts';
 import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { OrderField } from '../../shared/generation-settings.ts';
 
 /** What outside agents send with the tools that the backend answers. It reads them once more. */
 
@@ -15,6 +16,14 @@ export const listModelsInput = z.strictObject({
   clientId: clientId.optional(),
 });
 
+/** These are chosen on the canvas only. */
+type CanvasSetting =
+  | 'webSearch'
+  | 'thinkingLevel'
+  | 'grokImagineMode'
+  | 'autoCrop'
+  | Extract<OrderField<'image'>, `kling${string}`>;
+
 /** The settings of a model that need no node. */
 export const quickSettings = z.strictObject({
   aspectRatio: z.string().max(30).optional(),
@@ -24,7 +33,7 @@ export const quickSettings = z.strictObject({
   imageQuality: z.enum(['low', 'medium', 'high', 'auto']).optional(),
   transparentBackground: z.boolean().optional(),
   variations: z.literal([1, 2, 4]).optional(),
-});
+} satisfies Record<Exclude<OrderField<'image' | 'video'>, CanvasSetting>, z.ZodType>);
 
 const mediaFile = z
   .string()

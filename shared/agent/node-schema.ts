@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { GENERATION_SETTINGS, type SettingOf, settingNamesOf } from '../generation-settings.ts';
 import type { NodeType } from '../workflow-node.ts';
 
 const text = z.string();
@@ -13,29 +14,41 @@ export const nodeRef = z
   .refine(({ nodeId, clientRef }) => nodeId ?? clientRef, 'nodeId or clientRef is required');
 export type NodeRef = z.infer<typeof nodeRef>;
 
+/** These are left to the person. */
+type PersonalSetting = 'imageQuality' | 'transparentBackground';
+const { grokImagineMode, thinkingLevel, klingReferenceMode } = GENERATION_SETTINGS;
+
+const settingFields = {
+  aspectRatio: text,
+  resolution: text,
+  variationCount: z.literal([1, 2, 4]).describe('1, 2 or 4'),
+  videoDuration: z.number().describe('seconds'),
+  generateAudio: z.boolean(),
+  grokImagineMode: z.enum(grokImagineMode.holds),
+  webSearch: z.boolean(),
+  thinkingLevel: z.enum(thinkingLevel.holds),
+  autoCrop: z.boolean(),
+  klingReferenceMode: z.enum(klingReferenceMode.holds),
+  klingFaceIntensity: z.number(),
+  klingSubjectIntensity: z.number(),
+} satisfies Record<Exclude<SettingOf, PersonalSetting>, z.ZodType>;
+
+/** The settings of pictures or clips that an agent may choose. */
+export const agentSettingsOf = (made: 'image' | 'video') =>
+  settingNamesOf(made).filter((name) => name in settingFields) as (keyof typeof settingFields)[];
+
 /** The fields of a node that an agent may set. */
 export const nodeFields = {
   title: text,
   prompt: text,
   imageModel: text,
   videoModel: text,
-  aspectRatio: text,
-  resolution: text,
-  variationCount: z.literal([1, 2, 4]).describe('1, 2 or 4'),
-  videoDuration: z.number().describe('seconds'),
-  generateAudio: z.boolean(),
   videoMode: z.enum(['standard', 'frame-to-frame', 'reference', 'motion-control', 'video-edit']),
-  grokImagineMode: z.enum(['fun', 'normal', 'spicy']),
-  webSearch: z.boolean(),
-  thinkingLevel: z.enum(['low', 'high']),
-  autoCrop: z.boolean(),
+  ...settingFields,
   trimStart: z.number().describe('seconds'),
   trimEnd: z.number().describe('seconds'),
   styleId: text,
   activeStyleId: text,
-  klingReferenceMode: z.enum(['subject', 'face']),
-  klingFaceIntensity: z.number(),
-  klingSubjectIntensity: z.number(),
   selectedVideoFrameTime: z.number().describe('seconds'),
   selectedVideoFrameSourceNodeId: text,
   referenceAssetId: text,
@@ -68,16 +81,13 @@ const reference: readonly AgentNodeField[] = [
 const fieldsByType: { [Type in NodeType]?: readonly AgentNodeField[] } = {
   Image: [
     ...words,
-    ...(['imageModel', 'aspectRatio', 'resolution', 'variationCount', 'webSearch'] as const),
-    ...(['thinkingLevel', 'activeStyleId', 'klingReferenceMode', 'klingFaceIntensity'] as const),
-    ...(['klingSubjectIntensity', 'selectedVideoFrameTime'] as const),
+    'imageModel',
+    ...agentSettingsOf('image'),
+    'activeStyleId',
+    'selectedVideoFrameTime',
     'selectedVideoFrameSourceNodeId',
   ],
-  Video: [
-    ...words,
-    ...(['videoModel', 'aspectRatio', 'resolution', 'videoDuration', 'generateAudio'] as const),
-    ...(['videoMode', 'grokImagineMode', 'webSearch', 'autoCrop'] as const),
-  ],
+  Video: [...words, 'videoModel', 'videoMode', ...agentSettingsOf('video')],
   'Video Trim': [...words, 'trimStart', 'trimEnd'],
   Style: reference,
   Character: reference,

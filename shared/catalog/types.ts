@@ -24,13 +24,16 @@ interface ModelEntry {
   aspectRatios: string[];
 }
 
+/** What the quality control can show; it doesn't compile without a face for each. */
+export type ImageQuality = 'low' | 'medium';
+
 export interface ImageModelEntry extends ModelEntry {
   supportsImageToImage: boolean;
   supportsMultiImage: boolean;
   maxInputImages: number;
   supportsVariations?: boolean;
   supportsTransparentBackground?: boolean;
-  qualities?: string[];
+  qualities?: ImageQuality[];
   recommended?: boolean;
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { OrderField } from '../generation-settings.ts';
 import type { ProviderGeneration } from '../workflow-node.ts';
 import { anyObject, fields, filledText } from './kinds.ts';
 
@@ -19,35 +20,51 @@ const request = {
   runId: text,
   /** Names one order for good: whoever asks with it again hears what became of that order. */
   jobId: text,
-  aspectRatio: text,
-  resolution: text,
-  webSearch: flag,
 };
 
-/** What a picture is ordered with, from the window to the service. Media are addresses or data. */
-export const imageGenerationRequest = z.object({
-  ...request,
-  imageModel: text,
-  imageBase64: media,
+const imageSettings = {
+  aspectRatio: text,
+  resolution: text,
+  imageQuality: text,
+  transparentBackground: flag,
   variations: z.coerce
     .number()
     .pipe(z.literal([1, 2, 4]))
     .optional()
     .catch(undefined),
-  imageQuality: text,
-  transparentBackground: flag,
-  imageSearch: flag,
+  webSearch: flag,
   thinkingLevel: text,
-  previousInteractionId: text,
   klingReferenceMode: text,
   klingFaceIntensity: amount,
   klingSubjectIntensity: amount,
+} satisfies Record<OrderField<'image'>, z.ZodType>;
+
+const videoSettings = {
+  aspectRatio: text,
+  resolution: text,
+  /** In seconds. */
+  duration: amount,
+  generateAudio: flag,
+  grokImagineMode: text,
+  webSearch: flag,
+  autoCrop: flag,
+} satisfies Record<OrderField<'video'>, z.ZodType>;
+
+/** What a picture is ordered with, from the window to the service. Media are addresses or data. */
+export const imageGenerationRequest = z.object({
+  ...request,
+  ...imageSettings,
+  imageModel: text,
+  imageBase64: media,
+  imageSearch: flag,
+  previousInteractionId: text,
 });
 export type ImageGenerationRequest = z.output<typeof imageGenerationRequest>;
 
 /** What a clip is ordered with. */
 export const videoGenerationRequest = z.object({
   ...request,
+  ...videoSettings,
   videoModel: text,
   videoMode: z
     .enum([
@@ -70,11 +87,6 @@ export const videoGenerationRequest = z.object({
   /** The clip that is edited, extended, enhanced or gives its motion, and how it came about. */
   motionReferenceUrl: text,
   motionReferenceProviderGeneration: z.custom<ProviderGeneration>().optional(),
-  /** In seconds. */
-  duration: amount,
-  generateAudio: flag,
-  grokImagineMode: text,
-  autoCrop: flag,
   callBackUrl: text,
 });
 export type VideoGenerationRequest = z.output<typeof videoGenerationRequest>;

@@ -4,6 +4,7 @@ import type {
   VideoCapability,
 } from '../../shared/agent/canvas-context.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
+import { sizesOf } from '../../shared/models/image-choices.ts';
 import {
   IMAGE_MODELS,
   type ImageModelEntry,
@@ -11,7 +12,6 @@ import {
   type VideoModelEntry,
 } from '../../shared/providers.ts';
 import { NodeType } from '../../shared/workflow-node.ts';
-import { sizesOf } from '../models/image-choices.ts';
 
 interface UsableModels {
   enabledModels: Iterable<string>;

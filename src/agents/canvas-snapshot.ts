@@ -12,6 +12,7 @@ import {
 } from '../../shared/agent/tool-names.ts';
 import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
+import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import {
   isReferenceNodeType,
   isVideoNode,
@@ -77,18 +78,23 @@ type ModelSummary = EnabledModelSummary['image'][number];
 const summarizeModel = ({ id, name, provider, aliases, recommended }: ModelSummary) =>
   withoutUndefined({ id, name, provider, aliases, recommended });
 
-const SHOWN_FIELDS = [
+/** What agents are not told of a node. */
+const HIDDEN_SETTINGS: readonly SettingOf[] = [
+  ...(['imageQuality', 'transparentBackground'] as const),
+  ...(['klingReferenceMode', 'klingFaceIntensity', 'klingSubjectIntensity'] as const),
+];
+
+const SHOWN_FIELDS: readonly (keyof WorkflowNode)[] = [
   ...(['id', 'type', 'title', 'calloutCode', 'x', 'y', 'prompt', 'status', 'parentIds'] as const),
   ...(['groupId', 'errorMessage', 'textMode', 'linkedVideoNodeId', 'videoMode'] as const),
-  ...(['frameInputs', 'videoModel', 'videoDuration', 'generateAudio', 'grokImagineMode'] as const),
-  ...(['webSearch', 'thinkingLevel', 'autoCrop', 'uploadedAssetMimeType'] as const),
-  ...(['audioViewMode', 'selectedVideoFrameTime', 'selectedVideoFrameSourceNodeId'] as const),
-  ...(['trimStart', 'trimEnd', 'model', 'imageModel', 'aspectRatio', 'resolution'] as const),
-  ...(['variationCount', 'styleId', 'referenceId', 'referenceAssetId', 'referenceKind'] as const),
-  ...(['referenceVersion', 'referenceSpec', 'referenceSourceNodeId'] as const),
-  ...(['referenceSourcePrompt', 'activeStyleId', 'generationInputs'] as const),
-  ...(['providerGeneration', 'promptChips'] as const),
-] satisfies (keyof WorkflowNode)[];
+  ...(['frameInputs', 'model', 'imageModel', 'videoModel'] as const),
+  ...SETTING_NAMES.filter((name) => !HIDDEN_SETTINGS.includes(name)),
+  ...(['uploadedAssetMimeType', 'audioViewMode', 'selectedVideoFrameTime'] as const),
+  ...(['selectedVideoFrameSourceNodeId', 'trimStart', 'trimEnd', 'styleId'] as const),
+  ...(['referenceId', 'referenceAssetId', 'referenceKind', 'referenceVersion'] as const),
+  ...(['referenceSpec', 'referenceSourceNodeId', 'referenceSourcePrompt'] as const),
+  ...(['activeStyleId', 'generationInputs', 'providerGeneration', 'promptChips'] as const),
+];
 
 /** Nothing of it is shortened, but no key and no picture leaves the machine with it. */
 function describeNode(node: WorkflowNode): AgentCanvasNode {

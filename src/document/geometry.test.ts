@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { parseAspectRatio } from '../models/aspect-ratio.ts';
 import { indexNodes } from './node-index.ts';
 import { columnsFor } from './places/groups.ts';
 import { getNodeBox, getNodeHeight, getNodeWidth } from './places/node-size.ts';

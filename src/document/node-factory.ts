@@ -1,9 +1,9 @@
+import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
   MORLAVEX_VIDEO_OMNI_MODEL,
 } from '../../shared/morlavex-managed-models.ts';
 import type { NodePatch, NodeType, Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
-import { parseAspectRatio } from '../models/aspect-ratio.ts';
 import { getLastModelForType } from '../models/model-memory.ts';
 import { getModelDefaultSettings } from '../models/model-settings.ts';
 import { createNodeId } from './node-id.ts';

@@ -1,5 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
+import type { OrderField } from '../../shared/generation-settings.ts';
+import { getNodeModelId, getRequestedModelId } from '../../shared/models/model-settings.ts';
 import {
   isMorlavexManagedMediaModel,
   isMorlavexOmniModel,
@@ -11,7 +13,6 @@ import { slashRatio } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { getNodeModelId, getRequestedModelId } from '../models/model-settings.ts';
 import { waitFor } from './requests.ts';
 import type { Maker, Run } from './run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
@@ -27,6 +28,15 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   if (!run.isCurrent()) return;
   const { generationInputs, orientation, extendsNatively, ...media } = inputs;
   const aspectRatio = orientation ?? node.aspectRatio;
+  const settings = {
+    aspectRatio: extendsNatively ? undefined : aspectRatio,
+    resolution: node.resolution,
+    duration: node.videoDuration,
+    generateAudio: node.generateAudio,
+    grokImagineMode: node.grokImagineMode,
+    webSearch: node.webSearch,
+    autoCrop: node.autoCrop,
+  } satisfies Record<OrderField<'video'>, unknown>;
   run.change({ generationCancelable: false });
   const answer = await generateVideo(
     withoutUndefined({
@@ -36,14 +46,8 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
       nodeId: node.id,
       prompt: run.prompt,
       ...media,
-      aspectRatio: extendsNatively ? undefined : aspectRatio,
-      resolution: node.resolution,
-      duration: node.videoDuration,
+      ...settings,
       videoModel: getRequestedModelId(node),
-      generateAudio: node.generateAudio,
-      grokImagineMode: node.grokImagineMode,
-      webSearch: node.webSearch,
-      autoCrop: node.autoCrop,
     }),
   );
   if (answer.status === 'pending') {

@@ -1,9 +1,9 @@
+import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { getImageInputLimit } from '../../shared/providers.ts';
 import type { GenerationInput, WorkflowNode } from '../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import { getParentInputSource } from '../document/inputs/input-sources.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { getNodeModelId } from '../models/model-settings.ts';
 
 /** The pictures that an image is made from. */
 export const getImageInputs = (node: WorkflowNode, nodes: NodeIndex): GenerationInput[] =>

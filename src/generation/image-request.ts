@@ -1,11 +1,12 @@
+import { getModelExtraCapabilities } from '../../shared/catalog/model-capabilities.ts';
 import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
+import type { OrderField } from '../../shared/generation-settings.ts';
+import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { shownGeneration } from '../document/results/result-generations.ts';
-import { getModelExtraCapabilities } from '../models/model-capabilities.ts';
-import { getRequestedModelId } from '../models/model-settings.ts';
 
 const OPENAI_SIZES: Record<string, Record<string, string>> = {
   'gpt-image-2': {
@@ -39,21 +40,24 @@ export function buildImageRequest(
   { prompt, images }: { prompt: string; images: string[] },
 ): ImageGenerationRequest {
   const imageModel = getRequestedModelId(node);
-  return {
-    nodeId: node.id,
-    prompt,
-    imageModel,
+  const settings = {
     aspectRatio: toImageSizeParameter(node.aspectRatio, imageModel),
     resolution: node.resolution,
     imageQuality: node.imageQuality ?? findImageModel(imageModel)?.qualities?.[0],
     transparentBackground: node.transparentBackground,
-    imageBase64: images.length > 0 ? images : undefined,
     webSearch: node.webSearch,
     thinkingLevel: node.thinkingLevel,
-    previousInteractionId: findPreviousInteraction(node, nodes),
     klingReferenceMode: node.klingReferenceMode,
     klingFaceIntensity: node.klingFaceIntensity,
     klingSubjectIntensity: node.klingSubjectIntensity,
+  } satisfies Record<Exclude<OrderField<'image'>, 'variations'>, unknown>;
+  return {
+    nodeId: node.id,
+    prompt,
+    imageModel,
+    ...settings,
+    imageBase64: images.length > 0 ? images : undefined,
+    previousInteractionId: findPreviousInteraction(node, nodes),
   };
 }
 

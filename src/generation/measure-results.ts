@@ -1,9 +1,9 @@
 import { clampIndex } from '../../shared/clamp.ts';
+import { nearestAspectLabel } from '../../shared/models/aspect-ratio.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { shownResultIndex } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
-import { nearestAspectLabel } from '../models/aspect-ratio.ts';
 import { measureVideo } from './video-frames.ts';
 
 type Measure = (url: string) => Promise<string | undefined>;

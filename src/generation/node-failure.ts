@@ -1,9 +1,9 @@
 import type { Failure } from '../../shared/failure.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { fieldsOf } from '../../shared/fields.ts';
+import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
-import { getNodeModelId } from '../models/model-settings.ts';
 import { presentGenerationError } from './generation-error.ts';
 
 interface FailedRun {

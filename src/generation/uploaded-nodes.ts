@@ -1,10 +1,10 @@
 import type { MediaKind } from '../../shared/media-types.ts';
+import { nearestAspectLabel } from '../../shared/models/aspect-ratio.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { blobOf } from '../backend/data-url.ts';
 import { uploadMedia } from '../backend/media.ts';
 import { createNodeId } from '../document/node-id.ts';
 import type { CanvasPoint } from '../document/places/points.ts';
-import { nearestAspectLabel } from '../models/aspect-ratio.ts';
 import { measurePicture } from './measure-results.ts';
 import { measureVideo } from './video-frames.ts';
 

@@ -1,4 +1,12 @@
 import { Failure } from '../../shared/failure.ts';
+import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
+import { getNodeModelId } from '../../shared/models/model-settings.ts';
+import {
+  isMotionControlModel,
+  orderFrames,
+  type ResolvedVideoMode,
+  resolveVideoMode,
+} from '../../shared/models/video-mode.ts';
 import {
   findVideoModel,
   getVideoReferenceAudioLimit,
@@ -24,14 +32,6 @@ import {
 import type { NodeIndex } from '../document/node-index.ts';
 import { shownGeneration } from '../document/results/result-generations.ts';
 import { getResultAspectRatio, shownPicture } from '../document/results/shown-picture.ts';
-import { parseAspectRatio } from '../models/aspect-ratio.ts';
-import { getNodeModelId } from '../models/model-settings.ts';
-import {
-  isMotionControlModel,
-  orderFrames,
-  type ResolvedVideoMode,
-  resolveVideoMode,
-} from '../models/video-mode.ts';
 
 /** What the inputs of a video node put into its request. */
 export interface VideoInputs {

@@ -1,6 +1,6 @@
+import type { ModelSettings } from '../../shared/generation-settings.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodeType } from '../../shared/workflow-node.ts';
-import type { ModelSettings } from './model-settings.ts';
 import { forgetPromptImprovements } from './prompt-improvements.ts';
 
 const lastModels = new Map<NodeType, string>();

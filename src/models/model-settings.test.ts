@@ -1,16 +1,22 @@
 import { beforeEach, expect, test } from 'vitest';
-import { makeNode } from '../../tests/kit/make-node.ts';
-import { resolveActiveModelIds } from './active-models.ts';
-import { getModelExtraCapabilities, isModelWebSearchAvailable } from './model-capabilities.ts';
-import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts';
+import {
+  getModelExtraCapabilities,
+  isModelWebSearchAvailable,
+} from '../../shared/catalog/model-capabilities.ts';
 import {
   clampSettingsToModel,
-  getModelDefaultSettings,
   getRequestedModelId,
-  rememberNodeModelSettings,
   switchModelKeepingVariant,
-} from './model-settings.ts';
-import { findClosestAspectRatioOption, snapNumberOption, snapOption } from './options.ts';
+} from '../../shared/models/model-settings.ts';
+import {
+  findClosestAspectRatioOption,
+  snapNumberOption,
+  snapOption,
+} from '../../shared/models/nearest-option.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { resolveActiveModelIds } from './active-models.ts';
+import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts';
+import { getModelDefaultSettings, rememberNodeModelSettings } from './model-settings.ts';
 
 beforeEach(resetSessionModelMemory);
 

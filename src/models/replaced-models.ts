@@ -1,12 +1,12 @@
 import { create } from 'zustand';
+import { takesInputs } from '../../shared/models/image-choices.ts';
+import { type CatalogModel, isVideoModel } from '../../shared/models/model-settings.ts';
+import type { NodeFeed } from '../../shared/models/node-feed.ts';
+import { canMakeVideo } from '../../shared/models/video-choices.ts';
+import type { ResolvedVideoMode } from '../../shared/models/video-mode.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
-import { takesInputs } from './image-choices.ts';
-import { type CatalogModel, isVideoModel } from './model-settings.ts';
-import type { NodeFeed } from './node-feed.ts';
 import { labelOfProvider, nameAmong } from './provider-labels.ts';
-import { canMakeVideo } from './video-choices.ts';
-import type { ResolvedVideoMode } from './video-mode.ts';
 
 interface Replacement {
   before: CatalogModel | undefined;

@@ -1,3 +1,7 @@
+import { takesInputs } from '../../shared/models/image-choices.ts';
+import { buildModelPatch } from '../../shared/models/model-patch.ts';
+import type { NodeFeed } from '../../shared/models/node-feed.ts';
+import { canMakeVideo } from '../../shared/models/video-choices.ts';
 import {
   findImageModel,
   findVideoModel,
@@ -12,10 +16,6 @@ import {
   type NodeType,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
-import { takesInputs } from './image-choices.ts';
-import { buildModelPatch } from './model-patch.ts';
-import type { NodeFeed } from './node-feed.ts';
-import { canMakeVideo } from './video-choices.ts';
 
 export type SelectionModel =
   { kind: 'image'; model: ImageModelEntry } | { kind: 'video'; model: VideoModelEntry };

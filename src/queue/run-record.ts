@@ -1,9 +1,9 @@
+import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
 import { createNodeDisplayTitle } from '../../shared/node-title.ts';
 import { isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
-import { findCatalogModel, getNodeModelId } from '../models/model-settings.ts';
 
 /** What a run was asked for and what became of it, whatever its node says later. */
 export interface RunRecord {

@@ -1,7 +1,11 @@
 import type { ImageGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
 import { readEach } from './media-inputs.ts';
 import type { GenerationKind } from './run.ts';
+
+/** No service here takes them. */
+type KlingSetting = Extract<OrderField<'image'>, `kling${string}`>;
 
 const MAX_ACTIVE_MEDIA_INPUTS = 8;
 
@@ -18,16 +22,19 @@ export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapte
   async prepare({ sent }) {
     const { aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId } = sent;
     const inputs = sent.imageBase64?.slice(0, MAX_ACTIVE_MEDIA_INPUTS);
-    return {
+    const settings = {
       aspectRatio,
       resolution,
       imageQuality,
       thinkingLevel,
-      previousInteractionId,
-      imageBase64Array: await readEach(inputs, 'image', 'Connected picture'),
       variations: sent.variations ?? 1,
       transparentBackground: sent.transparentBackground === true,
       webSearch: sent.webSearch === true,
+    } satisfies Record<Exclude<OrderField<'image'>, KlingSetting>, unknown>;
+    return {
+      ...settings,
+      previousInteractionId,
+      imageBase64Array: await readEach(inputs, 'image', 'Connected picture'),
       imageSearch: sent.imageSearch === true,
     };
   },

@@ -1,8 +1,12 @@
 import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import type { GenerationKind } from './run.ts';
 import { findSourceVideo } from './source-video.ts';
 import { readVideoInputs } from './video-inputs.ts';
+
+/** No service here takes them. */
+type UntoldSetting = 'grokImagineMode' | 'autoCrop';
 
 export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapterRequest> = {
   type: 'video',
@@ -21,18 +25,21 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
   async prepare(run) {
     const { sent, settings, nodeId } = run;
     const { aspectRatio, resolution, duration, videoMode } = sent;
-    const source = findSourceVideo(run);
-    return {
+    const told = {
       aspectRatio,
       resolution,
       duration,
+      generateAudio: sent.generateAudio !== false,
+      webSearch: sent.webSearch === true,
+    } satisfies Record<Exclude<OrderField<'video'>, UntoldSetting>, unknown>;
+    const source = findSourceVideo(run);
+    return {
+      ...told,
       videoMode,
       ...(await readVideoInputs(sent, source)),
       sourceVideoProviderGeneration: source.generation,
       draftId: source.draftId,
       callBackUrl: sent.callBackUrl,
-      generateAudio: sent.generateAudio !== false,
-      webSearch: sent.webSearch === true,
       debugImagesDir: settings.IMAGES_DIR,
       debugNodeId: nodeId || undefined,
     };

@@ -1,6 +1,7 @@
+import type { ModelSettings } from '../../../shared/generation-settings.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { canvas } from '../../document/store.ts';
 import { rememberModelSettings } from '../../models/model-memory.ts';
-import { getNodeModelId, type ModelSettings } from '../../models/model-settings.ts';
 
 /** Changes a node's generation settings. The next new node of the same model starts with them. */
 export function changeSettings(id: string, patch: ModelSettings) {

@@ -1,7 +1,7 @@
+import { buildModelPatch } from '../../../shared/models/model-patch.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { buildModelPatch } from '../../models/model-patch.ts';
 import { rememberNodeModelSettings } from '../../models/model-settings.ts';
 import { forgetReplacement } from '../../models/replaced-models.ts';
 

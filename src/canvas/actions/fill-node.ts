@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { nearestAspectLabel } from '../../../shared/models/aspect-ratio.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import { isNodeAtWork, type NodePatch } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
@@ -8,7 +9,6 @@ import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getMomentSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
-import { nearestAspectLabel } from '../../models/aspect-ratio.ts';
 import {
   addPendingMedia,
   changePendingMedium,

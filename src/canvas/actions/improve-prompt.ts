@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import {
   isAudioNodeType,
   isVideoNode,
@@ -15,7 +16,6 @@ import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
-import { getNodeModelId } from '../../models/model-settings.ts';
 import {
   finishPromptImprovement,
   isCurrentPromptImprovement,

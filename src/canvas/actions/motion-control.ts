@@ -1,3 +1,4 @@
+import { MOTION_CONTROL_MODELS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
@@ -5,7 +6,6 @@ import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/nod
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/available-models.ts';
 import { getModelDefaultSettings } from '../../models/model-settings.ts';
-import { MOTION_CONTROL_MODELS } from '../../models/video-mode.ts';
 import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;

@@ -1,8 +1,8 @@
 import { Columns2, Images, Video } from 'lucide-react';
 import { countWithNoun } from '../../../shared/count.ts';
+import type { ResolvedVideoMode } from '../../../shared/models/video-mode.ts';
 import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-setup.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
-import type { ResolvedVideoMode } from '../../models/video-mode.ts';
 import { Button } from '../../ui/button.tsx';
 import { useVideoSetup } from '../use-video-setup.ts';
 import { InputBody } from './InputBody.tsx';

@@ -1,6 +1,6 @@
+import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
-import { parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { onFrame } from '../gestures/on-frame.ts';
 
 const measured = new Map<string, CanvasChange>();

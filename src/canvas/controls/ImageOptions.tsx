@@ -1,6 +1,7 @@
 import { Grid2x2 } from 'lucide-react';
-import { type ImageChoices, VARIATION_OPTIONS } from '../../models/image-choices.ts';
-import type { ModelSettings } from '../../models/model-settings.ts';
+import type { ImageQuality } from '../../../shared/catalog/types.ts';
+import type { ModelSettings } from '../../../shared/generation-settings.ts';
+import { type ImageChoices, VARIATION_OPTIONS } from '../../../shared/models/image-choices.ts';
 import { changeSettings } from '../actions/change-settings.ts';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
@@ -13,6 +14,8 @@ interface ImageOptionsProps {
   choices: ImageChoices;
   settings: ModelSettings;
 }
+
+const QUALITY_FACES: Record<ImageQuality, string> = { low: 'Low', medium: 'Med' };
 
 /** The options that the model of an image offers. */
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
@@ -44,7 +47,7 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
           isOn={imageQuality === 'medium'}
           onChange={(isMedium) => change({ imageQuality: isMedium ? 'medium' : 'low' })}
         >
-          {imageQuality === 'medium' ? 'Med' : 'Low'}
+          {QUALITY_FACES[imageQuality === 'medium' ? 'medium' : 'low']}
         </Toggle>
       )}
       {choices.hasVariations && (

@@ -1,4 +1,4 @@
-import { parseAspectRatio } from '../../models/aspect-ratio.ts';
+import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import styles from './controls.module.css';
 import { OptionMenu } from './OptionMenu.tsx';
 

@@ -1,5 +1,5 @@
+import { getStyleChoices } from '../../../shared/models/image-choices.ts';
 import { useIsAtWork } from '../../document/store.ts';
-import { getStyleChoices } from '../../models/image-choices.ts';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { changeSettings } from '../actions/change-settings.ts';

@@ -1,5 +1,5 @@
 import { Brain } from 'lucide-react';
-import type { ModelSettings } from '../../models/model-settings.ts';
+import type { ModelSettings } from '../../../shared/generation-settings.ts';
 import { Toggle } from './Toggle.tsx';
 
 type Level = ModelSettings['thinkingLevel'];

@@ -1,7 +1,7 @@
 import { Volume2, VolumeX, Zap } from 'lucide-react';
+import type { ModelSettings } from '../../../shared/generation-settings.ts';
+import type { Locked, VideoChoices } from '../../../shared/models/video-choices.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
-import type { ModelSettings } from '../../models/model-settings.ts';
-import type { Locked, VideoChoices } from '../../models/video-choices.ts';
 import { changeSettings } from '../actions/change-settings.ts';
 import styles from './controls.module.css';
 import { OptionMenu } from './OptionMenu.tsx';

@@ -1,4 +1,5 @@
 import { useShallow } from 'zustand/react/shallow';
+import { classifyInputNodes } from '../../../shared/models/video-mode.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
@@ -6,7 +7,6 @@ import { getPromptSources } from '../../document/inputs/prompt.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { useScene } from '../../document/store.ts';
-import { classifyInputNodes } from '../../models/video-mode.ts';
 import type { MentionCandidate } from './mentions.ts';
 
 const useParents = (

@@ -1,12 +1,9 @@
 import { textOf } from '../../../shared/fields.ts';
+import { pickModelSettings } from '../../../shared/generation-settings.ts';
+import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
-import {
-  findCatalogModel,
-  getNodeModelId,
-  pickModelSettings,
-} from '../../models/model-settings.ts';
 
 /** The error as text, as the node shows it. */
 export function describeError({ errorMessage, generationErrorDetails: details }: WorkflowNode) {

@@ -1,5 +1,5 @@
+import { getImageChoices } from '../../../shared/models/image-choices.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
-import { getImageChoices } from '../../models/image-choices.ts';
 import { useNodeFeed, useNodeSettings } from './use-node-settings.ts';
 
 /** The settings of an image, and the choices that its model offers. */

@@ -1,15 +1,12 @@
 import { useLayoutEffect } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { type ModelSettings, pickModelSettings } from '../../../shared/generation-settings.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
+import type { NodeFeed } from '../../../shared/models/node-feed.ts';
 import { asItRuns, getNodeFeed, mendNodesAtRest } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
-import {
-  getNodeModelId,
-  type ModelSettings,
-  pickModelSettings,
-} from '../../models/model-settings.ts';
-import type { NodeFeed } from '../../models/node-feed.ts';
 import { useVideoSetup } from '../use-video-setup.ts';
 
 interface NodeSettings extends ModelSettings {

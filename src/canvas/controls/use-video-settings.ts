@@ -1,5 +1,5 @@
+import { getVideoChoices } from '../../../shared/models/video-choices.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
-import { getVideoChoices } from '../../models/video-choices.ts';
 import { useNodeFeed, useNodeSettings } from './use-node-settings.ts';
 
 /** The settings of a clip, and the choices that its model offers. */

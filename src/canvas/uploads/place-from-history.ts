@@ -1,5 +1,6 @@
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
+import { nearestAspectLabel, parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -10,7 +11,6 @@ import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
-import { nearestAspectLabel, parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';

@@ -1,16 +1,13 @@
+import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
+import type { NodeFeed } from '../../../shared/models/node-feed.ts';
+import { repairNode } from '../../../shared/models/repair-node.ts';
 import {
   isNodeAtWork,
   isUploadedMediaNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { getRequestedAspectRatio } from '../../models/aspect-ratio.ts';
-import {
-  findCatalogModel,
-  getNodeModelId,
-  rememberNodeModelSettings,
-} from '../../models/model-settings.ts';
-import type { NodeFeed } from '../../models/node-feed.ts';
-import { repairNode } from '../../models/repair-node.ts';
+import { rememberNodeModelSettings } from '../../models/model-settings.ts';
 import { tellOfReplacement } from '../../models/replaced-models.ts';
 import { parentsOf } from '../inputs/connections.ts';
 import { getVideoSetup } from '../inputs/video-setup.ts';

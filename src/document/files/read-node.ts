@@ -1,13 +1,14 @@
 import * as z from 'zod/mini';
 import { fieldsOf } from '../../../shared/fields.ts';
+import { GENERATION_SETTINGS, type SettingOf } from '../../../shared/generation-settings.ts';
 import { toLibraryUrl } from '../../../shared/library-url.ts';
+import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import {
   isNodeAtWork,
   NodeStatus,
   NodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { readGenerations } from '../results/result-generations.ts';
 
 // The page's content policy allows no code that is written at run time.
@@ -60,29 +61,29 @@ const ratio = shortText.check(
   }),
 );
 
-const imageSettings = {
-  imageModel: label,
+const settings = {
   aspectRatio: optional(ratio),
   resolution: label,
   imageQuality: label,
   transparentBackground: flag,
+  videoDuration: seconds,
+  generateAudio: flag,
   variationCount: count,
+  grokImagineMode: optional(z.enum(GENERATION_SETTINGS.grokImagineMode.holds)),
   webSearch: flag,
-  thinkingLevel: optional(z.enum(['low', 'high'])),
-};
-
-const klingSettings = {
-  klingReferenceMode: optional(z.enum(['subject', 'face'])),
+  autoCrop: flag,
+  thinkingLevel: optional(z.enum(GENERATION_SETTINGS.thinkingLevel.holds)),
+  klingReferenceMode: optional(z.enum(GENERATION_SETTINGS.klingReferenceMode.holds)),
   klingFaceIntensity: strength,
   klingSubjectIntensity: strength,
-};
+} satisfies Record<SettingOf, z.ZodMiniType>;
 
 const frameOrder = z.enum(['start', 'end']);
 
-const videoSettings = {
+const generationChoices = {
+  ...settings,
+  imageModel: label,
   videoModel: label,
-  videoDuration: seconds,
-  generateAudio: flag,
   videoMode: optional(
     z.enum([
       ...(['standard', 'frame-to-frame', 'reference'] as const),
@@ -90,9 +91,8 @@ const videoSettings = {
     ]),
   ),
   frameInputs: optional(listOf(z.looseObject({ nodeId: shortText, order: frameOrder }))),
-  grokImagineMode: optional(z.enum(['fun', 'normal', 'spicy'])),
-  autoCrop: flag,
 };
+const resultSettings = z.looseObject({ prompt: text, ...generationChoices });
 
 const stackedItem = z.looseObject({
   nodeId: shortText,
@@ -150,9 +150,7 @@ const fields = {
       supportReason: label,
     }),
   ),
-  ...imageSettings,
-  ...videoSettings,
-  ...klingSettings,
+  ...generationChoices,
   styleId: label,
   activeStyleId: label,
 
@@ -170,19 +168,12 @@ const fields = {
   ),
   resultAspectRatio: optional(ratio),
   resultAspectRatios: optional(listInPlace(ratio, () => '16/9')),
-  carouselSettings: optional(
-    listInPlace(
-      z.looseObject({ prompt: text, ...imageSettings, ...videoSettings, ...klingSettings }),
-      () => ({}),
-    ),
-  ),
+  carouselSettings: optional(listInPlace(resultSettings, () => ({}))),
   imageArrayConnections: optional(
     listInPlace(stackedItem, () => ({ nodeId: crypto.randomUUID(), parentIds: [], children: [] })),
   ),
   lastFrame: optional(mediaUrl),
-  lastVideoGenerationSettings: optional(
-    z.looseObject({ prompt: text, ...imageSettings, ...videoSettings }),
-  ),
+  lastVideoGenerationSettings: optional(resultSettings),
   inputUrl: optional(mediaUrl),
   isUploadedAsset: flag,
   uploadedAssetMimeType: label,

@@ -1,6 +1,6 @@
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { getImageInputLimit, getVideoReferenceTotalLimit } from '../../../shared/providers.ts';
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getNodeModelId } from '../../models/model-settings.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { getNodeDisplayUrl, shownPicture } from '../results/shown-picture.ts';
 import { MAX_CONNECTED_INPUTS, parentsOf } from './connections.ts';

@@ -1,3 +1,4 @@
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import {
   isAudioNodeType,
@@ -7,7 +8,6 @@ import {
   type NodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { getNodeModelId } from '../../models/model-settings.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { hasMoment } from '../results/video-moment.ts';
 

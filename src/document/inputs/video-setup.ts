@@ -1,4 +1,3 @@
-import type { FrameInput, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import {
   classifyInputNodes,
   orderFrames,
@@ -6,7 +5,8 @@ import {
   resolveVideoMode,
   type VideoInput,
   type VideoSetup,
-} from '../../models/video-mode.ts';
+} from '../../../shared/models/video-mode.ts';
+import type { FrameInput, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { getConnectedInputs, swapIds } from './connected-inputs.ts';
 

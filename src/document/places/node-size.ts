@@ -1,5 +1,5 @@
+import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { getRequestedAspectRatio } from '../../models/aspect-ratio.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getResultAspectRatio } from '../results/shown-picture.ts';
 import type { Box } from './points.ts';

@@ -1,4 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
+import { allSettingsOf } from '../../../shared/generation-settings.ts';
 import type { CarouselSettings, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 
@@ -6,16 +7,7 @@ import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 export const imageSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   imageModel: node.imageModel,
-  aspectRatio: node.aspectRatio,
-  resolution: node.resolution,
-  imageQuality: node.imageQuality,
-  transparentBackground: node.transparentBackground,
-  variationCount: node.variationCount,
-  webSearch: node.webSearch,
-  thinkingLevel: node.thinkingLevel,
-  klingReferenceMode: node.klingReferenceMode,
-  klingFaceIntensity: node.klingFaceIntensity,
-  klingSubjectIntensity: node.klingSubjectIntensity,
+  ...allSettingsOf('image', node),
 });
 
 /** What a result was made with, for the next one. Words that were never sent are in no result: they stay. */

@@ -1,4 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
+import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import {
   type ImageVariation,
   isAudioNodeType,
@@ -6,7 +7,6 @@ import {
   type NodePatch,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { parseAspectRatio } from '../../models/aspect-ratio.ts';
 import { resultUrlsOf } from './image-results.ts';
 
 type SourceKind =

@@ -1,3 +1,4 @@
+import { allSettingsOf } from '../../../shared/generation-settings.ts';
 import type { CarouselSettings, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resultUrlsOf, takeUpSettings } from './image-results.ts';
 import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
@@ -6,13 +7,7 @@ import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 export const videoSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   videoModel: node.videoModel,
-  videoDuration: node.videoDuration,
-  aspectRatio: node.aspectRatio,
-  resolution: node.resolution,
-  generateAudio: node.generateAudio,
-  grokImagineMode: node.grokImagineMode,
-  webSearch: node.webSearch,
-  autoCrop: node.autoCrop,
+  ...allSettingsOf('video', node),
   videoMode: node.videoMode,
   frameInputs: node.frameInputs?.map((frame) => ({ ...frame })),
 });

@@ -1,11 +1,11 @@
 import type { CanvasCapabilities, VideoCapability } from '../../../shared/agent/canvas-context.ts';
+import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
 import {
   isAudioNodeType,
   isReferenceNodeType,
   isVideoNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { isMotionControlModel } from '../../models/video-mode.ts';
 import { MAX_CONNECTED_INPUTS, parentsOf } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { findCapability } from './patch-rules.ts';

@@ -4,14 +4,19 @@ import type {
   ImageCapability,
   VideoCapability,
 } from '../../../shared/agent/canvas-context.ts';
-import type { AgentNodeField, AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import {
+  type AgentNodeField,
+  type AgentNodePatch,
+  agentSettingsOf,
+} from '../../../shared/agent/node-schema.ts';
+import type { SettingOf } from '../../../shared/generation-settings.ts';
+import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
 import {
   isReferenceNodeType,
   isVideoNode,
   type NodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { isMotionControlModel } from '../../models/video-mode.ts';
 import { hasVideoFrameSourceConflict } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 
@@ -25,29 +30,32 @@ const makesPictures = (type: NodeType) => type === 'Image';
 const makesClips = (type: NodeType) => type === 'Video';
 const makesMedia = (type: NodeType) => makesPictures(type) || makesClips(type);
 
+const RATIO_FIELDS = 'Aspect ratio and resolution fields are';
+/** What pictures and clips have in common, as a refusal calls it. */
+const COMMON_SETTINGS: Record<SettingOf<'image'> & SettingOf<'video'>, string> = {
+  webSearch: 'Web search is',
+  aspectRatio: RATIO_FIELDS,
+  resolution: RATIO_FIELDS,
+};
+const ownSettingsOf = (made: 'image' | 'video') =>
+  agentSettingsOf(made).filter((name) => !(name in COMMON_SETTINGS));
+
 const GENERATION_FIELDS: readonly FieldRule[] = [
   {
-    fields: [
-      ...(['imageModel', 'variationCount', 'klingReferenceMode', 'klingFaceIntensity'] as const),
-      ...(['klingSubjectIntensity', 'thinkingLevel', 'activeStyleId'] as const),
-    ],
+    fields: ['imageModel', 'activeStyleId', ...ownSettingsOf('image')],
     belongsTo: makesPictures,
     name: 'Image generation fields are',
   },
   {
-    fields: [
-      ...(['videoModel', 'videoDuration', 'generateAudio', 'videoMode'] as const),
-      ...(['grokImagineMode', 'autoCrop'] as const),
-    ],
+    fields: ['videoModel', 'videoMode', ...ownSettingsOf('video')],
     belongsTo: makesClips,
     name: 'Video generation fields are',
   },
-  { fields: ['webSearch'], belongsTo: makesMedia, name: 'Web search is' },
-  {
-    fields: ['aspectRatio', 'resolution'],
+  ...Object.entries(COMMON_SETTINGS).map(([field, name]) => ({
+    fields: [field as keyof typeof COMMON_SETTINGS],
     belongsTo: makesMedia,
-    name: 'Aspect ratio and resolution fields are',
-  },
+    name,
+  })),
   {
     fields: ['trimStart', 'trimEnd'],
     belongsTo: (type) => type === 'Video Trim',

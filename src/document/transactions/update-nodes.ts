@@ -1,7 +1,8 @@
 import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import { pickModelSettings } from '../../../shared/generation-settings.ts';
+import { snapPresentSettings } from '../../../shared/models/model-settings.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { pickModelSettings, snapPresentSettings } from '../../models/model-settings.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
 import { wouldCreateCycle } from '../inputs/connections.ts';
 import { resultUrlsOf } from '../results/image-results.ts';

@@ -1,3 +1,5 @@
+import { buildModelPatch } from '../../../shared/models/model-patch.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
   MORLAVEX_VIDEO_OMNI_MODEL,
@@ -7,8 +9,6 @@ import { assistant } from '../../assistant/assistant.ts';
 import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
 import { focusCanvasConnection } from '../../canvas/view/focus.ts';
 import { canvas } from '../../document/store.ts';
-import { buildModelPatch } from '../../models/model-patch.ts';
-import { getNodeModelId } from '../../models/model-settings.ts';
 import { blockGeneration } from '../../queue/generation-gate.ts';
 import { closeAssistant, useOpenView } from '../../ui/open-view.ts';
 import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from '../quickstart.ts';

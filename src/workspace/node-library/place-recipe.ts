@@ -1,3 +1,4 @@
+import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
@@ -7,7 +8,6 @@ import { revealNodes } from '../../canvas/view/focus.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { isMotionControlModel } from '../../models/video-mode.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 

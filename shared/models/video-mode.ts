@@ -4,7 +4,7 @@ import {
   isVideoNodeType,
   type NodeType,
   type VideoMode,
-} from '../../shared/workflow-node.ts';
+} from '../workflow-node.ts';
 
 export type ResolvedVideoMode =
   | 'draft-enhance'

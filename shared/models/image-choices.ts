@@ -1,13 +1,14 @@
-import { getWithheldOptions } from '../../shared/catalog/withheld-options.ts';
 import {
-  isMorlavexManagedMediaModel,
-  MANAGED_EDIT_SIZES,
-} from '../../shared/morlavex-managed-models.ts';
-import { findOptionIgnoringCase } from '../../shared/options.ts';
-import { findImageModel, IMAGE_MODELS, type ImageModelEntry } from '../../shared/providers.ts';
-import { getModelExtraCapabilities, type ModelExtraCapabilities } from './model-capabilities.ts';
-import { clampSettingsToModel, type ModelSettings } from './model-settings.ts';
-import { repairAspectRatio, snapOption } from './options.ts';
+  getModelExtraCapabilities,
+  type ModelExtraCapabilities,
+} from '../catalog/model-capabilities.ts';
+import { getWithheldOptions } from '../catalog/withheld-options.ts';
+import { type AllSettings, changedSettings, type ModelSettings } from '../generation-settings.ts';
+import { isMorlavexManagedMediaModel, MANAGED_EDIT_SIZES } from '../morlavex-managed-models.ts';
+import { findOptionIgnoringCase } from '../options.ts';
+import { findImageModel, IMAGE_MODELS, type ImageModelEntry } from '../providers.ts';
+import { clampSettingsToModel } from './model-settings.ts';
+import { repairAspectRatio, snapOption } from './nearest-option.ts';
 
 export const VARIATION_OPTIONS = [1, 2, 4] as const;
 
@@ -105,7 +106,7 @@ export function repairImageSettings(
   inputRatio: number | undefined,
 ): ModelSettings | undefined {
   const { aspectRatios, resolutions, qualities, extra } = choices;
-  const repaired: ModelSettings = {
+  const repaired: AllSettings<'image'> = {
     aspectRatio: repairAspectRatio(settings.aspectRatio, aspectRatios, inputRatio),
     resolution:
       resolutions.length > 0 && settings.resolution
@@ -116,9 +117,9 @@ export function repairImageSettings(
     variationCount: choices.hasVariations ? settings.variationCount : 1,
     webSearch: extra.webSearch && settings.webSearch,
     thinkingLevel: extra.thinkingLevels?.find((level) => level === settings.thinkingLevel),
+    klingReferenceMode: settings.klingReferenceMode,
+    klingFaceIntensity: settings.klingFaceIntensity,
+    klingSubjectIntensity: settings.klingSubjectIntensity,
   };
-  const changed = Object.entries(repaired).filter(
-    ([name, value]) => settings[name as keyof ModelSettings] !== value,
-  );
-  return changed.length > 0 ? Object.fromEntries(changed) : undefined;
+  return changedSettings(settings, repaired);
 }

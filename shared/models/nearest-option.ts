@@ -1,4 +1,4 @@
-import { findOptionIgnoringCase, nearestNumber } from '../../shared/options.ts';
+import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
 import { parseAspectRatio } from './aspect-ratio.ts';
 
 /**

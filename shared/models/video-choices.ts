@@ -1,5 +1,7 @@
-import { getWithheldOptions } from '../../shared/catalog/withheld-options.ts';
-import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
+import { isModelWebSearchAvailable } from '../catalog/model-capabilities.ts';
+import { getWithheldOptions } from '../catalog/withheld-options.ts';
+import { type AllSettings, changedSettings, type ModelSettings } from '../generation-settings.ts';
+import { isMorlavexManagedMediaModel } from '../morlavex-managed-models.ts';
 import {
   findVideoModel,
   getVideoReferenceAudioLimit,
@@ -9,16 +11,15 @@ import {
   isFrameOnlyMinimaxH3Max,
   VIDEO_MODELS,
   type VideoModelEntry,
-} from '../../shared/providers.ts';
-import { isModelWebSearchAvailable } from './model-capabilities.ts';
-import { clampSettingsToModel, getModelResolutions, type ModelSettings } from './model-settings.ts';
-import type { NodeFeed } from './node-feed.ts';
+} from '../providers.ts';
+import { clampSettingsToModel } from './model-settings.ts';
 import {
   findClosestAspectRatioOption,
   repairAspectRatio,
   snapNumberOption,
   snapOption,
-} from './options.ts';
+} from './nearest-option.ts';
+import type { NodeFeed } from './node-feed.ts';
 import { classifyInputNodes, isMotionControlModel, type VideoSetup } from './video-mode.ts';
 
 /** One value that can't be chosen here, and why. */
@@ -78,7 +79,7 @@ export function getVideoChoices(
   }
   return {
     ...choices,
-    resolutions: resolutionsOf(model, modelId, setup),
+    resolutions: resolutionsOf(model, setup),
     ...ratiosOf(model, setup, ratio),
     ...durationsOf(model, setup, resolution),
   };
@@ -152,15 +153,11 @@ const SHAPED_BY_PICTURE = ['pika-kling-3-turbo', 'pika-kling-3-standard', 'pika-
 const SHAPED_BY_REFERENCES = ['runware-wan-3'];
 const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
 
-function resolutionsOf(
-  model: VideoModelEntry | undefined,
-  modelId: string | undefined,
-  setup: VideoSetup,
-) {
+function resolutionsOf(model: VideoModelEntry | undefined, setup: VideoSetup) {
   const { mode } = setup;
   const id = model?.id ?? '';
   if (SIZED_BY_PICTURE.includes(id) && startsFromPicture(setup)) return [];
-  const offered = getModelResolutions(model, modelId ?? '');
+  const offered = model?.resolutions ?? [];
   const isLimited = mode === 'reference' && GROK_WITHOUT_LARGE_REFERENCES.includes(id);
   return isLimited ? offered.filter((resolution) => resolution !== '1080p') : offered;
 }
@@ -249,7 +246,7 @@ export function repairVideoSettings(
 ): ModelSettings | undefined {
   const { resolutions, aspectRatios, durations, lockedRatio, lockedDuration } = choices;
   const { resolution, aspectRatio, videoDuration } = settings;
-  const repaired: ModelSettings = {
+  const repaired: AllSettings<'video'> = {
     resolution: resolutions.length > 0 ? snapOption(resolution, resolutions) : resolution,
     aspectRatio: lockedRatio?.value ?? repairAspectRatio(aspectRatio, aspectRatios, inputRatio),
     videoDuration:
@@ -257,9 +254,8 @@ export function repairVideoSettings(
       (durations.length > 0 ? snapNumberOption(videoDuration, durations) : videoDuration),
     generateAudio: choices.hasAudio ? settings.generateAudio : undefined,
     webSearch: choices.hasWebSearch ? settings.webSearch : undefined,
+    grokImagineMode: settings.grokImagineMode,
+    autoCrop: settings.autoCrop,
   };
-  const changed = Object.entries(repaired).filter(
-    ([name, value]) => settings[name as keyof ModelSettings] !== value,
-  );
-  return changed.length > 0 ? Object.fromEntries(changed) : undefined;
+  return changedSettings(settings, repaired);
 }

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  ALL_MODEL_IDS,
-  findVideoModel,
-  IMAGE_MODELS,
-  VIDEO_MODELS,
-} from '../../shared/providers.ts';
-import type { NodeType } from '../../shared/workflow-node.ts';
+import { ALL_MODEL_IDS, findVideoModel, IMAGE_MODELS, VIDEO_MODELS } from '../providers.ts';
+import type { NodeType } from '../workflow-node.ts';
 import type { NodeFeed } from './node-feed.ts';
 import { repairNode } from './repair-node.ts';
 import { resolveVideoMode } from './video-mode.ts';

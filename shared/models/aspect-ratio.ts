@@ -1,4 +1,4 @@
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { WorkflowNode } from '../workflow-node.ts';
 
 const DECIMAL = String.raw`\d+(?:\.\d+)?|\.\d+`;
 const RATIO = new RegExp(`^(${DECIMAL})[:/](${DECIMAL})$`);

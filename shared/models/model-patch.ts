@@ -1,11 +1,7 @@
-import type { NodePatch } from '../../shared/workflow-node.ts';
+import { type ModelSettings, pickModelSettings } from '../generation-settings.ts';
+import type { NodePatch } from '../workflow-node.ts';
 import { settingsForImageModel } from './image-choices.ts';
-import {
-  getNodeModelId,
-  type ModelSettings,
-  pickModelSettings,
-  switchModelKeepingVariant,
-} from './model-settings.ts';
+import { getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
 import { settingsForVideoModel } from './video-choices.ts';
 
 /** What another model changes in a picture or a clip: it keeps as much of the settings as it knows. */

@@ -1,4 +1,5 @@
-import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { type ModelSettings, pickModelSettings } from '../generation-settings.ts';
+import type { NodePatch, WorkflowNode } from '../workflow-node.ts';
 import {
   getImageChoices,
   getStyleChoices,
@@ -6,7 +7,7 @@ import {
   replaceImageModel,
 } from './image-choices.ts';
 import { buildModelPatch } from './model-patch.ts';
-import { getNodeModelId, type ModelSettings, pickModelSettings } from './model-settings.ts';
+import { getNodeModelId } from './model-settings.ts';
 import type { NodeFeed } from './node-feed.ts';
 import {
   getVideoChoices,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { VIDEO_MODELS } from '../../shared/providers.ts';
-import type { NodeType } from '../../shared/workflow-node.ts';
+import { VIDEO_MODELS } from '../providers.ts';
+import type { NodeType } from '../workflow-node.ts';
 import {
   getVideoChoices,
   repairVideoSettings,

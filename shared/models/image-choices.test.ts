@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ALL_MODEL_IDS, IMAGE_MODELS } from '../../shared/providers.ts';
+import type { ModelSettings } from '../generation-settings.ts';
+import { ALL_MODEL_IDS, IMAGE_MODELS } from '../providers.ts';
 import {
   getImageChoices,
   getStyleChoices,
@@ -7,7 +8,6 @@ import {
   replaceImageModel,
   settingsForImageModel,
 } from './image-choices.ts';
-import type { ModelSettings } from './model-settings.ts';
 
 const all = new Set(ALL_MODEL_IDS);
 
