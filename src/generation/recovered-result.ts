@@ -16,7 +16,7 @@ import { addGenerations } from '../document/results/result-generations.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { describeLosses } from './generate-images.ts';
+import { describeLosses } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
 
 /** Each order is noted before it is sent. */

@@ -4,7 +4,7 @@ import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { createActiveRuns } from './active-runs.ts';
-import { type CancellingDependencies, createCancelling } from './cancelling.ts';
+import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
 import { NO_WORDS, saysEnough } from './enough-words.ts';
 import { findMaker } from './makers.ts';
 import { describeFailure, explainFailure } from './node-failure.ts';
@@ -12,7 +12,7 @@ import { isAnswerLost, isCancelled } from './requests.ts';
 import type { MediaServices, Run, RunContext } from './run.ts';
 import { stateAfterCancel } from './state-after-cancel.ts';
 
-export interface RunnerDependencies extends MediaServices, CancellingDependencies {
+export interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
   /** The models that may be used now. */
   activeModelIds(): ReadonlySet<string>;
   ensureWorkflowSaved(): Promise<string | undefined>;
@@ -71,7 +71,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
 
   return {
     start,
-    ...createCancelling(runs, dependencies),
+    ...createRunCancelling(runs, dependencies),
     /** Whether a run of this window will tell how the node's generation ends. */
     isActive: runs.isActive,
   };

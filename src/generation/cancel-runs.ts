@@ -8,7 +8,7 @@ import type { ActiveRun, ActiveRuns } from './active-runs.ts';
 import type { ChangeNode } from './node-changes.ts';
 import { hasSameResults, stateAfterCancel } from './state-after-cancel.ts';
 
-export interface CancellingDependencies {
+export interface RunCancellingDependencies {
   canvas: Canvas;
   changeNode: ChangeNode;
   cancelGeneration(order: { nodeId: string; workflowId: string; jobId: string }): Promise<unknown>;
@@ -16,9 +16,9 @@ export interface CancellingDependencies {
 }
 
 /** Ends runs before they have come to their own end. */
-export function createCancelling(
+export function createRunCancelling(
   runs: ActiveRuns,
-  { canvas, changeNode, cancelGeneration, onResults }: CancellingDependencies,
+  { canvas, changeNode, cancelGeneration, onResults }: RunCancellingDependencies,
 ) {
   /** What can't be stopped any more is paid for, and comes into the media history. */
   function giveUp(nodeId: string, jobId: string | undefined) {

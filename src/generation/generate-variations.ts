@@ -1,0 +1,93 @@
+import { clampIndex } from '../../shared/clamp.ts';
+import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
+import { variationJobId } from '../../shared/variation-jobs.ts';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import type { NodeUpdate } from '../document/document.ts';
+import { describeLosses } from './image-outcome.ts';
+import { describeFailure } from './node-failure.ts';
+import { isAnswerLost, isCancelled, waitFor } from './requests.ts';
+import type { Run } from './run.ts';
+import { createVariationSlots, urlsOf } from './variation-slots.ts';
+
+/** Sends the request for pictures, with what this order adds to it. */
+export type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationAnswer>;
+
+/** Makes each picture in a request of its own. */
+export async function generateVariations(run: Run, count: number, ask: Ask): Promise<NodeUpdate> {
+  const { runId, jobId, node } = run;
+  const slots = createVariationSlots(run, count);
+  const pending: GenerationAnswer[] = [];
+  const failures: NodePatch[] = [];
+
+  async function generateOne(index: number) {
+    if (!run.isCurrent() || slots.isStopped(index)) return;
+    try {
+      const answer = await ask({
+        variations: 1,
+        runId: runId ?? jobId,
+        jobId: variationJobId(jobId, index + 1),
+      });
+      if (slots.isStopped(index)) return;
+      if (answer.status === 'pending') {
+        pending.push(answer);
+        return;
+      }
+      slots.fill(index, answer);
+    } catch (error) {
+      if (isCancelled(error)) {
+        slots.cancel(index);
+        return slots.show();
+      }
+      console.error('[Generation] A variation failed:', messageOf(error));
+      if (isAnswerLost(error)) {
+        pending.push({ status: 'pending' });
+        return;
+      }
+      slots.fail(index);
+      failures.push(describeFailure(node, error, { instanceId: jobId, runId, jobId }));
+    }
+    slots.show();
+  }
+
+  slots.show();
+  await Promise.all(slots.now().map((_, index) => generateOne(index)));
+  return settle(slots, pending, failures);
+}
+
+/** What the node says once all requests are answered. */
+function settle(
+  slots: ReturnType<typeof createVariationSlots>,
+  pending: readonly GenerationAnswer[],
+  failures: readonly NodePatch[],
+): NodeUpdate {
+  const settled = slots.now();
+  if (settled.some(({ status }) => status === 'generating')) {
+    return (latest) => ({
+      ...slots.addMade(latest),
+      ...waitFor(pending),
+      ...(slots.areShown(latest) && { imageVariations: settled }),
+    });
+  }
+  if (settled.every(({ cancelled }) => cancelled)) throw new Failure(GENERATION_CANCELLED);
+  const made = urlsOf(settled).length;
+  if (made === 0) {
+    return {
+      status: 'error',
+      imageVariations: undefined,
+      errorMessage: 'All variation generations failed',
+      ...failures[0],
+    };
+  }
+  return (latest) => {
+    const keepsSlots = slots.areShown(latest) && settled.some(({ cancelled }) => cancelled);
+    return {
+      ...slots.addMade(latest),
+      status: 'success',
+      imageVariations: keepsSlots ? settled : undefined,
+      ...(keepsSlots && { carouselIndex: clampIndex(latest.carouselIndex, settled.length) }),
+      ...(made < settled.length && describeLosses(failures[0])),
+    };
+  };
+}

@@ -1,0 +1,58 @@
+import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { ImageVariation, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
+import { freshMediaUrl } from '../document/results/media-key.ts';
+import { addPictures } from './image-outcome.ts';
+import type { Run } from './run.ts';
+
+const CANCELLED: ImageVariation = { status: 'failed', cancelled: true };
+
+export const urlsOf = (slots: readonly ImageVariation[]) => slots.flatMap(({ url }) => url ?? []);
+
+/** A place on the card for each picture that is made in a request of its own. */
+export function createVariationSlots(run: Run, count: number) {
+  const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
+  const answers: GenerationAnswer[] = [];
+  const isStopped = (index: number) => run.stoppedVariations.has(index);
+  const now = () => slots.map((slot, index) => (isStopped(index) ? CANCELLED : slot));
+
+  /** Earlier pictures stay in sight until the new ones are there. */
+  const areShown = (latest: WorkflowNode) => {
+    const urls = urlsOf(slots);
+    return resultUrlsOf(latest).every((url) => urls.includes(url));
+  };
+
+  const addMade = (latest: WorkflowNode): NodePatch => {
+    const urls = urlsOf(now());
+    return urls.length > 0 ? addPictures(run, latest, urls, Object.values(answers)) : {};
+  };
+
+  return {
+    /** What has become of each by now. */
+    now,
+    isStopped,
+    areShown,
+    addMade,
+
+    fill(index: number, answer: GenerationAnswer) {
+      slots[index] = { status: 'success', url: freshMediaUrl(answer.resultUrl ?? '') };
+      answers[index] = answer;
+    },
+
+    fail(index: number) {
+      slots[index] = { status: 'failed' };
+    },
+
+    cancel(index: number) {
+      slots[index] = CANCELLED;
+    },
+
+    show() {
+      run.change((latest) => ({
+        ...addMade(latest),
+        ...(areShown(latest) && { imageVariations: now() }),
+        carouselIndex: latest.carouselIndex ?? 0,
+      }));
+    },
+  };
+}
