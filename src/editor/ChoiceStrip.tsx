@@ -5,7 +5,10 @@ interface ChoiceStripProps extends ComponentProps<'div'> {
   label: string;
 }
 
-/** Choices in a row that scrolls sideways and fades where it goes on. Arrow keys walk along it. */
+/**
+ * A row of choices that scrolls sideways and fades at an end with more of them. The arrow keys go from
+ * choice to choice.
+ */
 export function ChoiceStrip({ label, className = '', children, ...rest }: ChoiceStripProps) {
   const strip = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -37,7 +40,7 @@ export function ChoiceStrip({ label, className = '', children, ...rest }: Choice
         className={`${styles.row} ${className}`}
         onKeyDown={walk}
         onWheel={({ deltaX, deltaY }) => {
-          // A wheel turns only up and down.
+          // A mouse wheel reports only vertical movement, so it is used for scrolling sideways.
           if (!deltaX) strip.current?.scrollBy({ left: deltaY });
         }}
         {...rest}

@@ -7,12 +7,12 @@ import styles from './tool-panel.module.css';
 interface ToolPanelProps {
   label: string;
   testId: string;
-  /** For a row of many choices. */
+  /** Leaves more width, for a long row of choices. */
   isWide?: boolean;
   children: ReactNode;
 }
 
-/** What the chosen tool offers, below the picture. */
+/** The panel below the picture with the controls of the chosen tool. */
 export const ToolPanel = ({ label, testId, isWide = false, children }: ToolPanelProps) => (
   <TooltipGroup
     as="section"
@@ -24,14 +24,14 @@ export const ToolPanel = ({ label, testId, isWide = false, children }: ToolPanel
   </TooltipGroup>
 );
 
-/** Between the picture and the panel. */
+/** A line of text between the picture and the panel. */
 export const PanelNote = ({ children }: { children: ReactNode }) => (
   <p className={styles.note}>{children}</p>
 );
 
 interface PanelIconButtonProps extends ComponentProps<'button'> {
   label: string;
-  /** Where the words at the pointer are shorter. */
+  /** The tooltip, where it is shorter than the label. */
   tip?: string;
   testId: string;
 }

@@ -4,7 +4,9 @@ import type { EditGesture, EditSession } from './model/edit-session.ts';
 import type { EditSnapshot } from './model/snapshot.ts';
 import type { Point } from './view-layout.ts';
 
-/** The arrow keys change what has the focus; however long they are held, it is one step to undo. */
+/**
+ * Changes the focused control by the arrow keys. Holding a key is one undo step, however long it lasts.
+ */
 export function createArrowGesture(
   session: EditSession,
   change: (snapshot: EditSnapshot, arrow: Point, event: KeyboardEvent) => EditSnapshot | undefined,

@@ -5,7 +5,7 @@ import { createEditorView, type EditorView } from './view-state.ts';
 
 export type ConfirmationKind = 'close' | 'reset-effects' | 'reset-pixel-erasures';
 
-/** What the editor's tools share. */
+/** The parts of the open editor that all tools use: its session, its view and its dialogs. */
 export type Editor = ReturnType<typeof createEditor>;
 
 export function createEditor(
@@ -26,7 +26,7 @@ export function createEditor(
       view.change({ pan: { x: 0, y: 0 }, ...(id === 'outpaint' && { zoomPercent: 100 }) });
     },
     openConfirmation,
-    /** What Escape closes before anything else, the newest last. */
+    /** The functions that Escape calls before it closes the editor. Only the newest one runs. */
     escapes: new Set<() => void>(),
   };
 }
@@ -45,7 +45,7 @@ export const useEdit = <Selected,>(select: (state: EditState) => Selected) =>
 export const useView = <Selected,>(select: (view: EditorView) => Selected) =>
   useStore(useEditor().view, select);
 
-/** Lets Escape close what is open, wherever the focus is. Popovers do that by themselves. */
+/** Lets Escape close something that is open, wherever the focus is. Popovers do that themselves. */
 export function useEscape(isOpen: boolean, onClose: () => void) {
   const { escapes } = useEditor();
   const onEscape = useEffectEvent(onClose);
@@ -60,8 +60,8 @@ export function useEscape(isOpen: boolean, onClose: () => void) {
 }
 
 /**
- * A tool's own state, such as its colour: it is there as long as the editor is open, whichever tool is
- * chosen meanwhile.
+ * Creates a tool's own state, such as its colour, once for each open editor. It outlasts a change to
+ * another tool.
  */
 export function perEditor<State>(create: (editor: Editor) => State) {
   const states = new WeakMap<Editor, State>();

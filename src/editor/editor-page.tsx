@@ -8,7 +8,7 @@ import { renderFilterThumbnails } from './render/filter-thumbnails.ts';
 import { openConfirmation } from './window/Confirmations.tsx';
 import { EditorContents } from './window/EditorContents.tsx';
 
-/** The editor alone, for tests and measurements; no part of the application. */
+/** A page with the editor alone, for tests and benchmarks. The application doesn't use it. */
 const root = createRoot(document.getElementById('root') as HTMLElement);
 
 const closeEditor = () => root.render(null);

@@ -3,11 +3,14 @@ import type { PointerEvent as ReactPointerEvent } from 'react';
 interface Following {
   onMove(event: PointerEvent): void;
   onEnd(event: PointerEvent): void;
-  /** The system has taken the pointer away; without it that is an end like any other. */
+  /** Called when the system takes the pointer away. Without it, `onEnd` is called. */
   onCancel?(event: PointerEvent): void;
 }
 
-/** Until the pointer is lifted, it belongs to what it was pressed on. The answer lets go of it at once. */
+/**
+ * Sends all events of a pressed pointer to the element until its release. Returns the function that
+ * stops it.
+ */
 export function followPointer(
   { currentTarget, pointerId }: Pick<ReactPointerEvent, 'currentTarget' | 'pointerId'>,
   { onMove, onEnd, onCancel = onEnd }: Following,

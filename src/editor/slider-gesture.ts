@@ -5,7 +5,7 @@ import type { EditSnapshot } from './model/snapshot.ts';
 
 const SLIDING_KEYS = ['Arrow', 'Page', 'Home', 'End'];
 
-/** Each drag is one step to undo, and so is each held key, however far it goes. */
+/** Makes each drag and each held key on a slider one undo step. */
 function createSliderGesture(session: EditSession) {
   let heldBy: 'pointer' | 'key' | undefined;
   let gesture: EditGesture | undefined;
@@ -29,21 +29,21 @@ function createSliderGesture(session: EditSession) {
       heldBy ??= by;
       begin();
     },
-    /** What sets a value without a hand or a key, such as a screen reader, makes a step of its own. */
+    /** A change without a press, such as by a screen reader, is an undo step of its own. */
     change(next: (before: EditSnapshot) => EditSnapshot) {
       const { before, show } = begin();
       show(next(before));
       if (!heldBy) release();
     },
     release,
-    /** Keys that are let go during a drag, such as those for undo, don't end it. */
+    /** Releasing a key during a drag, such as that of a shortcut, doesn't end the drag. */
     releaseKey() {
       if (heldBy === 'key') release();
     },
   };
 }
 
-/** The same for a native slider, with the handlers that it takes. */
+/** The handlers for a native slider, whose drags and held keys are one undo step each. */
 export function useSliderGesture() {
   const { session } = useEditor();
   const [{ press, release, releaseKey, ...rest }] = useState(() => createSliderGesture(session));

@@ -17,37 +17,37 @@ export interface Point {
   y: number;
 }
 
-/** What a person does with the view. */
+/** The values that a person or the window's size sets. */
 export interface ViewChoices {
-  /** The room for everything. */
+  /** The size of the area for the picture and the controls around it. */
   stage: Size;
   zoomPercent: number;
-  /** How far the picture is moved out of the middle. */
+  /** How far the picture is moved away from the middle. */
   pan: Point;
-  /** The shape that the picture is to be extended to, as width and height. */
+  /** The ratio that the picture will be extended to, as width and height. */
   extendedRatio?: Size;
 }
 
-/** Where everything lies, in pixels of the screen. */
+/** The place of everything in the editor, in pixels of the screen. */
 export interface ViewLayout {
   pan: Point;
-  /** The picture as it is shown at 100 %, before any turn. */
+  /** The picture's size at 100 %, before any turn. */
   displaySize: Size;
-  /** The same after its quarter turns. */
+  /** The picture's size at 100 %, after its quarter turns. */
   frame: Size;
-  /** All its turns together, in degrees. */
+  /** The quarter turns and the straightening together, in degrees. */
   angle: number;
-  /** -1 where the picture is mirrored along its own axis. */
+  /** -1 for an axis along which the picture is mirrored, otherwise 1. */
   mirror: Point;
-  /** Enlarges a picture that was straightened, so that its frame has no empty corner. */
+  /** How much a straightened picture is enlarged so that its frame has no empty corners. */
   coverScale: number;
-  /** Outside the crop tool the only crop is seen alone, as large as there is room. */
+  /** The crop that fills the view. Outside the crop tool, a single crop is shown alone. */
   cropPreview?: CropRegion;
-  /** From the frame to what is on the screen. */
+  /** How much the frame is enlarged on the screen. */
   frameScale: number;
-  /** Pixels of the screen for each pixel of `displaySize`, with all that enlarges it. */
+  /** The pixels of the screen for each pixel of `displaySize`. */
   viewScale: number;
-  /** From the middle of the window to the middle of the frame. */
+  /** The distance from the middle of the window to the middle of the frame. */
   frameOffset: Point;
   zoomLayout: ZoomLayout;
 }
@@ -58,7 +58,7 @@ const STAGE_INSET = 16;
 const FRAME_SIDE_MARGIN = RAIL_WIDTH + RAIL_GAP + STAGE_INSET;
 const FRAME_VERTICAL_MARGIN_RATIO = 0.155;
 
-export function layOut(
+export function layOutView(
   { snapshot, naturalSize, activeTool }: EditState,
   { stage, zoomPercent, pan, extendedRatio }: ViewChoices,
 ): ViewLayout {
@@ -80,7 +80,7 @@ export function layOut(
     width: frame.width * cropPreview.rect.width,
     height: frame.height * cropPreview.rect.height,
   };
-  const fill =
+  const cropFillScale =
     cropSize && isValidSize(cropSize)
       ? Math.max(1, Math.min(room.width / cropSize.width, room.height / cropSize.height))
       : 1;
@@ -90,7 +90,10 @@ export function layOut(
   const content = isExtending
     ? fitSizeInArea(extendedRatio ?? naturalSize, room, 0)
     : cropSize
-      ? { width: Math.max(1, cropSize.width * fill), height: Math.max(1, cropSize.height * fill) }
+      ? {
+          width: Math.max(1, cropSize.width * cropFillScale),
+          height: Math.max(1, cropSize.height * cropFillScale),
+        }
       : frame;
   const zoomLayout = computeZoomLayout(content, stage, zoomPercent);
   const { imageWidth, contentWidth } = zoomLayout;
@@ -99,7 +102,7 @@ export function layOut(
     : zoomLayout;
   const shownPan = isExtending ? { x: 0, y: 0 } : clampPan(pan, reach);
 
-  const frameScale = (zoomPercent / 100) * fill;
+  const frameScale = (zoomPercent / 100) * cropFillScale;
   const { x, y, width, height } = cropPreview?.rect ?? { x: 0, y: 0, width: 1, height: 1 };
   return {
     pan: shownPan,
@@ -119,10 +122,10 @@ export function layOut(
   };
 }
 
-/** Of the longer of the two. */
+/** The height of the longer rail. */
 const RAIL_HEIGHT = 304;
 
-/** The column beside the picture in which a rail stands. */
+/** The place for a rail beside the picture, or over it when there is no room. */
 export function placeRail(
   side: 'left' | 'right',
   stage: Size,
@@ -130,7 +133,7 @@ export function placeRail(
 ) {
   const edge = (stage.width - contentWidth) / 2;
   const left = Math.max(STAGE_INSET, edge - RAIL_GAP - RAIL_WIDTH);
-  // A panorama is lower than a rail.
+  // Next to a low picture, such as a panorama, the rail is higher than the picture.
   const height = Math.min(Math.max(contentHeight, RAIL_HEIGHT), stage.height - 2 * STAGE_INSET);
   return {
     left: side === 'left' ? left : stage.width - left - RAIL_WIDTH,

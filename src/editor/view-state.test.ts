@@ -12,7 +12,7 @@ function openView() {
   return { session, view };
 }
 
-/** What part of the picture's frame lies at a place, both measured from their middle. */
+/** The part of the picture's frame at a place of the window. Both are measured from their middle. */
 const seenAt = ({ x, y }: Point, { frame, frameOffset, frameScale }: EditorView) => [
   (x - frameOffset.x) / frameScale / frame.width,
   (y - frameOffset.y) / frameScale / frame.height,
@@ -39,7 +39,7 @@ test('what lies under the pointer stays there while the picture is enlarged', ()
   }
   expect(view.getState().zoomPercent).toBe(300);
   view.setPan({ x: 9999, y: 9999 });
-  // Its left edge stands at that of the window.
+  // The picture's left edge is at the window's left edge.
   expect(seenAt({ x: -500, y: 0 }, view.getState())[0]).toBeCloseTo(-0.5);
   view.resetView();
   expect(view.getState().pan).toEqual({ x: 0, y: 0 });
@@ -63,7 +63,7 @@ test('what is compared stays under the pointer or the fingers, and in the middle
   session.store.setState({ activeTool: 'upscale' });
   view.setStage({ width: 1400, height: 1000 });
   view.change({ zoomPercent: 120 });
-  /** Each half shows the whole picture around a middle of its own. */
+  /** In the comparison, each half shows the picture around a middle of its own. */
   const seenIn = (side: -1 | 1, x: number) => {
     const { zoomLayout, pan, zoomPercent } = view.getState();
     return (x - (side * zoomLayout.contentWidth) / 4 - pan.x) / zoomPercent;
@@ -76,7 +76,7 @@ test('what is compared stays under the pointer or the fingers, and in the middle
     view.setZoom(view.getState().zoomPercent + 60, { x, y: 0 });
     expect(seenIn(side, x)).toBeCloseTo(before);
   }
-  // Two fingers that cross the border between both.
+  // Two fingers, one on each half.
   const before = seenIn(-1, -20);
   view.enlarge(view.getState(), view.getState().zoomPercent, { x: -20, y: 0 }, { x: 20, y: 0 });
   expect(seenIn(-1, 20)).toBeCloseTo(before);

@@ -3,22 +3,25 @@ import { clamp } from '../../shared/clamp.ts';
 import type { ShownEffects } from '../../shared/image-edit-effects.ts';
 import type { EditSession } from './model/edit-session.ts';
 import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT, type Size } from './model/geometry.ts';
-import { layOut, type Point, type ViewChoices, type ViewLayout } from './view-layout.ts';
+import { layOutView, type Point, type ViewChoices, type ViewLayout } from './view-layout.ts';
 
-/** How the picture lies in the window. */
+/** The place and zoom of the picture in the editor. */
 export interface EditorView extends ViewChoices, ViewLayout {
   pan: Point;
-  /** "animated" lets what changes glide; "direct" follows the hand. */
+  /**
+   * Whether changes of the view are animated. "direct" is for a drag or the wheel, which the picture
+   * follows at once.
+   */
   motion: 'still' | 'animated' | 'direct';
-  /** The picture as the browser has loaded it. */
+  /** The loaded picture. */
   source?: HTMLImageElement;
-  /** The same, so small that it is read in no time. */
+  /** A small copy of the picture, for reading its colours quickly. */
   thumbnail?: ImageBitmap;
-  /** To compare with: what the preview leaves out. */
+  /** The effects that the preview leaves out while the person compares. */
   shownEffects: ShownEffects;
-  /** Where the picture is drawn with its light and colours, to be drawn again with more. */
+  /** The canvas with the picture and its effects. The drawing layer reads it. */
   previewCanvas?: HTMLCanvasElement;
-  /** Goes up with each picture that the renderer has drawn. */
+  /** Counts the pictures that the renderer has drawn. */
   renderCount: number;
 }
 
@@ -33,17 +36,19 @@ export function createEditorView(session: EditSession) {
   };
   const store = createStore<EditorView>(() => ({
     ...choices,
-    ...layOut(session.store.getState(), choices),
+    ...layOutView(session.store.getState(), choices),
     motion: 'still',
     shownEffects: {},
     renderCount: 0,
   }));
   const { getState, setState } = store;
 
-  /** Whoever reads the view right after a change finds everything in its new place. */
+  /**
+   * Changes the view and calculates the layout at once, so that it is up to date for the next reader.
+   */
   function change(patch: Partial<ViewChoices>) {
     const next = { ...getState(), ...patch };
-    setState({ ...patch, ...layOut(session.store.getState(), next) });
+    setState({ ...patch, ...layOutView(session.store.getState(), next) });
   }
 
   session.store.subscribe((edit, before) => {
@@ -70,7 +75,7 @@ export function createEditorView(session: EditSession) {
   }
 
   /**
-   * What lay at one point when the view was as it was then comes to lie at another; both are measured
+   * Zooms so that what was at `from` in the view `then` comes to lie at `to`. Both points are measured
    * from the middle of the window.
    */
   function enlarge(then: EditorView, target: number, from: Point, to: Point) {
@@ -79,7 +84,7 @@ export function createEditorView(session: EditSession) {
     const zoom = Math.round(clamp(target, MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT) * 10) / 10;
     const growth = zoom / then.zoomPercent;
     const { imageWidth, contentWidth } = then.zoomLayout;
-    // Before and after lie side by side, and each has a middle of its own, which moves as they grow.
+    // In the comparison, each half has a middle of its own, which moves as the halves grow.
     const half = activeTool === 'upscale' ? Math.sign(from.x) / 4 : 0;
     const before = half * contentWidth;
     const after = half * Math.min(then.stage.width, imageWidth * growth);
@@ -92,11 +97,11 @@ export function createEditorView(session: EditSession) {
     });
   }
 
-  /** What is seen at `anchor`, measured from the middle of the window, stays there. */
+  /** Zooms around `anchor`, which is measured from the middle of the window. */
   const setZoom = (target: number, anchor: Point = { x: 0, y: 0 }) =>
     enlarge(getState(), target, anchor, anchor);
 
-  /** The next changes glide into place, unless a hand is leading them. */
+  /** Animates the next changes of the view, unless a drag is moving it. */
   function markViewTransition() {
     if (getState().motion !== 'direct') move('animated', VIEW_TRANSITION_MS);
   }

@@ -44,7 +44,7 @@ interface AdjustmentDialProps {
   selected: boolean;
 }
 
-/** Shows how far an adjustment is turned, and which way. */
+/** The icon of an adjustment in a ring that shows its value. */
 export function AdjustmentDial({ definition, value, selected }: AdjustmentDialProps) {
   const Icon = ICONS[definition.id];
   return (
@@ -59,7 +59,10 @@ export function AdjustmentDial({ definition, value, selected }: AdjustmentDialPr
   );
 }
 
-/** From the top: clockwise when it is raised, the other way when it is lowered. */
+/**
+ * The ring's gradient. It fills from the top: clockwise for a raised value, the other way for a lowered
+ * one.
+ */
 export function ringOf(
   { min, max, defaultValue }: Omit<AdjustmentDialProps['definition'], 'id'>,
   value: number,

@@ -11,7 +11,7 @@ import { EffectNameTag } from './EffectNameTag.tsx';
 import { EffectSlider } from './EffectSlider.tsx';
 import { useLookPreviews } from './look-previews.ts';
 
-/** Light, colours and looks of the picture. */
+/** The panel for adjustments, such as exposure, and for looks. */
 export function AdjustmentsPanel() {
   const adjust = adjustStateOf(useEditor());
   const { mode, selectedAdjustmentId, hasCompared } = useStore(adjust);

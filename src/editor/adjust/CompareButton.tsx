@@ -11,7 +11,7 @@ interface CompareButtonProps {
 
 const isSpace = ({ key }: { key: string }) => key === ' ' || key === 'Spacebar';
 
-/** As long as it is held, the picture is seen without the current effect. */
+/** While this button is held, the picture is shown without the current effect. */
 export function CompareButton({ disabled, onHoldStart, onHoldEnd }: CompareButtonProps) {
   const [isHeld, setHeld] = useState(false);
   const start = useEffectEvent(onHoldStart);
@@ -45,7 +45,7 @@ export function CompareButton({ disabled, onHoldStart, onHoldEnd }: CompareButto
         currentTarget.focus({ preventScroll: true });
         setHeld(true);
       }}
-      // A finger that rests asks for a menu.
+      // A resting finger would open the browser's context menu.
       onContextMenu={(event) => event.preventDefault()}
       onKeyDown={(event) => {
         if (!isSpace(event)) return;

@@ -6,7 +6,7 @@ import styles from './effect-choice.module.css';
 interface EffectChoiceProps {
   testId: string;
   name: string;
-  /** The name and the value. */
+  /** The name with the value, for screen readers. */
   label: string;
   isSelected: boolean;
   disabled: boolean;
@@ -33,7 +33,7 @@ export const EffectChoice = ({
       tabIndex={isSelected ? 0 : -1}
       disabled={disabled}
       onClick={({ currentTarget }) => {
-        // No further than it takes to see the next one: what was pressed stays under the pointer.
+        // Scrolls only as far as needed, so that the pressed choice stays under the pointer.
         currentTarget.scrollIntoView({
           inline: 'nearest',
           block: 'nearest',

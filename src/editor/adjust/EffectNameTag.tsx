@@ -3,11 +3,11 @@ import { PanelNote } from '../ToolPanel.tsx';
 
 interface EffectNameTagProps {
   label: string;
-  /** Says how to compare with the picture as it is without it. */
+  /** Adds how to compare with the picture without the effect. */
   isExplained: boolean;
 }
 
-/** Names what the slider sets. */
+/** The name of the effect that the slider changes. */
 export const EffectNameTag = ({ label, isExplained }: EffectNameTagProps) => (
   <PanelNote>
     {isExplained && (

@@ -12,14 +12,14 @@ interface EffectSliderProps {
   disabled: boolean;
 }
 
-/** A row of ticks; each step goes from one to the next. */
+/** A slider drawn as a row of ticks, one for each step. */
 export function EffectSlider({ effect, disabled }: EffectSliderProps) {
   const { label, min, max, defaultValue, value, setTo } = effect;
   const slider = useSliderGesture();
   const partOf = (place: number) => (place - min) / (max - min);
   const tickOf = (place: number) => Math.round(partOf(place) * STEPS);
   const activeTick = tickOf(value);
-  // Looks are seen from nothing on, whatever they begin with.
+  // The strength of a look is drawn from 0, whatever its default value is.
   const origin = tickOf(min < 0 ? defaultValue : min);
   const [from, to] = [Math.min(origin, activeTick), Math.max(origin, activeTick)];
   return (

@@ -14,22 +14,22 @@ const HAS_COMPARED = 'morlavex.editor.hasCompared.v1';
 interface AdjustState {
   mode: 'adjust' | 'filters';
   selectedAdjustmentId: ImageAdjustmentId;
-  /** What each look makes of the picture, as far as that has been drawn. */
+  /** Small previews of the looks for one picture, as far as they have been drawn. */
   previews: { imageUrl: string; urls: Partial<Record<ImageFilterId, string>> };
-  /** Whoever has done it once needs no words for it. */
+  /** Whether the person has used the compare button before, so that it needs no explanation. */
   hasCompared: boolean;
 }
 
-/** What the slider sets: the selected adjustment, or how strong the look is. */
+/** The effect that the slider changes: the selected adjustment, or the strength of the selected look. */
 export interface CurrentEffect {
   label: string;
   min: number;
   max: number;
   defaultValue: number;
   value: number;
-  /** Whether there is anything to see of it. */
+  /** Whether the effect changes the picture at its current value. */
   isSeen: boolean;
-  /** To compare with. */
+  /** What the picture is drawn without while the person compares. */
   omitted: ShownEffects;
   setTo(value: number): ImageEffectsState;
 }
@@ -65,7 +65,7 @@ export function currentEffect(
   };
 }
 
-/** The adjustments of one open editor, whichever tool is chosen meanwhile. */
+/** The state of the adjustment tool. It outlasts a change to another tool, until the editor closes. */
 export const adjustStateOf = perEditor(({ session, view, openConfirmation }: Editor) => {
   const store = createStore<AdjustState>(() => ({
     mode: 'adjust',
@@ -93,7 +93,7 @@ export const adjustStateOf = perEditor(({ session, view, openConfirmation }: Edi
         return setTo(defaultValue);
       }),
 
-    /** The picture is seen without the current effect, until that is over. */
+    /** Shows the picture without the current effect, until `endComparing` is called. */
     startComparing() {
       const { snapshot } = session.store.getState();
       view.setState({ shownEffects: currentEffect(getState(), snapshot.effects).omitted });
@@ -102,7 +102,9 @@ export const adjustStateOf = perEditor(({ session, view, openConfirmation }: Edi
     },
     endComparing: () => view.setState({ shownEffects: {} }),
 
-    /** Everything with the adjustments, only the look with the looks. */
+    /**
+     * Resets all effects in the adjustment mode, after a question, and only the look in the look mode.
+     */
     trash() {
       if (getState().mode === 'adjust') return openConfirmation('reset-effects');
       selectFilter('original');

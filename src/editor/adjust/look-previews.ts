@@ -7,11 +7,14 @@ import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { renderFilterThumbnails } from '../render/filter-thumbnails.ts';
 import { adjustStateOf } from './adjust-state.ts';
 
-/** Draws what each look makes of the picture, one by one, before anybody asks for them. */
+/**
+ * Draws a small preview of the picture for each look, one after the other, before the list of looks is
+ * opened.
+ */
 export function useLookPreviews() {
   const adjust = adjustStateOf(useEditor());
   const imageUrl = useEdit((edit) => edit.imageUrl);
-  // What is seen large comes first.
+  // The main picture is drawn first.
   const isShown = useView(({ renderCount }) => renderCount > 0);
   useEffect(() => {
     if (!isShown) return;
@@ -29,7 +32,7 @@ export function useLookPreviews() {
         adjust.setState({ previews: { imageUrl, urls: { ...urls, ...drawn } } });
       }
     }
-    // What can't be drawn is seen without its look.
+    // A look whose preview fails is listed with the plain picture.
     draw().catch(() => {});
     return () => {
       isWanted = false;

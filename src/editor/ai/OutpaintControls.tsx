@@ -12,7 +12,7 @@ import { aiStateOf, DEFAULT_OUTPAINT_PROMPT, OUTPAINT_SETTINGS, useAi } from './
 import { polishOutpaintPrompt } from './polish-prompt.ts';
 import { ToolAction } from './ToolAction.tsx';
 
-/** What is to be seen beyond the edges of the picture, and how far it goes. */
+/** The controls for extending a picture: its new shape, and a description of what to add. */
 export function OutpaintControls() {
   const editor = useEditor();
   const ai = aiStateOf(editor);

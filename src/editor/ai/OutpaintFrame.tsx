@@ -4,7 +4,7 @@ import { aiStateOf, useAi } from './ai-state.ts';
 import styles from './outpaint-frame.module.css';
 import { useToolInput } from './tool-input.ts';
 
-/** The picture in the frame that it is to fill. */
+/** The picture inside the frame that it will be extended to. */
 export function OutpaintFrame() {
   const ai = aiStateOf(useEditor());
   const preview = useAi(({ outpaintPreview }) => outpaintPreview);

@@ -7,7 +7,7 @@ import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import styles from './ai-panels.module.css';
 import { ToolAction } from './ToolAction.tsx';
 
-/** Cuts out what the picture is about; what is left over goes by hand. */
+/** The controls for removing the background, with an eraser for what was left of it. */
 export function RemoveBackgroundControls() {
   const editor = useEditor();
   const isBusy = useEdit(({ busyWith }) => busyWith !== undefined);

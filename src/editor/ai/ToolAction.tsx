@@ -12,7 +12,7 @@ interface ToolActionProps {
   children: string;
 }
 
-/** Sets a service to work on the picture: once, until something else is done to it. */
+/** The button that sends the picture to a service. It works once, until the picture is changed again. */
 export function ToolAction({ tool, icon, disabled = false, children }: ToolActionProps) {
   const editor = useEditor();
   const isPossible = useEdit(

@@ -12,7 +12,7 @@ import styles from './upscale-comparison.module.css';
 const DIVIDER = 1;
 const MIDDLE: Point = { x: 0.5, y: 0.5 };
 
-/** The picture before and after, side by side, moved and looked into together. */
+/** The picture before and after upscaling, side by side. Both halves move and magnify together. */
 export function UpscaleComparison() {
   const ai = aiStateOf(useEditor());
   const imageUrl = useEdit((edit) => edit.imageUrl);

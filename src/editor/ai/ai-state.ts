@@ -7,7 +7,7 @@ import type { Size } from '../model/geometry.ts';
 export const DEFAULT_OUTPAINT_PROMPT =
   'Extend this image naturally, preserving subject, lighting, style, and perspective.';
 
-/** The picture as a service gets it. */
+/** The picture as it is sent to a service. */
 export interface ToolInput {
   url: string;
   size: Size;
@@ -18,7 +18,7 @@ interface AiState {
   outpaintPrompt: string;
   outpaintPreview?: ToolInput;
   upscalePreview?: ToolInput;
-  /** For each picture that has been upscaled, how it looked before its first time. */
+  /** For each upscaled picture, the picture before its first upscaling. */
   originals: ReadonlyMap<string, string>;
 }
 
@@ -27,7 +27,7 @@ export const OUTPAINT_SETTINGS = {
   outpaintPrompt: DEFAULT_OUTPAINT_PROMPT,
 } as const;
 
-/** What the services' tools are told, and what they show. None of it is part of the edit. */
+/** The settings and previews of the tools that use a service. They are not part of the undo steps. */
 export const aiStateOf = perEditor(({ session, view }: Editor) => {
   const store = createStore<AiState>(() => ({ ...OUTPAINT_SETTINGS, originals: new Map() }));
   const shape = () => {

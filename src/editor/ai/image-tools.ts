@@ -6,7 +6,7 @@ import { timeZone } from '../../backend/time-zone.ts';
 import { USAGE_EVENT } from '../../session/index.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 
-/** Has a service change a picture, which costs one use of the month's allowance. */
+/** Calls a service that changes a picture. Each call counts towards the month's allowance. */
 export async function callImageTool<Tool extends AiToolId>(
   tool: Tool,
   request: Payload<Tool>,
@@ -16,7 +16,7 @@ export async function callImageTool<Tool extends AiToolId>(
     if (answer.ok) return answer.data;
     throw answer.error;
   } catch (reason) {
-    // Without the desktop application there is no provider to blame.
+    // This error says that the desktop application is missing, so it is not an error of the provider.
     if ((reason as { code?: string }).code === 'NO_SHELL') throw reason;
     const error = createReveError(reason);
     console.error('[AI Image Tool IPC]', tool, error.code, error);

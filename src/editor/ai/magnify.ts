@@ -4,7 +4,7 @@ import type { Point } from '../view-layout.ts';
 
 export const MAGNIFICATION = 2;
 
-/** Where the picture lies in a pane. */
+/** The offset and scale of the picture within its pane. */
 interface Place {
   offset: Point;
   scale: number;
@@ -17,7 +17,10 @@ export interface ComparedView {
   zoom: number;
 }
 
-/** What lies under the point stays there; told from 0 to 1 on either side of the pane. */
+/**
+ * The picture's place when it is magnified around this point, which stays where it is. The point goes
+ * from 0 to 1 in both directions.
+ */
 export function magnify({ frame, pane, pan, zoom }: ComparedView, point: Point): Place {
   const scale = zoom * MAGNIFICATION;
   const along = (axis: keyof Point, side: keyof Size) => {

@@ -8,26 +8,26 @@ interface Order {
 }
 
 interface Wish<Answer> {
-  /** All that is asked for. */
+  /** Everything that the result depends on. Requests with the same content share one answer. */
   about: unknown;
   order(): Promise<Answer>;
   patienceMs: number;
   tooLong: string;
-  /** The answer has come, and nobody waits for it any more. */
+  /** Called when the answer comes after the person has stopped waiting. */
   onLate?(): void;
-  /** Ordered anew it would come out the same, so whoever has taken it back gets it again. */
+  /** Whether another request would give the same result. Then the answer is kept and used again. */
   isAlwaysSame?: boolean;
 }
 
-/** Each may hold whole pictures. */
+/** The most answers to keep, since each may hold whole pictures. */
 const MOST_ANSWERS = 6;
 
-/** By all that was asked for. They outlast the editor: it may be closed and opened meanwhile. */
+/** The orders by their content. They are kept when the editor is closed and opened again. */
 const orders = new Map<string, Order>();
 
 /**
- * Whoever gave up waiting asks for the same again. That is the same order, still under way or done by
- * now, and is not paid for twice.
+ * Sends a paid request only once. Somebody who stopped waiting and asks for the same again gets the
+ * answer of the first request, whether it is still running or finished.
  */
 export async function payOnce<Answer>({
   about,

@@ -12,7 +12,7 @@ const PROMPT_POLISH_MODEL = 'xiaomi/mimo-v2.5';
 const instruction = (aspect: string, prompt: string) =>
   `Analyze the attached image and rewrite the user's outpainting instruction into one polished, production-ready image-edit prompt. The target frame is ${aspect}. Describe the continuation, composition, lighting, perspective, textures, and edge continuity that matter. Do not mention these instructions, the aspect ratio, or image analysis. Return only the final prompt with no markdown or quotation marks. User prompt: ${prompt}`;
 
-/** Has a model that sees the picture write down the wish for its surroundings. */
+/** Has a language model that sees the picture rewrite the description of its new surroundings. */
 export async function polishOutpaintPrompt(editor: Editor) {
   const { getState, setState } = editor.session.store;
   const ai = aiStateOf(editor);

@@ -7,8 +7,8 @@ import type { AiToolId } from '../model/edit-session.ts';
 import { createCropRegion } from '../model/snapshot.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
 import { callImageTool } from './image-tools.ts';
-import { IMAGE_TOOL_TIMEOUT_MS } from './order-picture.ts';
 import { polishOutpaintPrompt } from './polish-prompt.ts';
+import { IMAGE_TOOL_TIMEOUT_MS } from './request-picture.ts';
 import { runImageTool } from './run-image-tool.ts';
 
 vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
@@ -63,7 +63,7 @@ test('a result has every edit in it, and is one step to undo', async () => {
   session.redoEdit();
   expect(getState()).toMatchObject({ imageUrl: NEW, usedAiTransforms: ['upscale'] });
 
-  // It is compared with what it was at first, however often it is upscaled.
+  // The comparison shows the picture before its first upscaling, however often it is upscaled.
   session.commitSnapshot({ ...getState().snapshot, flipVertical: true });
   vi.mocked(callImageTool).mockResolvedValue(answered(`${NEW}2`));
   await run('upscale');
@@ -118,7 +118,7 @@ test('a late picture changes nothing until it is ordered again, and is paid for 
   const late = Promise.withResolvers<ImageToolResult>();
   vi.mocked(callImageTool).mockReturnValue(late.promise);
   const { imageUrl, ...given } = open();
-  // Also by whoever has closed the editor meanwhile.
+  // The answer is also found after the editor was closed and opened again.
   const { getState, run } = open(imageUrl);
   for (const order of [given.run, run, run]) {
     const running = order('upscale');
@@ -158,7 +158,7 @@ test('a late wording is there when it is asked for again, and is paid for once',
 test.each<{ tool: AiToolId; orders: number }>([
   { tool: 'upscale', orders: 1 },
   { tool: 'remove-background', orders: 1 },
-  // Something else may be seen there the next time.
+  // Extending again may be meant to give another result.
   { tool: 'outpaint', orders: 2 },
 ])('$tool, taken back and wanted again, is $orders to pay', async ({ tool, orders }) => {
   const { session, getState, run } = open();

@@ -5,10 +5,10 @@ import { reducedAspectString } from '../model/crop-rect.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 import { createEditSnapshot, type EditSnapshot } from '../model/snapshot.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
-import { orderPicture, type Wish } from './order-picture.ts';
+import { requestPicture, type Wish } from './request-picture.ts';
 import { renderToolInput } from './tool-input.ts';
 
-/** Has a service go on from the edited picture. What comes of it is one step of the edit. */
+/** Sends the edited picture to a service and goes on with the result. That is one undo step. */
 export async function runImageTool(editor: Editor, tool: AiToolId) {
   const { session } = editor;
   const { getState, setState } = session.store;
@@ -22,9 +22,9 @@ export async function runImageTool(editor: Editor, tool: AiToolId) {
     const ai = aiStateOf(editor);
     const { outpaintPreview, originals } = ai.getState();
     const input = (tool === 'outpaint' && outpaintPreview?.url) || (await renderToolInput(editor));
-    const result = await orderPicture(editor, tool, wishFor(editor, tool, input), idToken);
+    const result = await requestPicture(editor, tool, wishFor(editor, tool, input), idToken);
 
-    // It is of the picture before: pressed at once again, the button would send that.
+    // The preview shows the old picture, which another press on the button would send.
     ai.setState({ outpaintPreview: undefined });
     session.replaceImage(result, cleanSnapshot(snapshot), tool, snapshot);
     if (tool === 'upscale') {
@@ -50,7 +50,10 @@ function wishFor(editor: Editor, tool: AiToolId, imageDataUrl: string): Wish {
   };
 }
 
-/** Everything is part of the new picture; only several crops are still to be cut out of it. */
+/**
+ * The edits that are left for the new picture. It contains all others already; only several crops are
+ * still to be cut out.
+ */
 function cleanSnapshot({ crops }: EditSnapshot): EditSnapshot {
   const snapshot = createEditSnapshot();
   return crops.length > 1 ? { ...snapshot, crops } : snapshot;

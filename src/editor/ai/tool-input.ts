@@ -7,7 +7,10 @@ import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
 import { renderEditedCrop } from '../render/edited-crop.ts';
 import type { ToolInput } from './ai-state.ts';
 
-/** Several crops are kept for what comes of the whole picture; a single one is what is worked on. */
+/**
+ * The part of the picture that a service gets: a single crop, or the whole picture when there are
+ * several crops.
+ */
 function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): CropRegion {
   const crop = first as CropRegion;
   return others.length > 0
@@ -15,7 +18,7 @@ function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): CropRegio
     : crop;
 }
 
-/** The picture with everything that was done to it. */
+/** Renders the picture with all edits, as a service gets it. */
 export function renderToolInput({ session, view }: Editor) {
   const { imageUrl, snapshot } = session.store.getState();
   const { displaySize: shownSize } = view.getState();
@@ -24,12 +27,12 @@ export function renderToolInput({ session, view }: Editor) {
 
 interface Preparation {
   isNeeded?: boolean;
-  /** Nothing while it is made anew. */
+  /** Called with the rendered picture, and with undefined while it is being rendered. */
   onChange(input: ToolInput | undefined): void;
   failure: string;
 }
 
-/** Keeps ready what would be sent, for as long as the edit stays as it is. */
+/** Keeps the rendered picture ready for sending, and renders it again after each edit. */
 export function useToolInput({ isNeeded = true, onChange, failure }: Preparation) {
   const editor = useEditor();
   const snapshot = useEdit((edit) => edit.snapshot);

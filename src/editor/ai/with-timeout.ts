@@ -1,4 +1,4 @@
-/** Stops waiting after the time, and not the work itself. */
+/** Fails after this time. The work itself goes on. */
 export async function withTimeout<Result>(pending: Promise<Result>, ms: number, message: string) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const limit = new Promise<never>((_, reject) => {

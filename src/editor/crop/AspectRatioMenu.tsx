@@ -17,7 +17,7 @@ interface AspectRatioMenuProps {
 
 const TILE = 58;
 
-/** A row of shapes to choose from, in place of the tool's controls. */
+/** A row of aspect ratios that replaces the tool's controls while it is open. */
 export function AspectRatioMenu({
   aspect,
   ariaLabel = 'Crop aspect ratio',
@@ -27,10 +27,10 @@ export function AspectRatioMenu({
   onChange,
   onClose,
 }: AspectRatioMenuProps) {
-  /** Where the tile under the pointer or the focus lies. */
+  /** The place of the tile behind the hovered or focused option. */
   const [hover, setHover] = useState({ left: 0, isSeen: false });
   const chosen = useRef<HTMLButtonElement>(null);
-  // What had the focus has made room for the menu.
+  // The button that opened the menu is gone, so the chosen option takes the focus.
   useEffect(() => chosen.current?.focus({ preventScroll: true }), []);
   const tile = useRef<HTMLSpanElement>(null);
   const follow = ({ currentTarget }: SyntheticEvent<HTMLButtonElement>) => {

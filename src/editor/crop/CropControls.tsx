@@ -30,14 +30,14 @@ import { StraightenSlider } from './StraightenSlider.tsx';
 
 const ICON = 20;
 
-/** Turns, straightens and mirrors the picture, and says which parts of it are kept. */
+/** The controls for crops, for turning, straightening and mirroring. */
 export function CropControls() {
   const editor = useEditor();
   const { id, aspect } = useEdit(({ snapshot, activeCropId }) => findCrop(snapshot, activeCropId));
-  /** The crop whose shape is being chosen. */
+  /** The id of the crop whose aspect ratio menu is open. */
   const [openFor, setOpenFor] = useState<string>();
   const isMenuOpen = openFor === id;
-  // An undo has taken it away.
+  // Undo has removed the crop, so its menu closes.
   if (openFor && !isMenuOpen) setOpenFor(undefined);
   const selectedChip = useRef<HTMLButtonElement>(null);
   const closeMenu = () => {

@@ -6,7 +6,7 @@ import { CROP_COLORS } from './crop-edits.ts';
 import { type Corner, createNudging, dragCrop } from './crop-gestures.ts';
 import styles from './crop-overlay.module.css';
 
-const RESIZE_HANDLES = [
+const CROP_HANDLES = [
   ['nw', 'top left'],
   ['n', 'top edge'],
   ['ne', 'top right'],
@@ -16,10 +16,13 @@ const RESIZE_HANDLES = [
   ['sw', 'bottom left'],
   ['w', 'left edge'],
 ] as const;
-const RADIUS_CORNERS = RESIZE_HANDLES.filter(([place]) => place.length === 2) as [Corner, string][];
+const RADIUS_CORNERS = CROP_HANDLES.filter(([place]) => place.length === 2) as [Corner, string][];
 const ARROW_KEYS = 'ArrowLeft ArrowRight ArrowUp ArrowDown';
 
-/** The crops over the picture. All but the chosen one is darkened, and that one can be changed. */
+/**
+ * The crops drawn over the picture. The part outside the chosen crop is darkened; the chosen one has
+ * handles.
+ */
 export function CropOverlay() {
   const { snapshot, activeCropId } = useEdit(
     useShallow(({ snapshot, activeCropId }) => ({ snapshot, activeCropId })),
@@ -83,8 +86,8 @@ interface CropSelectionProps {
   place: CSSProperties;
 }
 
-const RADIUS_HANDLE_INSET = 32;
-/** On less than this the handles would cover the middle, by which a crop is moved. */
+const CROP_RADIUS_HANDLE_INSET = 32;
+/** On a smaller crop, the handles for its corner radius would cover the middle, by which it is moved. */
 const LEAST_FOR_RADIUS = 96;
 
 function CropSelection({ index, radius, width, height, place }: CropSelectionProps) {
@@ -94,7 +97,7 @@ function CropSelection({ index, radius, width, height, place }: CropSelectionPro
   const color = CROP_COLORS[index];
   const shorterSide = Math.min(width, height);
   const radiusCorners = Math.max(width, height) < LEAST_FOR_RADIUS ? [] : RADIUS_CORNERS;
-  const inset = Math.min(shorterSide / 2, RADIUS_HANDLE_INSET + radius * shorterSide);
+  const inset = Math.min(shorterSide / 2, CROP_RADIUS_HANDLE_INSET + radius * shorterSide);
   return (
     <fieldset
       className={styles.selection}
@@ -120,7 +123,7 @@ function CropSelection({ index, radius, width, height, place }: CropSelectionPro
         data-visible={radius > 0 || undefined}
         data-testid="image-edit-crop-radius-outline"
       />
-      {RESIZE_HANDLES.map(([grip, words]) => (
+      {CROP_HANDLES.map(([grip, words]) => (
         <button
           key={grip}
           type="button"

@@ -7,10 +7,10 @@ const MOST = 45;
 const STRAIGHTEN_TICK_COUNT = 37;
 const MIDDLE = (STRAIGHTEN_TICK_COUNT - 1) / 2;
 
-/** One decimal, and never a zero with a sign. */
+/** Rounds to one decimal. Adding 0 turns -0 into 0. */
 const round = (angle: number) => Number(angle.toFixed(1)) + 0;
 
-/** Turns the picture finely. However it is moved, each drag is one step and each held key. */
+/** Turns the picture by up to 45 degrees. Each drag and each held key is one undo step. */
 export function StraightenSlider() {
   const { session } = useEditor();
   const angle = useEdit(({ snapshot }) => round(snapshot.straighten));
@@ -48,7 +48,7 @@ export function StraightenSlider() {
   );
 }
 
-/** Marks are two and a half degrees apart. */
+/** The kind of a tick. Ticks are 2.5 degrees apart. */
 function markOf(fromMiddle: number) {
   if (fromMiddle === 0) return 'middle';
   if (fromMiddle % 6 === 0) return 'fifteen';

@@ -18,7 +18,7 @@ export const CROP_ASPECT_PRESETS: readonly AspectPreset[] = [
 
 export const OUTPAINT_ASPECT_PRESETS = CROP_ASPECT_PRESETS.filter(({ value }) => value !== 'free');
 
-/** A ratio says itself what it is; the others have names. */
+/** The text for an aspect ratio: the ratio itself, or a name such as "Original". */
 export const aspectText = (aspect: CropAspect) =>
   aspect.includes(':')
     ? aspect

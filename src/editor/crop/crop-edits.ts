@@ -19,7 +19,7 @@ import {
 } from '../model/snapshot.ts';
 import type { Point } from '../view-layout.ts';
 
-/** Crops are told apart by their colour, which goes by their place in the list. */
+/** The colour of each crop, by its place in the list, which tells crops apart. */
 export const CROP_COLORS = [
   'rgb(245, 245, 244)',
   'rgb(239, 68, 68)',
@@ -31,7 +31,7 @@ export const CROP_COLORS = [
 export const MAX_CROPS = CROP_COLORS.length;
 const CROP_COPY_OFFSET = 0.04;
 
-/** A copy of the chosen crop, a little aside, which is chosen from then on. */
+/** Adds a copy of the chosen crop, a little to the side, and chooses it. */
 export function addCrop({ session }: Editor) {
   const { snapshot, activeCropId, naturalSize } = session.store.getState();
   if (snapshot.crops.length >= MAX_CROPS) return;
@@ -56,7 +56,7 @@ const aside = (start: number, length: number) =>
     ? start + CROP_COPY_OFFSET
     : Math.max(0, start - CROP_COPY_OFFSET);
 
-/** The one that takes its place is chosen next. */
+/** Deletes the chosen crop and chooses the next one. */
 export function deleteCrop({ session }: Editor) {
   const { snapshot, activeCropId } = session.store.getState();
   if (snapshot.crops.length === 1) return;
@@ -94,7 +94,7 @@ export function rotateQuarterTurn({ session, view }: Editor, direction: -1 | 1) 
   session.commitSnapshot(patchSnapshotGeometry(snapshot, { rotation }, naturalSize));
 }
 
-/** Along the picture's own axes: after a quarter turn left and right lie above each other. */
+/** Mirrors the picture along its own axes, which swap after a quarter turn. */
 export function toggleFlip({ session }: Editor, side: 'flipHorizontal' | 'flipVertical') {
   const { snapshot } = session.store.getState();
   session.commitSnapshot({ ...snapshot, [side]: !snapshot[side] });
@@ -102,7 +102,7 @@ export function toggleFlip({ session }: Editor, side: 'flipHorizontal' | 'flipVe
 
 export type CropMode = 'move' | CropHandle;
 
-/** One crop moved or resized by parts of the frame. */
+/** Moves or resizes a crop. The distance is a share of the frame's size. */
 export function shiftCrop(
   snapshot: EditSnapshot,
   id: string,

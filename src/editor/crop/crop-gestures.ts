@@ -8,7 +8,7 @@ import type { Point } from '../view-layout.ts';
 import { type CropMode, shiftCrop } from './crop-edits.ts';
 
 export type Corner = 'nw' | 'ne' | 'sw' | 'se';
-/** What is taken hold of: the whole crop, an edge or a corner of it, or the roundness of its corners. */
+/** What is being dragged: the whole crop, one of its edges or corners, or its corner radius. */
 export type CropGrip = CropMode | `radius-${Corner}`;
 
 const CROP_NUDGE_STEP = 0.01;
@@ -17,7 +17,7 @@ const SHIFT_FACTOR = 5;
 const gripOf = ({ target }: { target: EventTarget }) =>
   (target as Element).closest<HTMLElement>('[data-grip]');
 
-/** The chosen crop after its grip was moved, by parts of the frame. */
+/** The edit after the chosen crop was dragged by this distance, as a share of the frame's size. */
 function moveGrip({ session, view }: Editor, before: EditSnapshot, grip: CropGrip, by: Point) {
   const { activeCropId, naturalSize } = session.store.getState();
   if (!grip.startsWith('radius-')) {
@@ -36,12 +36,12 @@ function moveGrip({ session, view }: Editor, before: EditSnapshot, grip: CropGri
   }));
 }
 
-/** Follows the pointer with what it has taken hold of. */
+/** Drags a crop or one of its handles with the pointer. Answers whether a drag has begun. */
 export function dragCrop(editor: Editor, event: PointerEvent, onOver: () => void) {
   const currentTarget = gripOf(event);
   const { imageWidth, imageHeight } = editor.view.getState().zoomLayout;
   if (!currentTarget || event.button !== 0 || !imageWidth || !imageHeight) return false;
-  // The picture below is not to be moved.
+  // Without this, the press would also move the picture.
   event.stopPropagation();
   const { pointerId, clientX, clientY } = event;
   const gesture = editor.session.beginGesture();

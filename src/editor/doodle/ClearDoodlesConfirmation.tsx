@@ -6,7 +6,7 @@ import { useEditor } from '../editor-context.tsx';
 import styles from './doodle-controls.module.css';
 import { clearAllDoodles } from './doodle-edits.ts';
 
-/** The question before everything that was drawn is gone. */
+/** Asks before all drawings are deleted. */
 export function ClearDoodlesConfirmation({ ref }: { ref: Ref<HTMLDivElement> }) {
   const editor = useEditor();
   const [isMeant, setMeant] = useState(false);

@@ -9,13 +9,13 @@ import { applyDoodleColor } from './doodle-edits.ts';
 import { doodlesOf, useDoodles } from './doodle-state.ts';
 import { DOODLE_COLORS, isSameColor } from './doodle-tools.ts';
 
-/** Any other colour. While a finger is on the picker, all its colours are one step to undo. */
+/** The button for any other colour. All colours of one drag in the picker are one undo step. */
 export function CustomColor() {
   const editor = useEditor();
   const { playHoverSound, stopHoverSound } = useSounds();
   const { change, handlers } = useSliderGesture();
   const hand = {
-    // Before the picker hears of it and changes the colour.
+    // These run before the picker's own handlers, which change the colour.
     onPointerDownCapture: handlers.onPointerDown,
     onKeyDownCapture: handlers.onKeyDown,
     onPointerUp: handlers.onPointerUp,

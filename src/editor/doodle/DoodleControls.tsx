@@ -8,15 +8,15 @@ import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import { ClearDoodlesConfirmation } from './ClearDoodlesConfirmation.tsx';
 import { CustomColor } from './CustomColor.tsx';
 import { DoodleSettingsPanel } from './DoodleSettingsPanel.tsx';
+import { DoodleToolPicture } from './DoodleToolPicture.tsx';
 import styles from './doodle-controls.module.css';
 import { applyDoodleColor, applyDoodleSettings, selectDoodleTool } from './doodle-edits.ts';
 import { useDoodles } from './doodle-state.ts';
 import { DOODLE_COLORS, DOODLE_TOOLS, isSameColor } from './doodle-tools.ts';
 import { KeyHint } from './KeyHint.tsx';
 import { keepFocus } from './keep-focus.ts';
-import { ToolPicture } from './ToolPicture.tsx';
 
-/** What is drawn with, how thick and in which colour. */
+/** The drawing tools, with their settings and colours. */
 export function DoodleControls() {
   const editor = useEditor();
   const { playHoverSound, stopHoverSound, playClickSound } = useSounds();
@@ -55,7 +55,7 @@ export function DoodleControls() {
                   selectDoodleTool(editor, id);
                 }}
               >
-                <ToolPicture tool={id} color={color} />
+                <DoodleToolPicture tool={id} color={color} />
               </button>
             </Tooltip>
           ))}

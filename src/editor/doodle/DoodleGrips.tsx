@@ -3,13 +3,13 @@ import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { PictureSpace } from '../window/PictureSpace.tsx';
 import { DoodleSelectionBox } from './DoodleSelectionBox.tsx';
 import { DoodleTextField } from './DoodleTextField.tsx';
+import { DoodleTextTabStop } from './DoodleTextTabStop.tsx';
 import styles from './doodle-grips.module.css';
 import { isText, useDoodles } from './doodle-state.ts';
 import { SelectionToolbar } from './SelectionToolbar.tsx';
 import { selectionFrameOf } from './selection.ts';
-import { TextStop } from './TextStop.tsx';
 
-/** What the hand and the keys take hold of on the picture. */
+/** The handles of the selection, the open text field, and the places where Tab finds the texts. */
 export function DoodleGrips() {
   const editor = useEditor();
   const objects = useEdit(({ snapshot }) => snapshot.doodleObjects);
@@ -25,7 +25,7 @@ export function DoodleGrips() {
       <PictureSpace isOpen>
         <div className={styles.grips}>
           {objects.filter(isText).map((text) => (
-            <TextStop key={text.id} text={text} />
+            <DoodleTextTabStop key={text.id} text={text} />
           ))}
           {frame && <DoodleSelectionBox frame={frame} />}
           {textEdit && (

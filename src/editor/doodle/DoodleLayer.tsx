@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import { eraserCursor } from './cursors.ts';
-import { putDown } from './doodle-edits.ts';
+import { endDoodleEditing } from './doodle-edits.ts';
 import styles from './doodle-layer.module.css';
 import { startDoodleOverlay } from './doodle-overlay.ts';
 import { doodlesOf, useDoodles } from './doodle-state.ts';
@@ -12,7 +12,10 @@ import { keepFocus } from './keep-focus.ts';
 import { useKeyPen } from './key-pen.ts';
 import { useSelectionKeys } from './selection-keys.ts';
 
-/** What is drawn on the picture, and what is erased of it. With the tools for that it is drawn on here. */
+/**
+ * The layer that shows drawings and erased parts over the picture. While a drawing tool is chosen, it
+ * also takes the pointer.
+ */
 export function DoodleLayer() {
   const editor = useEditor();
   const holes = useRef<HTMLCanvasElement>(null);
@@ -26,7 +29,7 @@ export function DoodleLayer() {
     () =>
       editor.session.store.subscribe(({ activeTool }, before) => {
         if (activeTool === before.activeTool) return;
-        putDown(editor);
+        endDoodleEditing(editor);
         doodlesOf(editor).setState(({ pixelEraser }) => ({
           pixelEraser: { ...pixelEraser, isOn: false },
           keyPen: undefined,
@@ -84,9 +87,9 @@ export function DoodleLayer() {
           doodlesOf(editor).setState({ keyPen: undefined });
           handleDoodlePointerDown(editor, event);
         }}
-        // The press may have opened a text, which has the focus now.
+        // The press may have opened a text field, which should keep the focus.
         {...keepFocus}
-        // Two quick dots are no wish to see all of the picture.
+        // Two quick dots must not reset the zoom as a double click does.
         onDoubleClick={(event) => event.stopPropagation()}
         {...keys}
         onKeyDown={(event) => {

@@ -5,12 +5,12 @@ import { createArrowGesture } from '../arrow-gesture.ts';
 import { useEditor, useView } from '../editor-context.tsx';
 import type { Point } from '../view-layout.ts';
 import type { EditorView } from '../view-state.ts';
+import { startPointerGesture } from './doodle-gesture.ts';
 import styles from './doodle-grips.module.css';
 import { selectedText } from './doodle-state.ts';
 import { createSelectionChanges } from './handle-drags.ts';
-import { hold } from './hold.ts';
 import { moveSelection } from './move-selection.ts';
-import { pictureAt, toScreen } from './picture-space.ts';
+import { picturePointAt, toScreen } from './picture-space.ts';
 import { placesIn, type SelectionFrame } from './selection.ts';
 
 type Changes = NonNullable<ReturnType<typeof createSelectionChanges>>;
@@ -19,17 +19,17 @@ const DEGREES = 1;
 const GROWTH = 0.02;
 const SHIFT_FACTOR = 15;
 
-/** Around what is selected, which it moves, turns and resizes. */
+/** The box around the selected drawings, which moves, turns and resizes them. */
 export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
   const editor = useEditor();
   const view = useView((view) => view);
   const { displaySize, viewScale } = view;
 
   function move(event: PointerEvent) {
-    const start = pictureAt(editor, event);
+    const start = picturePointAt(editor, event);
     if (event.button !== 0 || !start) return;
     const text = selectedText(editor);
-    hold(editor, event, { outlastsPinch: true }, (gesture) =>
+    startPointerGesture(editor, event, { outlastsPinch: true }, (gesture) =>
       moveSelection(editor, gesture, start, text),
     );
   }
@@ -91,10 +91,13 @@ export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
 }
 
 const MIN_SIZE_PX = 8;
-/** Between the handles, so that there is something to move it by. */
+/** The least distance between the handles, so that there is room to grab the box itself. */
 const MIN_REACH_PX = 44;
 
-/** In pixels of the picture at 100 %, and how far the handles stand off its corners. */
+/**
+ * The size of the box in pixels of the picture at 100 %, and the distance of the handles from its
+ * corners.
+ */
 export function boxOf(frame: SelectionFrame, { displaySize, viewScale }: EditorView) {
   const width = Math.max(MIN_SIZE_PX, frame.width * displaySize.width);
   const height = Math.max(MIN_SIZE_PX, frame.height * displaySize.height);
@@ -112,7 +115,7 @@ interface HandleProps {
   children: React.ReactNode;
 }
 
-/** By its corner, or with the arrow keys. */
+/** A handle that is moved by the pointer or the arrow keys. */
 function Handle({ label, corner, testId, cursor, change, nudge, children }: HandleProps) {
   const editor = useEditor();
   const [keys] = useState(() =>
@@ -122,14 +125,14 @@ function Handle({ label, corner, testId, cursor, change, nudge, children }: Hand
     }),
   );
   function drag(event: PointerEvent) {
-    const from = pictureAt(editor, event);
+    const from = picturePointAt(editor, event);
     const { snapshot } = editor.session.store.getState();
     const changes = createSelectionChanges(editor, snapshot);
     if (event.button !== 0 || !from || !changes) return;
-    hold(editor, event, {}, ({ show }) => ({
+    startPointerGesture(editor, event, {}, ({ show }) => ({
       follow(events) {
         const event = events.at(-1) as globalThis.PointerEvent;
-        const to = pictureAt(editor, event);
+        const to = picturePointAt(editor, event);
         if (to) show(change(changes, from, to, event.shiftKey));
       },
     }));

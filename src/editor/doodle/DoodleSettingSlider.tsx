@@ -12,7 +12,7 @@ interface DoodleSettingSliderProps {
   max: number;
   step: number;
   suffix: string;
-  /** Where the number alone says too little. */
+  /** The value for screen readers, where the number is not enough. */
   spokenValue?: string;
   disabled?: boolean;
   onChange(value: number): void;
@@ -23,7 +23,7 @@ export function snapToStep(value: number, min: number, max: number, step: number
   return clamp(min + Math.round((within - min) / step) * step, min, max);
 }
 
-/** A few steps, each of which can be seen and heard. */
+/** A slider with a few visible steps and a sound for each. */
 export function DoodleSettingSlider({
   label,
   testId,

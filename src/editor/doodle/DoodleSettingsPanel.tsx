@@ -35,7 +35,7 @@ const SLIDERS = {
   select: [{ ...TOLERANCE, setting: 'selectionTolerance', testId: 'selection-tolerance' }],
 } satisfies Record<Exclude<DoodleTool, 'text'>, (typeof THICKNESS & Slider)[]>;
 
-/** How the chosen tool works. */
+/** The settings of the chosen drawing tool. */
 export function DoodleSettingsPanel({
   tool,
   ...props

@@ -18,13 +18,13 @@ import {
 
 const MIN_WIDTH_PX = 72;
 
-/** A text while it is being written, where and as it will stand on the picture. */
+/** The field for writing a text, at the place and in the style that the text will have. */
 export function DoodleTextField({ textEdit }: { textEdit: DoodleTextEdit }) {
   const editor = useEditor();
   const doodles = doodlesOf(editor);
   const field = useRef<HTMLTextAreaElement>(null);
   const displaySize = useView((view) => view.displaySize);
-  // A new text takes on each choice at once.
+  // A new text is not stored yet, so the field follows these choices itself.
   useDoodles(({ settings }) => settings);
   useDoodles(({ color }) => color);
   useEdit(({ snapshot }) => snapshot.doodleObjects);
@@ -40,7 +40,7 @@ export function DoodleTextField({ textEdit }: { textEdit: DoodleTextEdit }) {
   const write = (value: string) => doodles.setState({ textEdit: { ...textEdit, value } });
   const backToPicture = () => {
     const { surface } = doodles.getState();
-    // At once: later it might be taken from what has it by then.
+    // The focus moves before the field disappears: afterwards something else may have it.
     surface?.focus({ preventScroll: true, focusVisible: textEdit.isByKeys });
   };
 

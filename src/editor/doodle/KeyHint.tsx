@@ -1,7 +1,7 @@
 import { PanelNote } from '../ToolPanel.tsx';
 import { type DoodleState, useDoodles } from './doodle-state.ts';
 
-/** Says what the keys do on the picture, once they have come there. */
+/** Tells which keys work on the picture, once it has the focus by keyboard. */
 export function KeyHint({ isErasingPixels = false }) {
   const hint = useDoodles((state) =>
     hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),

@@ -35,9 +35,9 @@ const LAYER_MOVES = [
 const ICON = 16;
 const SIZE = { width: 116, height: 42 };
 const RAISED_PX = 8;
-/** Half a handle, and some air. */
+/** Half of a handle's size, with a gap. */
 const HANDLE_REACH_PX = 17;
-/** What lies above and below the picture. */
+/** The height of the controls above and below the picture. */
 const TOP_BAR_PX = 92;
 const PANEL_PX = 135;
 
@@ -46,7 +46,10 @@ interface SelectionToolbarProps {
   frame: SelectionFrame;
 }
 
-/** Its lower right corner, from the middle of the window. Neither the handles nor the rails lie under it. */
+/**
+ * The toolbar's lower right corner, measured from the middle of the window. It avoids the handles and
+ * the tool rails.
+ */
 function placeToolbar(view: EditorView, frame: SelectionFrame) {
   const { displaySize, stage, zoomLayout } = view;
   const { onPicture } = placesIn(frame, displaySize);
@@ -69,7 +72,7 @@ function placeToolbar(view: EditorView, frame: SelectionFrame) {
   return { right, bottom };
 }
 
-/** Above what is selected, upright however the picture is turned. */
+/** The buttons above the selected drawings. They stay upright when the picture is turned. */
 export function SelectionToolbar({ editor, frame }: SelectionToolbarProps) {
   const view = useView((view) => view);
   const menuId = useId();

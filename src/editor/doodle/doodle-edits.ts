@@ -5,7 +5,7 @@ import type { EditSnapshot } from '../model/snapshot.ts';
 import {
   commitObjects,
   doodlesOf,
-  NOTHING_IN_HAND,
+  NO_DOODLE_EDITING,
   objectsOf,
   replaceObject,
   selectedText,
@@ -17,18 +17,20 @@ import { TEXT_SIZE_PX } from './text-style.ts';
 
 const MAX_RESTYLED_BOX = 0.9;
 
-/** Whatever was in hand is put down: a text is kept, a selection is dropped. */
-export function putDown(editor: Editor) {
+/**
+ * Ends what the person is doing with drawings: an open text is stored, and nothing is selected any more.
+ */
+export function endDoodleEditing(editor: Editor) {
   commitOpenTextEditor(editor);
-  doodlesOf(editor).setState(NOTHING_IN_HAND);
+  doodlesOf(editor).setState(NO_DOODLE_EDITING);
 }
 
 export function selectDoodleTool(editor: Editor, tool: DoodleTool) {
-  putDown(editor);
+  endDoodleEditing(editor);
   doodlesOf(editor).setState({ tool });
 }
 
-/** Takes effect on what is drawn next, and on a text that is selected alone. */
+/** Sets the colour for the next drawings, and changes the selected text if only that is selected. */
 export function applyDoodleColor(
   editor: Editor,
   color: string,
@@ -67,7 +69,7 @@ function restyle(
   const growth = TEXT_SIZE_PX[size] / TEXT_SIZE_PX[text.size];
   const fontSize = text.fontSize * growth;
   const restyled = { ...text, fontSize, size, family, align, autoSize };
-  // Other letters are wider or narrower.
+  // Another font makes the text wider or narrower, so its width is measured again.
   const isRemeasured = autoSize && (family !== text.family || !text.autoSize);
   const width = isRemeasured ? measureAutoTextWidth(restyled, picture) : text.width * growth;
   return {
@@ -77,14 +79,17 @@ function restyle(
   };
 }
 
-/** Whatever had the focus goes with what is deleted. */
+/**
+ * Keeps only these objects. The focused handle may disappear with a deleted object, so the layer takes
+ * the focus.
+ */
 function deleteAllBut(editor: Editor, left: readonly DoodleObject[]) {
   commitObjects(editor, left);
   doodlesOf(editor).getState().surface?.focus({ preventScroll: true });
 }
 
 export function clearAllDoodles(editor: Editor) {
-  putDown(editor);
+  endDoodleEditing(editor);
   deleteAllBut(editor, []);
 }
 
@@ -98,7 +103,7 @@ export function duplicateDoodleSelection(editor: Editor) {
   doodles.setState({ selectedIds: copies.map(({ id }) => id) });
 }
 
-/** Whether there was anything to delete. */
+/** Deletes the selected drawings. Answers whether there were any. */
 export function deleteDoodleSelection(editor: Editor) {
   const { selectedIds } = doodlesOf(editor).getState();
   const left = objectsOf(editor).filter(({ id }) => !selectedIds.includes(id));

@@ -8,7 +8,9 @@ import { createGrowingDrawing } from './growing-drawing.ts';
 
 const MOST_PIXELS_ACROSS = 4096;
 
-/** Keeps two canvases as the edit is: the picture with its holes, and what is drawn on it. */
+/**
+ * Draws two canvases after each change: the picture without its erased parts, and the drawings on it.
+ */
 export function startDoodleOverlay(
   holes: HTMLCanvasElement,
   drawing: HTMLCanvasElement,
@@ -33,11 +35,11 @@ export function startDoodleOverlay(
     const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
     const { textEdit, pendingEraseIds, selectedIds } = doodles.getState();
     const { lasso, eraserTrail, settings, keyPen } = doodles.getState();
-    // The keys move what is selected, and write where a text is open.
+    // With a selection or an open text, the arrow keys don't move the pen.
     const isPenShown = keyPen && (keyPen.isDown || (selectedIds.length === 0 && !textEdit));
     const tip = isPenShown ? keyPen.place : undefined;
     const isAnythingOver = tip || lasso.length + eraserTrail.length > 0;
-    // As sharp as the screen, once the view has come to rest.
+    // Once zooming has ended, the drawings are drawn at the screen's resolution.
     if (motion === 'still') {
       const wanted = devicePixelRatio * Math.max(1, viewScale);
       fineness = Math.min(wanted, MOST_PIXELS_ACROSS / Math.max(width, height));
@@ -62,7 +64,7 @@ export function startDoodleOverlay(
       items: doodleObjects,
       circumstances: [textEdit?.id, pendingEraseIds],
       drawItem(context, object) {
-        // The field shows it.
+        // An open text is shown by its field.
         if (object.id === textEdit?.id) return;
         context.globalAlpha = pendingEraseIds.includes(object.id) ? 0.5 : 1;
         drawDoodleObject(context, object, width, height);
@@ -97,7 +99,7 @@ function drawLasso(context: CanvasRenderingContext2D, points: readonly Point[], 
   context.restore();
 }
 
-/** Thin and faint where the eraser was, thick where it is. */
+/** Draws the eraser's trail, which gets thinner and fainter towards its end. */
 function drawTrail(context: CanvasRenderingContext2D, trail: readonly Point[], thickness: number) {
   const head = trail.at(-1);
   if (!head) return;
@@ -124,7 +126,10 @@ function drawTrail(context: CanvasRenderingContext2D, trail: readonly Point[], t
   context.restore();
 }
 
-/** A ring around the tip, filled while it draws; on any picture it can be seen. */
+/**
+ * Draws the pen for the keyboard as a ring, filled while the pen is down, visible on light and dark
+ * pictures.
+ */
 function drawKeyPen(
   context: CanvasRenderingContext2D,
   { x, y }: Point,

@@ -11,14 +11,14 @@ import {
   type DoodleTool,
 } from './doodle-tools.ts';
 
-/** A text while it is being written. */
+/** The text that is being written. */
 export interface DoodleTextEdit {
-  /** Of the text that is changed; a new one has none yet. */
+  /** The id of the changed text; undefined for a new one. */
   id?: string;
-  /** Where its first line begins, which stays there however long it becomes. */
+  /** Where the first line begins. This corner stays in place while the text grows. */
   corner: Point;
   value: string;
-  /** The focus is shown again afterwards only to those who go by it. */
+  /** Whether the text was opened by keyboard, so that the focus ring is shown again afterwards. */
   isByKeys: boolean;
 }
 
@@ -27,23 +27,23 @@ export interface DoodleState {
   settings: DoodleSettings;
   color: string;
   customColor: string;
-  /** Cuts holes into the picture while its background is being removed. */
+  /** The eraser of the background tool, which cuts holes into the picture. */
   pixelEraser: { isOn: boolean; size: number };
   selectedIds: readonly string[];
   textEdit?: DoodleTextEdit;
   lasso: readonly Point[];
-  /** What the vector eraser has touched goes when it is lifted. */
+  /** The drawings that the vector eraser has touched. They are deleted when it is lifted. */
   pendingEraseIds: readonly string[];
   eraserTrail: readonly Point[];
-  /** Of those who draw with keys; it stays on its place of the picture. */
+  /** The pen that is moved by the arrow keys, at a point of the picture. */
   keyPen?: { place: Point; isDown: boolean };
-  /** The keys have come to what is drawn on. */
+  /** Whether the drawing layer got its focus by keyboard. */
   isReachedByKeys: boolean;
-  /** What is drawn on; it has the focus after a key has ended something. */
+  /** The element of the drawing layer, which takes the focus when a key has ended something. */
   surface?: HTMLCanvasElement;
 }
 
-export const NOTHING_IN_HAND = {
+export const NO_DOODLE_EDITING = {
   selectedIds: [],
   textEdit: undefined,
   lasso: [],
@@ -51,7 +51,7 @@ export const NOTHING_IN_HAND = {
   eraserTrail: [],
 };
 
-/** How a person draws: none of it is part of the edit. */
+/** The state of the drawing tools. It is not part of the undo steps. */
 export const doodlesOf = perEditor(({ session }: Editor) => {
   const store = createStore<DoodleState>(() => ({
     tool: 'ink',
@@ -60,7 +60,7 @@ export const doodlesOf = perEditor(({ session }: Editor) => {
     customColor: DEFAULT_CUSTOM_DOODLE_COLOR,
     pixelEraser: { isOn: false, size: 6 },
     isReachedByKeys: false,
-    ...NOTHING_IN_HAND,
+    ...NO_DOODLE_EDITING,
   }));
   session.store.subscribe(({ snapshot: { doodleObjects } }, before) => {
     if (doodleObjects === before.snapshot.doodleObjects) return;
@@ -74,7 +74,7 @@ export const doodlesOf = perEditor(({ session }: Editor) => {
 export const useDoodles = <Selected>(select: (state: DoodleState) => Selected) =>
   useStore(doodlesOf(useEditor()), select);
 
-/** What the eraser of the background tool does is drawn like anything else. */
+/** Whether the background tool's eraser is in use. Its strokes are drawn like those of a pen. */
 export const isErasingPixels = (editor: Editor) =>
   editor.session.store.getState().activeTool === 'remove-background' &&
   doodlesOf(editor).getState().pixelEraser.isOn;
@@ -84,7 +84,7 @@ export const isText = (object: DoodleObject | undefined): object is DoodleText =
 
 export const objectsOf = ({ session }: Editor) => session.store.getState().snapshot.doodleObjects;
 
-/** One step to undo. */
+/** Stores the drawings as one undo step. */
 export function commitObjects({ session }: Editor, doodleObjects: readonly DoodleObject[]) {
   const { snapshot } = session.store.getState();
   session.commitSnapshot({ ...snapshot, doodleObjects });
@@ -96,7 +96,7 @@ export const replaceObject = (
 ): readonly DoodleObject[] =>
   objects.map((object) => (object.id === changed.id ? changed : object));
 
-/** The only thing that is selected, when that is a text and nothing is being written. */
+/** The selected text, if nothing else is selected and no text is being written. */
 export function selectedText(editor: Editor) {
   const { selectedIds, textEdit } = doodlesOf(editor).getState();
   const object = objectsOf(editor).find(({ id }) => id === selectedIds[0]);

@@ -1,7 +1,7 @@
 import type { DoodleText } from '../model/doodles.ts';
 import { brushCursor, eraserCursor, selectCursor, textCursor } from './cursors.ts';
 
-/** Thicknesses are pixels of the screen. */
+/** The settings of all drawing tools. Sizes are in pixels of the screen. */
 export interface DoodleSettings {
   inkSize: number;
   velocityResponse: number;

@@ -85,7 +85,7 @@ test('an eraser leaves what lies beside it, and strokes that it misses as they a
     expect(new Set(left.map(({ id }) => id)).size).toBe(3);
     const nearest = left.flatMap(({ points }) => points).map((point) => distance(point, center));
     expect(Math.min(...nearest)).toBeCloseTo(radius + THICKNESS / 2, 3);
-    // What it has just cut is out of its reach.
+    // A slightly smaller disc no longer touches the pieces.
     expect(splitStrokesAtPoint(left, center, radius * 0.99, WIDE)).toEqual(left);
   }
   const dot = stroke('dot', [[0.52, 0.5]]);
@@ -122,7 +122,7 @@ test('a lasso catches what it holds, crosses or nearly touches', () => {
   expect(select(0.011)).toEqual(['inside', 'crossing', 'near', 'dot']);
   expect(select(0.009)).toEqual(['inside', 'crossing', 'dot']);
   expect(selectStrokesInLasso(strokes, lasso.slice(0, 2), 0.1, WIDE)).toEqual([]);
-  // As far across the picture as down, though that is half as high.
+  // The disc is round on the screen, although the picture is twice as wide as it is high.
   const [line] = strokes.slice(1) as [DoodleStroke];
   expect(strokeHitsPoint(line, { x: 0.5, y: 0.57 }, 0.026, WIDE)).toBe(true);
   expect(strokeHitsPoint(line, { x: 0.5, y: 0.57 }, 0.024, WIDE)).toBe(false);
@@ -150,7 +150,7 @@ test('what is selected turns without losing its shape, on a wide picture too', (
   ]);
   expect([word.x, word.y, word.rotation]).toEqual([0.5, 0.7, 90]);
   expect(other).toBe(objects[2]);
-  // The text lies upright now.
+  // The text is turned by a quarter, so it reaches further down.
   expect(hitTestTextObject(word, { x: 0.5, y: 0.85 }, WIDE)).toBe(true);
   expect(hitTestTextObject(word, { x: 0.57, y: 0.7 }, WIDE)).toBe(false);
 });
@@ -163,7 +163,7 @@ test('a turned text grows along its own lines', () => {
   const scale = { origin, scaleX: 2, scaleY: 1, lie: 90 };
   const [longer] = transformDoodleSelection([words], ['words'], scale, WIDE) as [DoodleText];
   expect(longer).toMatchObject({ width: 0.4, height: 0.1, fontSize: 0.05, rotation: 90 });
-  // Its first corner stays where it was, and the last one goes down.
+  // The text's first corner stays in place, and the last one moves down.
   const grown = selectionFrameOf([longer], ['words'], WIDE) as SelectionFrame;
   const first = placesIn(grown, WIDE).onPicture({ x: 0, y: 0 });
   expect([first.x, first.y]).toEqual([expect.closeTo(origin.x), expect.closeTo(origin.y)]);

@@ -11,8 +11,8 @@ import {
 type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
 /**
- * Draws on a picture of the given size, which the context may turn, mirror and scale. The window and the
- * saved picture are both drawn by these functions, so that they show the same.
+ * Draws an object on a picture of this size. The context may be turned, mirrored and scaled. The editor
+ * and the saved picture both use these functions, so that they look the same.
  */
 export function drawDoodleObject(
   context: Context,
@@ -24,7 +24,7 @@ export function drawDoodleObject(
   else drawStroke(context, object, width, height);
 }
 
-/** Cuts holes into what the context holds. */
+/** Erases the strokes from the context's picture. */
 export function drawPixelErasures(
   context: Context,
   strokes: readonly DoodleStroke[],
@@ -37,7 +37,7 @@ export function drawPixelErasures(
   context.restore();
 }
 
-/** In one go, so that a colour that lets the picture through does so evenly. */
+/** Draws a stroke as one path, so that a transparent colour is even where the stroke crosses itself. */
 function drawStroke(context: Context, stroke: DoodleStroke, width: number, height: number) {
   if (stroke.points.length === 0) return;
   const longerSide = Math.max(width, height);
@@ -77,7 +77,10 @@ function addRoundedLine(context: Context, from: Place, to: Place, radius: number
   context.closePath();
 }
 
-/** At other sizes the letters would stand closer together or further apart. */
+/**
+ * Text is always drawn in this size and then scaled: in other sizes, the browser spaces letters
+ * differently.
+ */
 const FONT_PX = 100;
 
 function drawTextObject(context: Context, text: DoodleText, width: number, height: number) {
@@ -108,7 +111,7 @@ function drawTextObject(context: Context, text: DoodleText, width: number, heigh
 
 const fontOf = (family: DoodleText['family']) => `${FONT_PX}px ${TEXT_FONT_STACKS[family]}`;
 
-/** How wide its longest line is, as parts of the font's size. */
+/** The width of the longest line, as a share of the font size. */
 export function measureText(text: string, family: DoodleText['family']) {
   const context = document.createElement('canvas').getContext('2d');
   if (!context) return 0;

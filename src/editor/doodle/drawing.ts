@@ -3,23 +3,23 @@ import type { Editor } from '../editor-context.tsx';
 import type { DoodleStroke, PenPoint } from '../model/doodles.ts';
 import type { EditGesture } from '../model/edit-session.ts';
 import type { Point } from '../view-layout.ts';
+import { type DoodleGesture, startPointerGesture } from './doodle-gesture.ts';
 import { doodlesOf, isErasingPixels, isText, objectsOf } from './doodle-state.ts';
 import { erasePoints, eraseStrokes } from './erasers.ts';
 import { selectStrokesInLasso, strokeHitsPoint } from './hit-tests.ts';
-import { type Drawing, hold } from './hold.ts';
 import { moveSelection } from './move-selection.ts';
 import { samplePenPoint } from './pen.ts';
 import { fromScreenPixels, imagePointFromPointer } from './picture-space.ts';
 import { hitTestTextObject } from './selection.ts';
 import { commitOpenTextEditor, openTextEditor } from './text-edits.ts';
 
-/** What a press means goes by the chosen tool and by what lies under it. */
+/** Starts what the chosen tool does at the pressed place: drawing, erasing, selecting or writing. */
 export function handleDoodlePointerDown(editor: Editor, event: ReactPointerEvent) {
   const start = imagePointFromPointer(editor, event.nativeEvent);
   if (event.button !== 0 || !start) return;
   event.preventDefault();
   event.stopPropagation();
-  // Whoever has just typed goes on with the pointer now.
+  // The person uses the pointer now, so no focus ring is shown.
   (event.currentTarget as HTMLElement).focus({ preventScroll: true, focusVisible: false });
   commitOpenTextEditor(editor);
 
@@ -28,7 +28,7 @@ export function handleDoodlePointerDown(editor: Editor, event: ReactPointerEvent
   if (!isErasing && tool === 'text' && !topTextObjectAt(editor, start)) {
     return openTextEditor(editor, start);
   }
-  hold(editor, event, { isNewPicture: true }, (gesture) =>
+  startPointerGesture(editor, event, { isNewPicture: true }, (gesture) =>
     beginDrawing(editor, gesture, event.nativeEvent, start),
   );
 }
@@ -38,7 +38,7 @@ export function beginDrawing(
   gesture: EditGesture,
   event: PointerEvent,
   start: Point,
-): Drawing {
+): DoodleGesture {
   const { tool, selectedIds } = doodlesOf(editor).getState();
   if (isErasingPixels(editor) || tool === 'ink' || tool === 'smooth') {
     return drawStroke(editor, gesture, event);
@@ -80,10 +80,14 @@ function isOnSelectedStroke(editor: Editor, point: Point) {
   );
 }
 
-function drawStroke(editor: Editor, { before, show }: EditGesture, event: PointerEvent): Drawing {
+function drawStroke(
+  editor: Editor,
+  { before, show }: EditGesture,
+  event: PointerEvent,
+): DoodleGesture {
   const { displaySize } = editor.view.getState();
   const list = isErasingPixels(editor) ? 'pixelEraseStrokes' : 'doodleObjects';
-  // Led by keys, a pen has no haste, and its line is equally thick all along.
+  // The pen of the keyboard moves in steps, so its speed doesn't change the line's width.
   const stroke = newStroke(editor, event.pointerType !== '');
   const { size, velocityResponse } = stroke;
   let points: readonly PenPoint[] = [];
@@ -112,7 +116,7 @@ function newStroke(editor: Editor, hasHaste: boolean): DoodleStroke {
     kind: 'stroke',
     brush: isInk ? 'ink' : 'smooth',
     color: isErasing ? '#000000' : color,
-    // As thick on the picture as it is seen now, however much that is enlarged.
+    // The line is as thick on the screen as the setting says, at any zoom.
     size: fromScreenPixels(isErasing ? pixelEraser.size : thickness, editor.view.getState()),
     smoothing: isInk ? 0 : settings.smoothing,
     velocityResponse: isInk && hasHaste ? settings.velocityResponse : 0,
@@ -120,7 +124,7 @@ function newStroke(editor: Editor, hasHaste: boolean): DoodleStroke {
   };
 }
 
-function drawLasso(editor: Editor, start: Point): Drawing {
+function drawLasso(editor: Editor, start: Point): DoodleGesture {
   const doodles = doodlesOf(editor);
   doodles.setState({ lasso: [start] });
   return {

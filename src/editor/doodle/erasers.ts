@@ -2,16 +2,16 @@ import type { Editor } from '../editor-context.tsx';
 import type { DoodleObject } from '../model/doodles.ts';
 import type { EditGesture } from '../model/edit-session.ts';
 import type { Point } from '../view-layout.ts';
+import type { DoodleGesture } from './doodle-gesture.ts';
 import { doodlesOf, objectsOf } from './doodle-state.ts';
 import { strokeHitsPoint } from './hit-tests.ts';
-import type { Drawing } from './hold.ts';
 import { fromScreenPixels, imagePointFromPointer, longSideUnits } from './picture-space.ts';
 import { splitStrokesAtPoint } from './split-strokes.ts';
 
 const LONGEST_TRAIL = 32;
 const RESTS_AFTER_MS = 40;
 
-/** Calls for each place on the way from one event to the next, close enough to leave nothing out. */
+/** Calls `eraseAt` for points on the eraser's way, close enough together to leave no gaps. */
 function sweep(editor: Editor, start: Point, diameter: number, eraseAt: (point: Point) => void) {
   let last = start;
   eraseAt(start);
@@ -26,7 +26,7 @@ function sweep(editor: Editor, start: Point, diameter: number, eraseAt: (point: 
   };
 }
 
-/** Evenly spaced places after the first point, up to and with the second. */
+/** Evenly spaced points between two points, with the second one but without the first. */
 function interpolateErasePath({ view }: Editor, from: Point, to: Point, spacing: number) {
   const { distance } = longSideUnits(view.getState().displaySize);
   const steps = Math.max(1, Math.ceil(distance(from, to) / spacing));
@@ -36,7 +36,7 @@ function interpolateErasePath({ view }: Editor, from: Point, to: Point, spacing:
   });
 }
 
-/** Takes away what it passes over, and leaves the rest of each stroke. */
+/** The point eraser: it removes the part of each stroke that it passes over. */
 export function erasePoints(editor: Editor, { before, show }: EditGesture, start: Point) {
   const { pointEraserSize } = doodlesOf(editor).getState().settings;
   const follow = sweep(editor, start, pointEraserSize, (point) => {
@@ -54,13 +54,17 @@ export function erasePoints(editor: Editor, { before, show }: EditGesture, start
   return { follow };
 }
 
-/** Takes away each stroke that it touches, once it is lifted. */
-export function eraseStrokes(editor: Editor, { before, show }: EditGesture, start: Point): Drawing {
+/** The vector eraser: it marks each stroke that it touches and deletes them all when it is lifted. */
+export function eraseStrokes(
+  editor: Editor,
+  { before, show }: EditGesture,
+  start: Point,
+): DoodleGesture {
   const doodles = doodlesOf(editor);
   const { vectorEraserSize } = doodles.getState().settings;
   let movedAt = performance.now();
 
-  function markHits(point: Point) {
+  function markVectorEraseHits(point: Point) {
     const view = editor.view.getState();
     const radius = fromScreenPixels(vectorEraserSize / 2, view);
     const { pendingEraseIds } = doodles.getState();
@@ -75,7 +79,7 @@ export function eraseStrokes(editor: Editor, { before, show }: EditGesture, star
   }
 
   const follow = sweep(editor, start, vectorEraserSize, (point) => {
-    markHits(point);
+    markVectorEraseHits(point);
     doodles.setState(({ eraserTrail }) => ({
       eraserTrail: [...eraserTrail, point].slice(-LONGEST_TRAIL),
     }));

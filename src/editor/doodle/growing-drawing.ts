@@ -2,22 +2,22 @@ import { shallow } from 'zustand/shallow';
 import type { Size } from '../model/geometry.ts';
 
 interface Painting<Item> {
-  /** As it is shown at 100 %, and how many pixels are drawn for each of those. */
+  /** The picture's size at 100 %, and how many canvas pixels are drawn for each of its pixels. */
   size: Size;
   fineness: number;
   items: readonly Item[];
-  /** All else that the drawing goes by. */
+  /** Other values that the drawing depends on. A change draws everything again. */
   circumstances: readonly unknown[];
   drawGround?(context: CanvasRenderingContext2D): void;
   drawItem(context: CanvasRenderingContext2D, item: Item): void;
-  /** On top, and all that it goes by. */
+  /** Draws on top of the items. It is repeated when a value of `over` changes. */
   drawOver?(context: CanvasRenderingContext2D): void;
   over?: readonly unknown[];
 }
 
 /**
- * While the last item grows, those below it are drawn only once, however many there are. A crash of the
- * graphics empties what was drawn: it is then asked for anew.
+ * Draws a list of items on a canvas. While only the last item grows, the ones below are not drawn again.
+ * A crash of the graphics process empties the canvases; then `askAnew` is called.
  */
 export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: () => void) {
   const context = canvas.getContext('2d');
@@ -37,7 +37,7 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: (
     const width = Math.max(1, Math.round(size.width * fineness));
     const height = Math.max(1, Math.round(size.height * fineness));
     const under = [width, height, ...circumstances];
-    // Whatever else moves in the editor asks as well, and the window would have to be drawn anew.
+    // Other changes in the editor call this too, and drawing without need would make the window repaint.
     const last = [...under, items, ...over];
     if (shallow(last, drawnLast)) return;
     drawnLast = last;

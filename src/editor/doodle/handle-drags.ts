@@ -7,7 +7,7 @@ import { placesIn, roomFor, selectionFrameOf, transformDoodleSelection } from '.
 
 const MIN_SELECTION_SCALE = 0.15;
 
-/** Resizes and turns what was selected, as it was at first. */
+/** Functions that resize and turn the selection, always starting from how it was before the drag. */
 export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
   const { displaySize } = editor.view.getState();
   const { selectedIds } = doodlesOf(editor).getState();
@@ -23,15 +23,15 @@ export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
   });
 
   const origin = onPicture({ x: 0, y: 0 });
-  /** How far a corner can go from the one that stays before it leaves the picture. */
+  /** How far this corner can be scaled away from the fixed corner before it leaves the picture. */
   function mostTo(corner: Point) {
     const { x, y } = onPicture(corner);
     const room = Math.min(roomFor(x - origin.x, origin.x), roomFor(y - origin.y, origin.y));
-    // One that is outside already is not pulled in.
+    // A corner that is already outside the picture may stay there.
     return Math.max(1, room);
   }
 
-  /** Around its upper left corner, and no further than the picture reaches. */
+  /** Scales around the upper left corner, but not beyond the picture's edges. */
   function scale(across: number, down: number, isFree = false) {
     const most = { across: mostTo({ x: 1, y: 0 }), down: mostTo({ x: 0, y: 1 }) };
     const within = (wanted: number, most: number) => clamp(wanted, MIN_SELECTION_SCALE, most);
@@ -53,7 +53,7 @@ export function createSelectionChanges(editor: Editor, before: EditSnapshot) {
   return {
     scale,
     turn,
-    /** So that the lower right corner comes to the point. */
+    /** Resizes the selection so that its lower right corner comes to this point. */
     resizeTo(to: Point, isFree: boolean) {
       const { x, y } = inFrame(to);
       return scale(x, y, isFree);

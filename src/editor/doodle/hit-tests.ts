@@ -8,7 +8,7 @@ import { flattenStrokePath } from './stroke-curve.ts';
 interface Line {
   from: Point;
   to: Point;
-  /** Half its width. */
+  /** Half of the line's width. */
   reach: number;
 }
 
@@ -20,7 +20,10 @@ interface DOMRectLike {
   bottom: number;
 }
 
-/** What is seen of a stroke, in parts of the longer side. An eraser asks for it again and again. */
+/**
+ * The stroke as straight lines, in shares of the picture's longer side. It is kept, since an eraser asks
+ * for it again with each move.
+ */
 function shapeOf(stroke: DoodleStroke, picture: Size) {
   const known = shapes.get(stroke);
   if (known?.picture === picture) return known;
@@ -51,11 +54,11 @@ export function strokeHitsPoint(stroke: DoodleStroke, point: Point, radius: numb
     at.x <= box.right + radius &&
     at.y >= box.top - radius &&
     at.y <= box.bottom + radius &&
-    lines.some(({ from, to, reach }) => distanceToLine(at, from, to) <= radius + reach)
+    lines.some(({ from, to, reach }) => segmentDistance(at, from, to) <= radius + reach)
   );
 }
 
-/** Those within the lasso, or so near to it that they were meant. */
+/** The ids of the strokes inside the lasso or close to it. */
 export function selectStrokesInLasso(
   strokes: readonly DoodleStroke[],
   lasso: readonly Point[],
@@ -69,8 +72,8 @@ export function selectStrokesInLasso(
     .filter((stroke) =>
       shapeOf(stroke, picture).lines.some(
         ({ from, to, reach }) =>
-          isInside(from, edges) ||
-          isInside(to, edges) ||
+          pointInPolygon(from, edges) ||
+          pointInPolygon(to, edges) ||
           edges.some((edge) => linesDistance({ from, to }, edge) <= tolerance + reach),
       ),
     )
@@ -79,7 +82,7 @@ export function selectStrokesInLasso(
 
 type Edge = Pick<Line, 'from' | 'to'>;
 
-function distanceToLine(point: Point, from: Point, to: Point) {
+function segmentDistance(point: Point, from: Point, to: Point) {
   const [x, y] = [to.x - from.x, to.y - from.y];
   const length = x * x + y * y;
   const along = length && clamp(((point.x - from.x) * x + (point.y - from.y) * y) / length, 0, 1);
@@ -89,18 +92,18 @@ function distanceToLine(point: Point, from: Point, to: Point) {
 function linesDistance(a: Edge, b: Edge) {
   if (side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0) return 0;
   return Math.min(
-    distanceToLine(a.from, b.from, b.to),
-    distanceToLine(a.to, b.from, b.to),
-    distanceToLine(b.from, a.from, a.to),
-    distanceToLine(b.to, a.from, a.to),
+    segmentDistance(a.from, b.from, b.to),
+    segmentDistance(a.to, b.from, b.to),
+    segmentDistance(b.from, a.from, a.to),
+    segmentDistance(b.to, a.from, a.to),
   );
 }
 
-/** Above 0 on one side of the line, below on the other. */
+/** Positive for points on one side of the line, negative for those on the other. */
 const side = ({ from, to }: Edge, { x, y }: Point) =>
   (to.y - from.y) * (x - to.x) - (to.x - from.x) * (y - to.y);
 
-const isInside = ({ x, y }: Point, edges: readonly Edge[]) =>
+const pointInPolygon = ({ x, y }: Point, edges: readonly Edge[]) =>
   edges.filter(
     ({ from, to }) =>
       from.y > y !== to.y > y && x < from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x),

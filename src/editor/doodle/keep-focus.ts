@@ -1,4 +1,4 @@
 import type { MouseEvent } from 'react';
 
-/** A text that is being written goes on being written while its looks are chosen. */
+/** Handlers for buttons that must not take the focus from the text that is being written. */
 export const keepFocus = { onMouseDown: (event: MouseEvent) => event.preventDefault() };

@@ -2,18 +2,21 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { type Editor, useEditor, useEscape } from '../editor-context.tsx';
 import type { Point } from '../view-layout.ts';
+import { startDoodleGesture } from './doodle-gesture.ts';
 import { doodlesOf, isErasingPixels, selectedText, useDoodles } from './doodle-state.ts';
 import { beginDrawing } from './drawing.ts';
-import { startDrawing } from './hold.ts';
 import { fromMiddle, inSight, toScreen } from './picture-space.ts';
 
 const PRESSING_KEYS = ['Enter', ' '];
-/** A short press; held keys are quicker. */
+/** The step of a short press, in pixels. A held key makes larger steps. */
 const FINE_STEP_PX = 2;
-/** As wide as the rails and the panel that lie over an enlarged picture. */
+/** The width of the controls that cover an enlarged picture at its edges. */
 const COVERED_PX = 140;
 
-/** Whatever a pointer does on the picture, the arrow keys do as well: Enter sets the pen down and lifts it. */
+/**
+ * The keyboard's way to use the drawing tools: the arrow keys move a pen, Enter sets it down and lifts
+ * it.
+ */
 export function useKeyPen() {
   const editor = useEditor();
   const [pen] = useState(() => createKeyPen(editor));
@@ -28,15 +31,18 @@ export function useKeyPen() {
 
 function createKeyPen(editor: Editor) {
   const doodles = doodlesOf(editor);
-  let drawing: ReturnType<typeof startDrawing> | undefined;
-  /** Two of them lead aslant, though only the last one repeats. */
+  let drawing: ReturnType<typeof startDoodleGesture> | undefined;
+  /**
+   * All held arrow keys: two of them move the pen diagonally, though the browser repeats only the last
+   * one.
+   */
   const heldArrows = new Set<string>();
 
   function show(place: Point) {
     doodles.setState({ keyPen: { place, isDown: drawing !== undefined } });
   }
 
-  /** As a pointer there would report it. */
+  /** The event that a pointer at this place would send. */
   function eventAt(place: Point) {
     const view = editor.view.getState();
     const picture = view.previewCanvas?.getBoundingClientRect() ?? new DOMRect();
@@ -48,7 +54,7 @@ function createKeyPen(editor: Editor) {
   }
 
   function press(place: Point) {
-    drawing = startDrawing(
+    drawing = startDoodleGesture(
       editor,
       { isNewPicture: true },
       (gesture) => beginDrawing(editor, gesture, eventAt(place), place),
@@ -75,7 +81,7 @@ function createKeyPen(editor: Editor) {
     const { x, y } = toScreen(before, from);
     const wanted = { x: x + by.x, y: y + by.y };
     const free = inSight(before, wanted, COVERED_PX);
-    // An enlarged picture comes to meet it, as far as there is more of it.
+    // Near the edge of the window, an enlarged picture moves under the pen.
     view.setPan({ x: before.pan.x + free.x - wanted.x, y: before.pan.y + free.y - wanted.y });
     const after = view.getState();
     const met = {
@@ -90,7 +96,10 @@ function createKeyPen(editor: Editor) {
   return {
     lift,
 
-    /** One after the other: what it has begun is taken back, what is selected is let go, and it is put away. */
+    /**
+     * What Escape does, one thing at a time: it cancels the drawing, then clears the selection, then
+     * hides the pen.
+     */
     putAway() {
       const { keyPen, selectedIds, surface } = doodles.getState();
       const cancelled = drawing;
@@ -99,20 +108,20 @@ function createKeyPen(editor: Editor) {
       if (cancelled && keyPen) return show(keyPen.place);
       if (selectedIds.length === 0) return doodles.setState({ keyPen: undefined });
       doodles.setState({ selectedIds: [] });
-      // A handle that had the focus is gone.
+      // The focused handle may have disappeared with the selection.
       surface?.focus({ preventScroll: true });
     },
 
     releaseKey: ({ key }: KeyboardEvent) => heldArrows.delete(key),
 
-    /** Answers whether the key was meant for it. */
+    /** Handles a key. Answers whether it was one for the pen. */
     takeKey(event: KeyboardEvent) {
       const { key, shiftKey, ctrlKey, metaKey, altKey, repeat } = event;
       const { keyPen, tool, selectedIds } = doodles.getState();
       if (ctrlKey || metaKey || altKey) return false;
       const isErasing = isErasingPixels(editor);
       if (ARROWS[key]) {
-        // What is selected is moved by them.
+        // The arrow keys move the selection, if there is one.
         if (!keyPen || (!drawing && !isErasing && selectedIds.length > 0)) return false;
         heldArrows.add(key);
         const step = repeat || shiftKey ? stepOf(event) : FINE_STEP_PX;

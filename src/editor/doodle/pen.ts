@@ -5,7 +5,7 @@ import type { Point } from '../view-layout.ts';
 import { longSideUnits } from './picture-space.ts';
 import { easeResponse } from './stroke-curve.ts';
 
-/** In longer sides a millisecond. */
+/** The speed at which a line is thinnest, in lengths of the picture's longer side per millisecond. */
 const FULL_SPEED = 0.001;
 
 interface PenSample extends Point {
@@ -13,7 +13,10 @@ interface PenSample extends Point {
   pressure: number;
 }
 
-/** A fast pen draws a thinner line than a slow one, and a pressed one a thicker. */
+/**
+ * The next point of a pen stroke with its width: fast movement makes the line thinner, pressure makes it
+ * thicker.
+ */
 export function samplePenPoint(
   sample: PenSample,
   before: PenPoint | undefined,
@@ -22,7 +25,7 @@ export function samplePenPoint(
   picture: Size,
 ): PenPoint {
   const time = Number.isFinite(sample.time) ? sample.time : 0;
-  // Whatever has no notion of it reports none.
+  // A mouse, which can't measure pressure, reports 0.
   const pressure = sample.pressure > 0 ? clamp(sample.pressure, 0.15, 1) : 0.5;
   let width = size * (0.85 + 0.3 * pressure);
   if (before) {

@@ -6,7 +6,7 @@ import type { EditorView } from '../view-state.ts';
 
 type ClientPoint = Pick<MouseEvent, 'clientX' | 'clientY'>;
 
-/** Lengths on a picture are measured in parts of its longer side, whichever way they lie. */
+/** Functions that measure lengths as a share of the picture's longer side, equally in all directions. */
 export function longSideUnits({ width, height }: Size) {
   const longerSide = Math.max(width, height, 1);
   const across = width / longerSide;
@@ -25,16 +25,21 @@ export function turnPoint({ x, y }: Point, degrees: number): Point {
   return { x: x * cos - y * sin, y: x * sin + y * cos };
 }
 
-/** Pixels of the screen as they are now, in parts of the picture's longer side. */
+/** Converts pixels of the screen into a share of the picture's longer side, at the current zoom. */
 export const fromScreenPixels = (pixels: number, { displaySize, viewScale }: EditorView) =>
   pixels / Math.max(displaySize.width, displaySize.height, 1) / viewScale;
 
-/** The same with a picture that isn't enlarged, though a part of it may fill the window. */
+/**
+ * Converts pixels of the screen into a share of the picture's longer side, as if the zoom were 100 %.
+ */
 export const fromFullViewPixels = (pixels: number, view: EditorView) =>
   (fromScreenPixels(pixels, view) * view.zoomPercent) / 100;
 
-/** A way on the screen as parts of the picture's own width and height. */
-export function wayOnPicture({ displaySize, viewScale, angle, mirror }: EditorView, way: Point) {
+/** Converts a distance on the screen into shares of the picture's width and height. */
+export function screenToPictureDistance(
+  { displaySize, viewScale, angle, mirror }: EditorView,
+  way: Point,
+) {
   const { x, y } = turnPoint(way, -angle);
   return {
     x: (x * mirror.x) / viewScale / displaySize.width,
@@ -42,25 +47,28 @@ export function wayOnPicture({ displaySize, viewScale, angle, mirror }: EditorVi
   };
 }
 
-/** Where on the picture the pointer is, be it beside it. */
-export function pictureAt({ view }: Editor, { clientX, clientY }: ClientPoint): Point | undefined {
+/** The pointer's place on the picture, also when it is outside of it. */
+export function picturePointAt(
+  { view }: Editor,
+  { clientX, clientY }: ClientPoint,
+): Point | undefined {
   const { displaySize, previewCanvas } = view.getState();
   const box = previewCanvas?.getBoundingClientRect();
   if (!box || !isValidSize(displaySize)) return undefined;
-  // However a picture is turned, its middle is that of the room it takes.
+  // However a picture is turned, its middle is the middle of its bounding box.
   const fromMiddle = { x: clientX - box.x - box.width / 2, y: clientY - box.y - box.height / 2 };
-  const { x, y } = wayOnPicture(view.getState(), fromMiddle);
+  const { x, y } = screenToPictureDistance(view.getState(), fromMiddle);
   return { x: x + 0.5, y: y + 0.5 };
 }
 
-/** Where on the picture a place is that is measured from the middle of the window. */
+/** The point of the picture at a place that is measured from the middle of the window. */
 export function fromMiddle(view: EditorView, { x, y }: Point): Point {
   const { frameOffset } = view;
-  const way = wayOnPicture(view, { x: x - frameOffset.x, y: y - frameOffset.y });
+  const way = screenToPictureDistance(view, { x: x - frameOffset.x, y: y - frameOffset.y });
   return { x: way.x + 0.5, y: way.y + 0.5 };
 }
 
-/** The same place, or the nearest where the picture is seen; a margin of it can be left out. */
+/** The nearest place where the picture is visible, optionally with a margin. */
 export function inSight({ zoomLayout }: EditorView, { x, y }: Point, margin = 0): Point {
   const within = (place: number, length: number) => {
     const most = Math.max(0, length / 2 - margin);
@@ -72,11 +80,11 @@ export function inSight({ zoomLayout }: EditorView, { x, y }: Point, margin = 0)
 const isOnPicture = ({ x, y }: Point) => Math.min(x, y) >= -0.0001 && Math.max(x, y) <= 1.0001;
 
 export function imagePointFromPointer(editor: Editor, event: ClientPoint) {
-  const point = pictureAt(editor, event);
+  const point = picturePointAt(editor, event);
   return point && isOnPicture(point) ? point : undefined;
 }
 
-/** From the middle of the window to a place on the picture. */
+/** The place of a point of the picture on the screen, measured from the middle of the window. */
 export function toScreen(view: EditorView, { x, y }: Point): Point {
   const { displaySize, viewScale, angle, mirror, frameOffset } = view;
   const away = turnPoint(

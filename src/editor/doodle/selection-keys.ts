@@ -3,13 +3,13 @@ import { createArrowGesture } from '../arrow-gesture.ts';
 import { type Editor, useEditor } from '../editor-context.tsx';
 import { deleteDoodleSelection } from './doodle-edits.ts';
 import { doodlesOf, selectedText } from './doodle-state.ts';
-import { fromMiddle, wayOnPicture } from './picture-space.ts';
+import { fromMiddle, screenToPictureDistance } from './picture-space.ts';
 import { moveDoodleSelection } from './selection.ts';
 import { cornerOf, openTextEditor } from './text-edits.ts';
 
 const stepOf = ({ shiftKey }: KeyboardEvent) => (shiftKey ? 10 : 1);
 
-/** What is selected can be moved, deleted and written anew without a pointer, and a text begun. */
+/** The keys on the picture that move, delete and edit the selection, and that start a new text. */
 export function useSelectionKeys() {
   const editor = useEditor();
   return useState(() => createSelectionKeys(editor))[0];
@@ -22,7 +22,7 @@ function createSelectionKeys(editor: Editor) {
     const { selectedIds } = doodles.getState();
     if (selectedIds.length === 0) return undefined;
     const step = stepOf(event);
-    const way = wayOnPicture(view.getState(), { x: x * step, y: y * step });
+    const way = screenToPictureDistance(view.getState(), { x: x * step, y: y * step });
     const { displaySize } = view.getState();
     const { doodleObjects } = snapshot;
     return {
@@ -37,7 +37,7 @@ function createSelectionKeys(editor: Editor) {
       if (!isMeant || event.ctrlKey || event.metaKey || event.altKey) return;
       moving.onKeyDown(event);
       const isDone =
-        // A key that is still held has just ended a text.
+        // If the key is still held, it has just closed a text, which must not open again.
         (event.key === 'Enter' && !event.repeat && write(editor)) ||
         (['Delete', 'Backspace'].includes(event.key) && deleteDoodleSelection(editor));
       if (isDone) event.preventDefault();
@@ -45,7 +45,10 @@ function createSelectionKeys(editor: Editor) {
   };
 }
 
-/** In the text that is selected, or with the text tool where the pen is or in the middle of what is seen. */
+/**
+ * Opens the selected text. With the text tool, starts a new one at the pen or in the middle of the
+ * visible part.
+ */
 function write(editor: Editor) {
   const view = editor.view.getState();
   const text = selectedText(editor);

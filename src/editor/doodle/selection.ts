@@ -13,7 +13,7 @@ type Ids = readonly string[];
 
 export const NEAR_TEXT_PX = 6;
 
-/** Around a text that is turned. */
+/** The box around a text, which may be turned. */
 export function textObjectBounds(text: DoodleText, picture: Size): NormalizedRect {
   const size = { width: text.width * picture.width, height: text.height * picture.height };
   const turned = rotatedBounds(size, text.rotation);
@@ -21,7 +21,9 @@ export function textObjectBounds(text: DoodleText, picture: Size): NormalizedRec
   return { x: text.x - width / 2, y: text.y - height / 2, width, height };
 }
 
-/** `picture` is as large as it is shown at 100 %, so that a near miss counts. */
+/**
+ * Whether the point hits the text. `picture` is the size at 100 %, so that a near miss counts as a hit.
+ */
 export function hitTestTextObject(text: DoodleText, { x, y }: Point, picture: Size) {
   const at = turnPoint(
     { x: (x - text.x) * picture.width, y: (y - text.y) * picture.height },
@@ -51,7 +53,7 @@ export function strokeBounds({ points, size }: DoodleStroke, picture: Size): Nor
   return { x, y, width, height };
 }
 
-/** Around all that is selected. */
+/** The box around all selected objects. */
 export function doodleSelectionBounds(
   objects: readonly DoodleObject[],
   ids: Ids,
@@ -70,14 +72,17 @@ export function doodleSelectionBounds(
   return { x, y, width: right - x, height: bottom - y };
 }
 
-/** A part of the picture that is turned about its middle. */
+/** A rectangle on the picture, turned around its middle. */
 export interface SelectionFrame extends NormalizedRect {
   rotation: number;
-  /** As a text is that was written on a mirrored picture. */
+  /** Set for a text that was written on a mirrored picture. */
   isMirrored?: boolean;
 }
 
-/** What is taken hold of: a single text as it lies, and otherwise the room that all of it takes. */
+/**
+ * The frame of the selection: for a single text its own box, turned with it, and otherwise an upright
+ * box.
+ */
 export function selectionFrameOf(
   objects: readonly DoodleObject[],
   ids: Ids,
@@ -92,7 +97,7 @@ export function selectionFrameOf(
   return bounds && { ...bounds, rotation: 0 };
 }
 
-/** Places in a frame, from 0 to 1 along its own sides, and on the picture. */
+/** Converts places within a frame, from 0 to 1 in both directions, to places on the picture and back. */
 export function placesIn(
   { x, y, width, height, rotation, isMirrored }: SelectionFrame,
   picture: Size,
@@ -117,7 +122,7 @@ export function placesIn(
   };
 }
 
-/** As far as the picture reaches. */
+/** Shortens a move so that the box stays inside the picture. */
 function keepInside({ x, y }: Point, bounds: NormalizedRect): Point {
   const within = (delta: number, start: number, length: number) =>
     clamp(delta, Math.min(0, -start), Math.max(0, 1 - start - length));
@@ -125,7 +130,7 @@ function keepInside({ x, y }: Point, bounds: NormalizedRect): Point {
 }
 
 const MILLIONTHS = 1_000_000;
-/** Keeps a long drawing short. */
+/** Rounds coordinates, so that a stored drawing takes less space. */
 const rounded = (value: number) => Math.round(value * MILLIONTHS) / MILLIONTHS;
 
 const moved = <Placed extends Point>(placed: Placed, delta: Point): Placed => ({
@@ -153,7 +158,7 @@ export function moveDoodleSelection(
 
 const COPY_OFFSET = { x: 0.02, y: 0.02 };
 
-/** Copies of what is selected, a little aside. */
+/** Copies of the selected objects, a little to the side. */
 export function copyDoodleSelection(objects: readonly DoodleObject[], ids: Ids, picture: Size) {
   const bounds = doodleSelectionBounds(objects, ids, picture);
   if (!bounds) return [];
@@ -164,16 +169,19 @@ export function copyDoodleSelection(objects: readonly DoodleObject[], ids: Ids, 
 }
 
 interface Transform {
-  /** What stays where it is. */
+  /** The point that stays in place. */
   origin: Point;
   scaleX?: number;
   scaleY?: number;
-  /** Of what is scaled; its sides grow, not those of the picture. In degrees, as is the other. */
+  /**
+   * The angle, in degrees, of the axes along which the selection is scaled. `rotation` is in degrees
+   * too.
+   */
   lie?: number;
   rotation?: number;
 }
 
-/** Scales and turns what is selected as one, and no further than the strokes have room. */
+/** Scales and turns the selected objects together. The strokes stay inside the picture. */
 export function transformDoodleSelection(
   objects: readonly DoodleObject[],
   ids: Ids,
@@ -218,7 +226,7 @@ export function transformDoodleSelection(
   return objects.map((object) => (selected.includes(object) ? transform(object) : object));
 }
 
-/** How much of a way there is room for, from `start` to the edge of the picture. */
+/** How many times a way from `start` fits before it reaches the edge of the picture. */
 export function roomFor(way: number, start: number) {
   if (way === 0) return Number.POSITIVE_INFINITY;
   return way > 0 ? (1 - start) / way : start / -way;
@@ -226,7 +234,7 @@ export function roomFor(way: number, start: number) {
 
 export type LayerMove = 'send-to-back' | 'send-backward' | 'bring-forward' | 'bring-to-front';
 
-/** The first object lies at the bottom. */
+/** Changes the order of the objects. The first one is at the bottom. */
 export function reorderDoodleObjects(objects: readonly DoodleObject[], ids: Ids, move: LayerMove) {
   const isSelected = ({ id }: DoodleObject) => ids.includes(id);
   const selected = objects.filter(isSelected);
@@ -237,7 +245,7 @@ export function reorderDoodleObjects(objects: readonly DoodleObject[], ids: Ids,
   return lower(objects, isSelected);
 }
 
-/** Each one that is selected, or each run of them, changes places with the one before it. */
+/** Moves each selected object, or each run of them, one place towards the start of the list. */
 function lower(objects: readonly DoodleObject[], isSelected: (object: DoodleObject) => boolean) {
   const list = [...objects];
   for (let index = 1; index < list.length; index++) {

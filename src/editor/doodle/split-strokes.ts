@@ -5,7 +5,7 @@ import { strokeHitsPoint } from './hit-tests.ts';
 import { longSideUnits } from './picture-space.ts';
 import { between, flattenStrokePath } from './stroke-curve.ts';
 
-/** What a disc leaves of the strokes. One that it doesn't touch stays the same object. */
+/** The strokes without the parts inside a disc. An untouched stroke stays the same object. */
 export const splitStrokesAtPoint = (
   strokes: readonly DoodleStroke[],
   center: Point,
@@ -13,7 +13,7 @@ export const splitStrokesAtPoint = (
   picture: Size,
 ) => strokes.flatMap((stroke) => splitStroke(stroke, center, radius, picture));
 
-/** The pieces end where their round ends just touch the disc. */
+/** Cuts a stroke so that the round ends of its pieces just touch the disc. */
 function splitStroke(
   stroke: DoodleStroke,
   center: Point,
@@ -43,7 +43,7 @@ function splitStroke(
 
 type Part = readonly [start: number, end: number];
 
-/** The parts of a line that lie outside a disc, of which there are none, one or two. */
+/** The parts of a line outside a disc: none, one or two. */
 function outsideDisc(
   from: Point,
   to: Point,
@@ -55,7 +55,7 @@ function outsideDisc(
   const [a, b, c] = [from, to, center].map(scaled) as [Point, Point, Point];
   const along = { x: b.x - a.x, y: b.y - a.y };
   const away = { x: a.x - c.x, y: a.y - c.y };
-  // Where along the line the distance is the radius.
+  // Solves the quadratic equation for the points at the distance of the radius.
   const length = along.x ** 2 + along.y ** 2;
   const half = along.x * away.x + along.y * away.y;
   const rest = away.x ** 2 + away.y ** 2 - radius ** 2;

@@ -3,10 +3,12 @@ import type { DoodleStroke, PenPoint } from '../model/doodles.ts';
 
 const SAMPLES_PER_POINT = 8;
 
-/** A setting from 0 to 100 as a strength from 0 to 1, most of which comes early. */
+/**
+ * Converts a setting from 0 to 100 into a strength from 0 to 1, which rises fastest at the beginning.
+ */
 export const easeResponse = (value: number) => 1 - (1 - clamp(value / 100, 0, 1)) ** 2;
 
-/** Each point but the first and the last is drawn towards its neighbours. */
+/** Moves each point towards its neighbours, except the first and the last one. */
 export function smoothStrokePoints(points: readonly PenPoint[], smoothing: number) {
   const strength = easeResponse(smoothing);
   if (strength === 0) return points;
@@ -19,17 +21,17 @@ export function smoothStrokePoints(points: readonly PenPoint[], smoothing: numbe
   });
 }
 
-/** Whether it is drawn as one curve instead of from point to point. */
+/** Whether the stroke is drawn as a curve and not as straight lines. */
 export const isCurved = ({ brush, flattened, points }: DoodleStroke) =>
   brush === 'smooth' && !flattened && points.length > 1;
 
 interface Bend {
   control: PenPoint;
-  /** Halfway to the next one. */
+  /** The middle between this control point and the next. */
   end: PenPoint;
 }
 
-/** The curve through the points of a smooth stroke: it starts at the first and goes straight to the last. */
+/** The curve of a smooth stroke, from its first point to its last. The last piece is a straight line. */
 export function curveOf({ points, smoothing }: DoodleStroke) {
   const eased = smoothStrokePoints(points, smoothing);
   const bends = eased.slice(1, -1).map((control, index): Bend => {
@@ -47,7 +49,7 @@ export const between = (a: PenPoint, b: PenPoint, part: number): PenPoint => ({
   width: a.width + (b.width - a.width) * part,
 });
 
-/** What is seen of a stroke, from point to point. */
+/** The points of the stroke as it is drawn; a curve is split into short lines. */
 export function flattenStrokePath(stroke: DoodleStroke): readonly PenPoint[] {
   if (!isCurved(stroke)) return stroke.points;
   const { start, bends, end } = curveOf(stroke);

@@ -19,7 +19,7 @@ import { paddingOf, TEXT_SIZE_PX } from './text-style.ts';
 const DEFAULT_TEXT_BOX_WIDTH = 0.28;
 const LINE_HEIGHT = 1.35;
 
-/** Opens a text for writing, or a new one that begins at the point. */
+/** Opens a text for writing, or a new one that begins at this point. */
 export function openTextEditor(editor: Editor, point: Point, text?: DoodleText) {
   commitOpenTextEditor(editor);
   const { displaySize } = editor.view.getState();
@@ -49,14 +49,15 @@ export function openTextEditor(editor: Editor, point: Point, text?: DoodleText) 
 export const cancelTextEditor = (editor: Editor) =>
   doodlesOf(editor).setState({ textEdit: undefined });
 
-/** What was written becomes part of the picture; a text without words is none. */
+/** Stores the text that is being written. An empty text is deleted. */
 export function commitOpenTextEditor(editor: Editor) {
   const doodles = doodlesOf(editor);
   const { textEdit } = doodles.getState();
   if (!textEdit) return;
   const value = textEdit.value.trim();
   const written = textBeingWritten(editor, { ...textEdit, value });
-  // Whoever loses the focus now finds nothing open.
+  // Closing comes first: the change below takes the focus from the field, which calls this function
+  // again.
   cancelTextEditor(editor);
   const objects = objectsOf(editor);
   const isThere = objects.some(({ id }) => id === written.id);
@@ -71,7 +72,7 @@ export function commitOpenTextEditor(editor: Editor) {
   }
 }
 
-/** The text as it would be with the words that are in the field now. */
+/** The text object with the words that are in the field now. */
 export function textBeingWritten(
   editor: Editor,
   { id, corner, value }: DoodleTextEdit,
@@ -117,18 +118,23 @@ type Lie = Pick<EditorView, 'angle' | 'mirror'>;
 
 const isMirrored = ({ mirror }: Lie) => mirror.x * mirror.y < 0;
 
-/** However the picture is turned and mirrored, a new text can be read. */
+/**
+ * The rotation with which a new text is upright on the screen, however the picture is turned and
+ * mirrored.
+ */
 const uprightRotation = (view: Lie) =>
   normalizeAngle((isMirrored(view) ? view.angle : -view.angle) + (view.mirror.y < 0 ? 180 : 0));
 
-/** As parts of the picture's width, and never wider than that. */
+/** The width that the text needs, as a share of the picture's width and at most 1. */
 export function measureAutoTextWidth(text: DoodleText, picture: Size) {
   const font = text.fontSize * Math.max(picture.width, picture.height);
   const widest = measureText(text.text, text.family) + 2 * paddingOf(text);
   return Math.min(1, (widest * font) / picture.width);
 }
 
-/** From the middle of its box to where its first line begins, in pixels. */
+/**
+ * The distance in pixels from the middle of the text's box to the corner where its first line begins.
+ */
 function toCorner({ width, height, rotation, isMirrored }: DoodleText, picture: Size) {
   const x = (width * picture.width) / 2;
   return turnPoint({ x: isMirrored ? x : -x, y: (-height * picture.height) / 2 }, rotation);
@@ -140,8 +146,8 @@ export function cornerOf(text: DoodleText, picture: Size): Point {
 }
 
 /**
- * As near to the corner as the box has room on the picture; a new text is to be seen whole, though all but
- * a part of the picture may be cut off.
+ * Places a text at its corner, but inside the picture. A new text is placed inside the visible part,
+ * since most of the picture may be cropped away.
  */
 function placeAt(corner: Point, text: DoodleText, view: EditorView, isNew: boolean): DoodleText {
   const { displaySize, viewScale, angle, mirror, frame, frameScale, frameOffset } = view;
@@ -161,7 +167,7 @@ function placeAt(corner: Point, text: DoodleText, view: EditorView, isNew: boole
     },
     angle + text.rotation * mirror.x * mirror.y,
   );
-  // Where there is too little of it, the beginning is seen.
+  // If the text doesn't fit, its beginning is visible.
   const within = (wanted: number, middle: number, spare: number) =>
     clamp(wanted, middle - spare / 2, Math.max(middle - spare / 2, middle + spare / 2));
   const place = {

@@ -1,6 +1,6 @@
 import type { DoodleText } from '../model/doodles.ts';
 
-/** Pixels of the screen while the picture is shown at 100 %. */
+/** Font sizes in pixels of the screen at 100 % zoom. */
 export const TEXT_SIZE_PX = { small: 18, medium: 28, large: 40, 'extra-large': 56 } as const;
 export const TEXT_PADDING_PX = 12;
 export const TEXT_OUTLINE_COLOR = '#202124';
@@ -12,12 +12,12 @@ export const TEXT_FONT_STACKS = {
   mono: 'ui-monospace, SFMono-Regular, Menlo, monospace',
 } as const;
 
-/** Between the middles of two lines, as parts of the font's size; the others likewise. */
+/** The distance between two lines, as a share of the font size. So are the outline and the padding. */
 export const LINE_STEP = 1.2;
 
 export const outlineOf = ({ size }: Pick<DoodleText, 'size'>) =>
   Math.max(0.08, 2 / TEXT_SIZE_PX[size]);
 
-/** It grows with a text that is made larger by hand. */
+/** The padding grows with a text that was resized by hand. */
 export const paddingOf = ({ size }: Pick<DoodleText, 'size'>) =>
   TEXT_PADDING_PX / TEXT_SIZE_PX[size];

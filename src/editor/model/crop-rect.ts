@@ -16,7 +16,7 @@ export const parseFixedAspect = (aspect: CropAspect): [number, number] | undefin
   return width > 0 && height > 0 ? [width, height] : undefined;
 };
 
-/** Width over height; nothing where any will do. */
+/** Width divided by height; undefined for a free aspect ratio. */
 export function resolveAspectRatio(aspect: CropAspect, frame: Size, frameRatio?: number) {
   if (aspect === 'free') return undefined;
   if (aspect === 'original') {
@@ -32,7 +32,7 @@ export function resolveAspectRatio(aspect: CropAspect, frame: Size, frameRatio?:
 export const aspectToRatioPair = (aspect: CropAspect, { width, height }: Size): [number, number] =>
   parseFixedAspect(aspect) ?? [Math.max(1, width), Math.max(1, height)];
 
-/** Such as "16:9" for a picture of 1920 × 1080. */
+/** The shortest form of the ratio, such as "16:9" for a picture of 1920 × 1080. */
 export function reducedAspectString(aspect: CropAspect, size: Size) {
   const [width, height] = aspectToRatioPair(aspect, size).map(Math.round) as [number, number];
   const divisor = (a: number, b: number): number => (b === 0 ? a : divisor(b, a % b));
@@ -49,7 +49,7 @@ export function normalizeCropRect(rect: NormalizedRect): NormalizedRect {
   return { x: clamp(rect.x, 0, 1 - width), y: clamp(rect.y, 0, 1 - height), width, height };
 }
 
-/** How high a ratio is for each unit of its width, in parts of the frame. */
+/** The height of a crop with this ratio for each unit of its width, both as shares of the frame. */
 function slopeOf(ratio: number | undefined, frame: Size) {
   const slope = ratio && isValidSize(frame) ? frame.width / (ratio * frame.height) : Number.NaN;
   return Number.isFinite(slope) && slope > 0 ? slope : undefined;
@@ -60,7 +60,7 @@ function widthLimits(slope: number, room = 1) {
   return [Math.min(Math.max(MIN_CROP_SIZE, MIN_CROP_SIZE / slope), widest), widest] as const;
 }
 
-/** The same part of the picture in another shape: its middle stays, and how much it shows. */
+/** The crop in another aspect ratio. Its middle and its area stay the same where possible. */
 export function fitCropRectToAspect(
   rect: NormalizedRect,
   aspect: CropAspect,
@@ -111,7 +111,7 @@ export function resizeCropRectFree(
   return { x: left, y: top, width: right - left, height: bottom - top };
 }
 
-/** Grows away from the opposite side or corner. */
+/** Resizes a crop with a fixed ratio. The opposite side or corner stays in place. */
 export function resizeCropRectLocked(
   rect: NormalizedRect,
   handle: CropHandle,
@@ -144,7 +144,10 @@ export function resizeCropRectLocked(
   };
 }
 
-/** From where it was when the drag began. */
+/**
+ * The crop after a drag. `rect` is the crop before the drag, and the distance is measured from its
+ * start.
+ */
 export function applyCropGesture(
   rect: NormalizedRect,
   mode: 'move' | CropHandle,

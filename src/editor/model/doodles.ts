@@ -1,4 +1,7 @@
-/** Positions are parts of the picture as it was before any turn; lengths are parts of its longer side. */
+/**
+ * A point of a stroke. Positions are shares of the unturned picture's width and height; `width` is a
+ * share of its longer side.
+ */
 
 export interface PenPoint {
   x: number;
@@ -17,7 +20,7 @@ export interface DoodleStroke {
   smoothing: number;
   velocityResponse: number;
   points: readonly PenPoint[];
-  /** Its points are the finished curve. */
+  /** Set when the points are those of the finished curve, which is then drawn with straight lines. */
   flattened?: boolean;
 }
 
@@ -25,7 +28,7 @@ export interface DoodleText {
   id: string;
   kind: 'text';
   text: string;
-  /** Its middle. */
+  /** The middle of the text's box. */
   x: number;
   y: number;
   width: number;
@@ -37,7 +40,7 @@ export interface DoodleText {
   family: 'handwriting' | 'sans' | 'serif' | 'mono';
   align: 'left' | 'center' | 'right';
   autoSize: boolean;
-  /** Written on a mirrored picture, where it is to be read all the same. */
+  /** Set when the text was written on a mirrored picture, so that it can be read there. */
   isMirrored?: boolean;
 }
 

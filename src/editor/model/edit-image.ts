@@ -1,6 +1,6 @@
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 
-/** The address to load; an inline picture has no query, whatever was put behind it. */
+/** The address to load. An inline picture may have a query behind its data, which is removed. */
 export function normalizeEditImageUrl(sourceUrl: string) {
   const url = resolveMediaUrl(sourceUrl);
   const isInline = url.startsWith('data:') && url.includes(';base64,');
@@ -8,7 +8,7 @@ export function normalizeEditImageUrl(sourceUrl: string) {
   return queryAt < 0 ? url : url.slice(0, queryAt);
 }
 
-/** Canvases that it is drawn on stay readable. */
+/** Loads the picture so that canvases on which it is drawn can be read again. */
 export async function loadEditImage(sourceUrl: string) {
   const image = new Image();
   image.crossOrigin = 'anonymous';

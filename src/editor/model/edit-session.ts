@@ -12,12 +12,12 @@ import {
 export type AiToolId = 'upscale' | 'outpaint' | 'remove-background';
 export type EditorToolId = 'crop' | 'doodle' | 'adjustments' | AiToolId;
 
-/** The picture and what is done to it, as it was at one step. */
+/** One step of the history: the picture and the edits on it. */
 interface EditHistoryEntry {
   imageUrl: string;
   snapshot: EditSnapshot;
   usedAiTransforms: readonly AiToolId[];
-  /** `NOT_LOADED` until it is known. */
+  /** `NOT_LOADED` until the picture has loaded. */
   naturalSize: Size;
 }
 
@@ -25,32 +25,32 @@ export interface EditState extends EditHistoryEntry {
   activeTool: EditorToolId;
   activeCropId: string;
   undoStack: readonly EditHistoryEntry[];
-  /** The next step comes first. */
+  /** The steps that can be redone, the next one first. */
   redoStack: readonly EditHistoryEntry[];
-  /** What the editor is waiting for; nothing else can begin meanwhile. */
+  /** What the editor is waiting for. Nothing else can start meanwhile. */
   busyWith: 'saving' | 'polishing' | AiToolId | undefined;
   error: string;
 }
 
 /**
- * What a hand does in one go, such as a drag: however often it changes the edit, it is one step to undo.
- * Whatever else changes the edit meanwhile ends it first, as letting go does; afterwards it does nothing.
+ * A continuous change, such as a drag, which is one undo step. Any other change of the edit ends it
+ * first; calls after its end do nothing.
  */
 export interface EditGesture {
-  /** How everything was when it began. */
+  /** The edit before the gesture. */
   before: EditSnapshot;
   show(next: EditSnapshot): void;
   end(): void;
-  /** As if it had never begun. */
+  /** Restores the edit as it was before the gesture. */
   cancel(): void;
 }
 
 interface GestureOptions {
-  /** A second finger on the picture doesn't cancel it. */
+  /** Set for gestures that go on when a second finger touches the picture. */
   outlastsPinch?: boolean;
-  /** What it makes of the picture is new to the services' tools. */
+  /** Whether the gesture changes what the services would get, so that their tools can be used again. */
   isNewPicture?: boolean;
-  /** Somebody else has ended or cancelled it. */
+  /** Called when something else has ended or cancelled the gesture. */
   onOver?(): void;
 }
 
@@ -59,7 +59,7 @@ const NOT_LOADED: Size = { width: 1, height: 1 };
 
 export type EditSession = ReturnType<typeof createEditSession>;
 
-/** One picture being edited. Nothing of it reaches the canvas before it is accepted. */
+/** The edits of one picture with their history. The canvas doesn't change before they are saved. */
 export function createEditSession(imageUrl: string) {
   const snapshot = createEditSnapshot();
   const store = createStore<EditState>(() => ({
@@ -82,14 +82,14 @@ export function createEditSession(imageUrl: string) {
     return { imageUrl, snapshot, usedAiTransforms, naturalSize };
   };
 
-  /** Without a step back to how it was. */
+  /** Changes the edit without an undo step. */
   function setSnapshotLive(next: EditSnapshot) {
     const { activeCropId } = getState();
     const isThere = next.crops.some(({ id }) => id === activeCropId);
     setState({ snapshot: next, ...(!isThere && { activeCropId: next.crops[0]?.id ?? '' }) });
   }
 
-  /** The way back to how it was, which the caller has found to be different. */
+  /** Adds an undo step. The caller has checked that the edit did change. */
   function recordUndoEntry(before: EditSnapshot) {
     const state = getState();
     const entry = { ...entryOf(state), snapshot: before };
@@ -130,7 +130,7 @@ export function createEditSession(imageUrl: string) {
     return gesture;
   }
 
-  /** One step that is done at once. */
+  /** Changes the edit as one undo step. */
   function commitSnapshot(next: EditSnapshot) {
     settleGesture();
     const { snapshot: before, busyWith } = getState();
@@ -140,17 +140,17 @@ export function createEditSession(imageUrl: string) {
     setSnapshotLive(next);
   }
 
-  function restore(entry: EditHistoryEntry) {
+  function restoreHistoryEntry(entry: EditHistoryEntry) {
     const { snapshot, activeCropId, imageUrl, naturalSize } = getState();
     setState({
       ...entry,
       activeCropId: nextSelectedCropId(snapshot, entry.snapshot, activeCropId),
     });
-    // The same picture doesn't load a second time: it may have done so since that step.
+    // The same picture doesn't load again, so its size is set here: it may have loaded after that step.
     if (entry.imageUrl === imageUrl) learnSize(naturalSize);
   }
 
-  /** Crops that were made before it was known are measured anew by the picture's real frame. */
+  /** Sets the picture's size once it has loaded. Crops that were made before that are adapted to it. */
   function learnSize(naturalSize: Size) {
     const { snapshot, naturalSize: before } = getState();
     setState({ naturalSize });
@@ -168,7 +168,7 @@ export function createEditSession(imageUrl: string) {
     beginGesture,
     settleGesture,
 
-    /** Two fingers move the view: what one of them had begun was not meant. */
+    /** Cancels a gesture when two fingers move the view: the first finger's drawing was not meant. */
     cancelActiveGestures() {
       if (!running || running.options.outlastsPinch) return;
       running.options.onOver?.();
@@ -184,7 +184,7 @@ export function createEditSession(imageUrl: string) {
         undoStack: state.undoStack.slice(0, -1),
         redoStack: [entryOf(state), ...state.redoStack].slice(0, MAX_HISTORY_ENTRIES),
       });
-      restore(entry);
+      restoreHistoryEntry(entry);
     },
 
     redoEdit() {
@@ -194,17 +194,17 @@ export function createEditSession(imageUrl: string) {
       if (!entry || state.busyWith) return;
       const undoStack = [...state.undoStack, entryOf(state)].slice(-MAX_HISTORY_ENTRIES);
       setState({ undoStack, redoStack });
-      restore(entry);
+      restoreHistoryEntry(entry);
     },
 
-    /** What a service has made of the picture, to go on from; one step like any other. */
+    /** Goes on with the picture that a service has returned, as one undo step. */
     replaceImage(imageUrl: string, snapshot: EditSnapshot, tool: AiToolId, before: EditSnapshot) {
       settleGesture();
       recordUndoEntry(before);
       setState(({ usedAiTransforms }) => ({
         imageUrl,
         naturalSize: NOT_LOADED,
-        // There is always more to be seen beyond the edges, and that is new to the other tools.
+        // After extending, all tools can be used again, since the picture has new parts.
         usedAiTransforms: tool === 'outpaint' ? [] : [...usedAiTransforms, tool],
       }));
       setSnapshotLive(snapshot);

@@ -1,13 +1,13 @@
 import { clamp } from '../../../shared/clamp.ts';
 
-/** Angles are in degrees, clockwise. */
+/** All angles in the editor are in degrees, clockwise. */
 
 export interface Size {
   width: number;
   height: number;
 }
 
-/** A part of something, from 0 to 1 on either side. */
+/** A rectangle in shares of something's width and height, from 0 to 1. */
 export interface NormalizedRect extends Size {
   x: number;
   y: number;
@@ -25,7 +25,7 @@ export const normalizeAngle = (degrees: number) => ((degrees % 360) + 360) % 360
 export const isValidSize = ({ width, height }: Size) =>
   Number.isFinite(width) && Number.isFinite(height) && width > 0 && height > 0;
 
-/** How much room a turned picture takes. */
+/** The size of the box around a turned picture. */
 export function rotatedBounds(size: Size, degrees: number): Size {
   if (!isValidSize(size)) return NOTHING;
   const { cos, sin } = turnOf(degrees);
@@ -38,7 +38,7 @@ export function rotatedAspectRatio(size: Size, degrees: number) {
   return isValidSize(bounds) ? bounds.width / bounds.height : undefined;
 }
 
-/** How much larger a turned picture has to be for its frame to have no empty corner. */
+/** How much a turned picture has to be enlarged so that its frame has no empty corners. */
 export function coverScale(image: Size, frame: Size, degrees: number) {
   if (!isValidSize(image) || !isValidSize(frame)) return 1;
   const { cos, sin } = turnOf(degrees);
@@ -49,7 +49,7 @@ export function coverScale(image: Size, frame: Size, degrees: number) {
   );
 }
 
-/** The size before its turn with which a picture just fits. */
+/** The largest size of a picture that fits into the area once it is turned. */
 export function fitSizeInArea(size: Size, area: Size, degrees: number): Size {
   if (!isValidSize(size) || !isValidSize(area)) return NOTHING;
   const bounds = rotatedBounds(size, degrees);
@@ -63,7 +63,7 @@ export const MAX_ZOOM_PERCENT = 300;
 export interface ZoomLayout {
   imageWidth: number;
   imageHeight: number;
-  /** As much of it as can be seen. */
+  /** The visible part of the enlarged picture, in pixels. */
   contentWidth: number;
   contentHeight: number;
   maxPanX: number;

@@ -95,7 +95,7 @@ test('undo walks back through everything, other pictures included', () => {
   for (let i = 0; i < 60; i += 1) session.redoEdit();
   expect(state().snapshot.rotation).toBe(60);
 
-  // Nothing is recorded where nothing changed, and nothing can be redone after something did.
+  // Without a change there is no undo step, and after a change nothing can be redone.
   turn(60);
   session.undoEdit();
   turn(70);
@@ -162,7 +162,7 @@ test('a drag is one step, whatever else happens before the hand lets go', () => 
   const slide = (gesture: EditGesture, straighten: number) =>
     gesture.show({ ...state().snapshot, straighten });
 
-  // Undo takes back what the hand has done so far, and the rest of its way does nothing.
+  // Undo during a gesture takes back its changes, and the rest of the gesture does nothing.
   const undone = session.beginGesture();
   slide(undone, 5);
   session.undoEdit();

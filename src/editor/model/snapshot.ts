@@ -16,20 +16,20 @@ import { type NormalizedRect, rotatedAspectRatio, rotatedBounds, type Size } fro
 export interface CropRegion {
   id: string;
   aspect: CropAspect;
-  /** A part of the shorter side, up to a half. */
+  /** The corner radius as a share of the shorter side, up to 0.5. */
   cornerRadius: number;
-  /** A part of the picture after its quarter turns. */
+  /** The crop as a share of the picture after its quarter turns. */
   rect: NormalizedRect;
 }
 
-/** Everything that is done to a picture. Each change makes a new one; the picture stays as it is. */
+/** All edits of a picture. It is never changed: each edit makes a new one. */
 export interface EditSnapshot {
   crops: readonly CropRegion[];
-  /** Later ones lie above earlier ones. */
+  /** The drawings. Later ones are above earlier ones. */
   doodleObjects: readonly DoodleObject[];
-  /** They cut holes into the picture, and never into what is drawn on it. */
+  /** The strokes that erase parts of the picture, but not of the drawings. */
   pixelEraseStrokes: readonly DoodleStroke[];
-  /** Quarter turns. */
+  /** The quarter turns, in degrees. */
   rotation: number;
   straighten: number;
   flipHorizontal: boolean;
@@ -68,7 +68,7 @@ export const updateCrop = (
   crops: snapshot.crops.map((crop) => (crop.id === id ? update(crop) : crop)),
 });
 
-/** The crop that stays chosen after a step back or forth. */
+/** The crop to choose after an undo or a redo. */
 export function nextSelectedCropId(before: EditSnapshot, after: EditSnapshot, selectedId: string) {
   if (after.crops.some(({ id }) => id === selectedId)) return selectedId;
   const place = Math.max(
@@ -89,11 +89,13 @@ const isSameCrop = (a: CropRegion, b: CropRegion | undefined) =>
 
 const isSameText = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b);
 
-/** Most of a long drawing is the same objects: to write all of it down after each stroke takes its time. */
+/**
+ * Compares lists item by item. Most items are the same objects, so only the others are compared as text.
+ */
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
   a === b || (a.length === b.length && a.every((one, index) => isSameText(one, b[index])));
 
-/** Whether there is anything to undo between them. */
+/** Whether two snapshots hold the same edits. */
 export const editSnapshotsEqual = (a: EditSnapshot, b: EditSnapshot) =>
   a === b ||
   (a.crops.length === b.crops.length &&
@@ -109,13 +111,16 @@ export const editSnapshotsEqual = (a: EditSnapshot, b: EditSnapshot) =>
 export const isFullFrameCrop = ({ rect, cornerRadius }: CropRegion) =>
   cornerRadius === 0 && rectsNearlyEqual(rect, FULL_CROP_RECT);
 
-/** The picture after its quarter turns, in which crops are measured. */
+/** The size and ratio of the picture after its quarter turns. Crops are measured in this frame. */
 export const frameOf = (natural: Size, { rotation }: Pick<EditSnapshot, 'rotation'>) => ({
   size: rotatedBounds(natural, rotation),
   ratio: rotatedAspectRatio(natural, rotation),
 });
 
-/** A turn, or whatever else changes the frame: each crop keeps its place and its shape there. */
+/**
+ * Applies edits that may change the frame, such as a turn. Each crop keeps its place and its aspect
+ * ratio.
+ */
 export function patchSnapshotGeometry(
   snapshot: EditSnapshot,
   patch: Partial<EditSnapshot>,
@@ -130,7 +135,7 @@ export function patchSnapshotGeometry(
   return { ...patched, crops };
 }
 
-/** Once the picture has loaded and its size is known. */
+/** Adapts the crops to the picture's real size, once it has loaded. */
 export function refitCropsToFrame(snapshot: EditSnapshot, natural: Size): EditSnapshot {
   const { size, ratio } = frameOf(natural, snapshot);
   const crops = snapshot.crops.map((crop) => ({

@@ -2,11 +2,11 @@ import { useEffect, useRef } from 'react';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { startPreview } from './preview.ts';
 
-/** The picture with its light and colours, for the layer that lies above it to read as well. */
+/** The picture with its effects. The drawing layer reads this canvas too. */
 export function PreviewCanvas() {
   const editor = useEditor();
   const canvas = useRef<HTMLCanvasElement>(null);
-  // Where pixels are erased, the layer above draws the picture with its holes.
+  // Where parts are erased, the drawing layer draws the picture itself, with its holes.
   const isWhole = useEdit(({ snapshot }) => snapshot.pixelEraseStrokes.length === 0);
   const isDrawn = useView(({ renderCount }) => renderCount > 0);
   useEffect(() => {

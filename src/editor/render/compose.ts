@@ -1,16 +1,16 @@
 import { dataUrlOf } from '../../backend/data-url.ts';
 import type { Size } from '../model/geometry.ts';
 
-/** What becomes of an adjusted picture on its way to a file. */
+/** How the adjusted picture is turned, cut and covered for the saved file. */
 export interface Composition {
   size: Size;
-  /** Where its pixels go. */
+  /** Moves the picture's pixels to their place in the file. */
   transform: DOMMatrix2DInit;
-  /** Of the corners. */
+  /** The radius of the corners in pixels. */
   radius: number;
-  /** What stays of the picture where something was erased. */
+  /** Opaque where the picture stays, transparent where it was erased. */
   mask?: ImageBitmap;
-  /** Lies above it. */
+  /** The drawings above the picture. */
   drawing?: ImageBitmap;
 }
 

@@ -13,11 +13,11 @@ interface EditedCrop {
   imageUrl: string;
   snapshot: EditSnapshot;
   crop?: CropRegion;
-  /** The whole picture as it was last seen: by this its edges were judged when they were sharpened. */
+  /** The size at which the whole picture was last shown. Sharpening depends on it. */
   shownSize: Size;
 }
 
-/** One crop as it was seen, as a PNG. */
+/** Renders one crop as a PNG, as it was shown in the editor. */
 export async function renderEditedCrop({
   imageUrl,
   snapshot,
@@ -50,7 +50,7 @@ export async function renderEditedCrop({
   });
 }
 
-/** Fonts are there only in the window, so what a person has drawn is drawn here. */
+/** The worker has no fonts, so the drawings are rendered here in the window. */
 function drawLayers(
   { width, height }: Size,
   { pixelEraseStrokes, doodleObjects }: EditSnapshot,
@@ -84,7 +84,7 @@ function drawLayers(
   };
 }
 
-/** How large a crop comes out, and where each pixel of the picture lies in it. */
+/** The output size of a crop, and the matrix that moves the picture's pixels into it. */
 export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect }: CropRegion) {
   const { rotation, straighten, flipHorizontal, flipVertical } = snapshot;
   const frame = rotatedBounds(natural, rotation);
@@ -104,11 +104,14 @@ export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect 
   return { size, toCanvas };
 }
 
-/** Never enlarged; a fixed aspect comes out in whole multiples of its ratio. */
+/**
+ * The size of the saved picture. It is never enlarged, and a fixed ratio gives whole multiples of its
+ * numbers.
+ */
 function outputSize({ width, height }: Size, aspect: string): Size {
   const scale = Math.min(1, MAX_OUTPUT_LONG_SIDE / Math.max(width, height));
   const [across, down] = parseFixedAspect(aspect) ?? [0, 0];
-  // Rounding must not cost a whole step.
+  // The small addition keeps a rounding error from costing a whole step.
   const steps = Math.floor(Math.min((width * scale) / across, (height * scale) / down) + 1e-6);
   return across && steps >= 1
     ? { width: across * steps, height: down * steps }
@@ -118,10 +121,13 @@ function outputSize({ width, height }: Size, aspect: string): Size {
       };
 }
 
-/** How far the passes look around a pixel, all together, in steps of the picture as it is seen. */
+/** How far the effects look around a pixel, in pixels of the picture as it is shown. */
 const REACH = 8;
 
-/** Only this much of the picture is worked on, and in no more pixels than come out. */
+/**
+ * The part of the picture that the crop needs, and the resolution to render it in: no finer than the
+ * output.
+ */
 function neededPart(natural: Size, toCanvas: DOMMatrix, size: Size, shown: Size) {
   const toPicture = toCanvas.inverse();
   const corners = [
@@ -138,7 +144,7 @@ function neededPart(natural: Size, toCanvas: DOMMatrix, size: Size, shown: Size)
     step: number,
   ): [start: number, length: number, pixels: number] => {
     const fineness = Math.min(1, scale);
-    // Pixels that come out lie on pixels that were worked on, or all would be a little soft.
+    // The margin is made of whole pixels: otherwise all pixels would be resampled and slightly blurred.
     const margin = Math.ceil(REACH * step * fineness) / fineness;
     let start = Math.max(0, Math.min(...places) - margin);
     let end = Math.min(length, Math.max(...places) + margin);

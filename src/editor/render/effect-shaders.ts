@@ -1,13 +1,13 @@
 /**
- * The three passes, in the order of a darkroom: noise goes first, then come light and colour, and
- * edges and corners last. Each reads what the one before has drawn. Colours come and go as the screen
- * has them and are worked on in linear light; alpha always stays as it is.
+ * The shaders of the three passes: first noise reduction, then light and colour, then edges and
+ * vignette. Each pass reads the result of the one before. Colours are calculated in linear light;
+ * transparency never changes.
  */
 
 export const VERTEX = `#version 300 es
   out vec2 vTextureCoord;
   void main() {
-    // One triangle that covers everything.
+    // One triangle that covers the whole canvas.
     vTextureCoord = vec2((gl_VertexID << 1) & 2, gl_VertexID & 2);
     gl_Position = vec4(vTextureCoord * 2.0 - 1.0, 0.0, 1.0);
   }
@@ -16,7 +16,9 @@ export const VERTEX = `#version 300 es
 const COMMON = `#version 300 es
   precision highp float;
   uniform sampler2D uTexture;
-  /** From a pixel to its neighbour, as the picture is seen: its file may be finer. */
+  /**
+   * The distance between two neighbouring pixels of the picture as it is shown. Its file may be finer.
+   */
   uniform vec2 uTexelSize;
   in vec2 vTextureCoord;
   out vec4 outColor;
@@ -37,15 +39,15 @@ const COMMON = `#version 300 es
   vec4 neighbor(float x, float y) {
     return texture(uTexture, vTextureCoord + vec2(x, y) * uTexelSize);
   }
-  float lumaOr(vec4 pixel, float fallback) {
+  float alphaAwareLuma(vec4 pixel, float fallback) {
     return pixel.a <= NOTHING ? fallback : luminance(workingColor(pixel));
   }
   float ringMean(float r, float fallback) {
     return (
-      lumaOr(neighbor(r, 0.0), fallback) + lumaOr(neighbor(-r, 0.0), fallback) +
-      lumaOr(neighbor(0.0, r), fallback) + lumaOr(neighbor(0.0, -r), fallback) +
-      lumaOr(neighbor(r, r), fallback) + lumaOr(neighbor(-r, r), fallback) +
-      lumaOr(neighbor(r, -r), fallback) + lumaOr(neighbor(-r, -r), fallback)
+      alphaAwareLuma(neighbor(r, 0.0), fallback) + alphaAwareLuma(neighbor(-r, 0.0), fallback) +
+      alphaAwareLuma(neighbor(0.0, r), fallback) + alphaAwareLuma(neighbor(0.0, -r), fallback) +
+      alphaAwareLuma(neighbor(r, r), fallback) + alphaAwareLuma(neighbor(-r, r), fallback) +
+      alphaAwareLuma(neighbor(r, -r), fallback) + alphaAwareLuma(neighbor(-r, -r), fallback)
     ) / 8.0;
   }
 
@@ -58,7 +60,7 @@ const COMMON = `#version 300 es
   }
 `;
 
-/** Smooths what differs little from its neighbours, and leaves edges. */
+/** Smooths pixels that differ little from their neighbours, and leaves edges sharp. */
 export const DENOISE = `${COMMON}
   uniform float uNoiseReduction;
 
@@ -92,7 +94,8 @@ export const TONE = `${COMMON}
   uniform float uVibrance, uFilterVibrance, uWarmth, uFilterWarmth;
   uniform float uTint, uFilterTint, uGrayscale, uFilterGrayscale;
 
-  // GLSL writes matrices by their columns: the rows stand here, and vectors are multiplied from the left.
+  // GLSL reads matrices by columns, but these are written in rows, so vectors are multiplied from the
+  // left.
   const mat3 LINEAR_TO_CONES = mat3(
     0.31399022, 0.63951294, 0.04649755,
     0.15537241, 0.75789446, 0.08670142,
@@ -188,7 +191,8 @@ export const TONE = `${COMMON}
 
     vec3 result = oklabToLinear(lab);
     for (int i = 0; i < 6; i++) {
-      // Pure colours lie on the border: without some room, rounding would decide about them.
+      // Pure colours lie exactly on the border, where rounding errors would decide, so a small tolerance
+      // is allowed.
       vec3 outside = abs(result - clamp(result, 0.0, 1.0));
       if (max(outside.r, max(outside.g, outside.b)) <= 0.0001) break;
       lab.yz *= 0.82;
@@ -241,7 +245,7 @@ export const DETAIL = `${COMMON}
   uniform float uFilterMix, uAspectRatio;
   uniform float uSharpness, uFilterSharpness, uDefinition, uFilterDefinition;
   uniform float uVignette, uFilterVignette;
-  /** Where what is drawn lies in the whole picture: its corner and its size. */
+  /** The rendered part within the whole picture: its corner and its size. */
   uniform vec4 uPart;
 
   vec3 scaledTo(vec3 color, float from, float target) {

@@ -10,29 +10,29 @@ export interface EffectsPicture {
 
 export interface EffectsRequest extends EffectsFrame {
   picture: EffectsPicture;
-  /** Of what comes out, in pixels. */
+  /** The size of the result in pixels. */
   size: Size;
   values: ImageEffectsUniforms;
-  /** To be given up when drawing it takes longer. */
+  /** The worker gives up when drawing takes longer than this. */
   maxMs?: number;
-  /** Asks for a PNG that is made of it. */
+  /** With a composition, the result is a PNG made of the picture. */
   composition?: Composition;
 }
 
-/** A picture alone is only read, for what is to come. */
-export type EffectsWish = { request: EffectsRequest } | { picture: EffectsPicture };
-/** "closed": nothing that was asked for is wanted any more, nor what is kept of the picture. */
-export type EffectsMessage = ({ id: number } & EffectsWish) | { unwantedId: number } | 'closed';
+/** Work for the worker: rendering effects, or only decoding a picture in advance. */
+export type EffectsTask = { request: EffectsRequest } | { picture: EffectsPicture };
+/** `unwantedId` cancels one request; "closed" cancels all and frees the memory of the picture. */
+export type EffectsMessage = ({ id: number } & EffectsTask) | { unwantedId: number } | 'closed';
 
 /**
- * Without a result it was given up. "lost": the graphics crashed, and whatever the window shows of them
- * is gone.
+ * An answer without a result belongs to a cancelled request. "lost" means that the graphics process has
+ * crashed, and the window has to draw everything again.
  */
 export type EffectsAnswer =
   { id: number; result?: ImageBitmap | string } | { id: number; error: string } | 'lost';
 
 let decoded: { id: number; image: ImageBitmap } | undefined;
-/** The newest last. */
+/** Scaled parts of the picture. The newest one is last. */
 const scaled = new Map<string, OffscreenCanvas>();
 const MOST_SCALED = 3;
 let renderer: ImageEffectsRenderer | undefined;
@@ -48,7 +48,7 @@ async function decode({ id, file }: EffectsPicture) {
   return image;
 }
 
-/** Scaled before anything else, so that a fine file and what is seen of it are worked on alike. */
+/** Scales the picture before the effects, so that the preview and the saved file look alike. */
 async function scale({ picture, part, size }: EffectsRequest) {
   const key = JSON.stringify([picture.id, part, size]);
   const canvas = scaled.get(key) ?? drawPart(await decode(picture), part, size);
@@ -60,7 +60,7 @@ async function scale({ picture, part, size }: EffectsRequest) {
 
 function drawPart(image: ImageBitmap, part: EffectsFrame['part'], { width, height }: Size) {
   const canvas = new OffscreenCanvas(width, height);
-  // In the machine's own memory it outlives a crash of the graphics.
+  // With this option the pixels are in main memory, where they outlast a crash of the graphics process.
   const context = canvas.getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error('Canvas is unavailable.');
   context.imageSmoothingQuality = 'high';
@@ -81,7 +81,8 @@ function startRenderer() {
 async function draw(request: EffectsRequest, pause: () => Promise<void>) {
   const canvas = await scale(request);
   if (isNeutral(request.values)) {
-    // It hears of a crash. Where there are no graphics at all, none can crash.
+    // The renderer is started only to notice a crash of the graphics process. Without a graphics
+    // processor, there is none.
     try {
       if (!renderer || renderer.isLost) startRenderer();
     } catch {}
@@ -110,7 +111,7 @@ const answer = (answer: EffectsAnswer, transfer: Transferable[] = []) =>
   self.postMessage(answer, { transfer });
 
 const { port1, port2 } = new MessageChannel();
-/** Lets messages in; a timer would wait for longer each time. */
+/** Lets the worker receive messages between two steps. A timer would wait longer. */
 const nextTask = () =>
   new Promise((resolve) => {
     port1.onmessage = resolve;
@@ -119,7 +120,7 @@ const nextTask = () =>
 
 let last: Promise<unknown> = Promise.resolve();
 let unwantedId: number | undefined;
-/** All up to this one are. */
+/** All requests up to this id are cancelled. */
 let lastUnwantedId = 0;
 let lastId = 0;
 const GIVEN_UP = new Error('This picture is no longer wanted.');
@@ -137,7 +138,7 @@ async function fulfil(id: number, request: EffectsRequest) {
   answer({ id, result: await composePng(image, composition) });
 }
 
-/** A photograph of many megapixels takes as many hundred megabytes. */
+/** Frees the memory of the picture, which may be hundreds of megabytes. */
 function forgetPicture() {
   decoded?.image.close();
   decoded = undefined;

@@ -5,13 +5,13 @@ import type {
   EffectsMessage,
   EffectsPicture,
   EffectsRequest,
-  EffectsWish,
+  EffectsTask,
 } from './effects-worker.ts';
 import EffectsWorker from './effects-worker.ts?worker&inline';
 
 /**
- * Light and colours are worked on beside the window, which stays free however large a picture is.
- * What is previewed, what is offered and what is saved all come from here.
+ * Renders light, colours and looks in a worker, so that the window stays responsive. The preview, the
+ * thumbnails and the saved file all use it.
  */
 
 interface Waiting {
@@ -21,12 +21,12 @@ interface Waiting {
 
 let worker: Worker | undefined;
 const waiting = new Map<number, Waiting>();
-/** They hear when the graphics crashed, which empties what was drawn from here. */
+/** Called after a crash of the graphics process, which empties the canvases. */
 export const lossListeners = new Set<() => void>();
 let latest: { url: string; picture: Promise<EffectsPicture> } | undefined;
 let lastId = 0;
 
-/** The file behind an address; the worker can't reach the library by itself. */
+/** Loads the picture's file for the worker, which can't read the library itself. */
 export function openPicture(imageUrl: string) {
   const url = normalizeEditImageUrl(imageUrl);
   if (latest?.url === url) return latest.picture;
@@ -38,7 +38,9 @@ export function openPicture(imageUrl: string) {
   return picture;
 }
 
-/** Drawings and half a photograph can only be read where they can be shown: here in the window. */
+/**
+ * Loads a picture. The worker can't decode SVG and incomplete files, so those are redrawn in the window.
+ */
 async function readPicture(url: string): Promise<EffectsPicture> {
   const picture = { id: ++lastId, file: await readFile(url) };
   try {
@@ -51,7 +53,7 @@ async function readPicture(url: string): Promise<EffectsPicture> {
 
 async function redraw(url: string) {
   const image = await loadEditImage(url);
-  // Without it, half a photograph is drawn as nothing the first time.
+  // Without decoding first, an incomplete photograph would be drawn as nothing.
   await image.decode();
   const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
   canvas.getContext('2d')?.drawImage(image, 0, 0);
@@ -64,16 +66,16 @@ async function readFile(url: string) {
   return response.blob();
 }
 
-/** Nothing when it was given up. */
+/** Renders the effects; undefined when the request was cancelled. */
 export const renderEffects = (request: Omit<EffectsRequest, 'composition'>, signal?: AbortSignal) =>
   ask<ImageBitmap | undefined>({ request }, signal);
 
-/** As the address of a PNG. */
+/** Renders the effects and composes a PNG, as a data URL. */
 export const renderPng = (request: EffectsRequest & { composition: Composition }) =>
   ask<string>({ request });
 
 function ask<Result extends ImageBitmap | string | undefined>(
-  wish: EffectsWish,
+  wish: EffectsTask,
   signal?: AbortSignal,
 ) {
   worker ??= startWorker();
@@ -107,8 +109,8 @@ function startWorker() {
 }
 
 /**
- * Gives back all that the picture took. The worker stays for the next one: where the graphics are slow,
- * the whole window would stand still until it has ended.
+ * Frees the memory of the picture. The worker itself stays for the next picture, since ending it can
+ * block the window where the graphics are slow.
  */
 export function closeEffects() {
   worker?.postMessage('closed' satisfies EffectsMessage);

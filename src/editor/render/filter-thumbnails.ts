@@ -5,7 +5,7 @@ import {
 import { FULL_CROP_RECT } from '../model/crop-rect.ts';
 import { openPicture, renderPng } from './effects.ts';
 
-/** What a picture would look like with each of them: small squares, whatever its shape. */
+/** Small square previews of the picture with each of these effects. */
 export async function renderFilterThumbnails<Id extends string>(
   imageUrl: string,
   entries: readonly { id: Id; state: ImageEffectsState }[],

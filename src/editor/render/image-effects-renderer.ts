@@ -3,9 +3,9 @@ import type { ImageEffectsUniforms } from '../../../shared/image-edit-effects.ts
 import type { NormalizedRect, Size } from '../model/geometry.ts';
 import { DENOISE, DETAIL, TONE, VERTEX } from './effect-shaders.ts';
 
-/** How a picture, or a part of it, lies before the person. */
+/** The part of the picture to render, and the size at which the whole picture is shown. */
 export interface EffectsFrame {
-  /** The whole picture as it is seen. What works on neighbours takes its steps from this. */
+  /** Effects that compare neighbouring pixels take their distances from this size. */
   shownSize: Size;
   part: NormalizedRect;
 }
@@ -19,7 +19,7 @@ const TONE_KEYS = [
   ...(['blackPoint', 'saturation', 'vibrance', 'warmth', 'tint', 'grayscale'] as const),
 ];
 
-/** The passes that would change anything. */
+/** The passes that would change the picture with these values. */
 function passesFor(values: ImageEffectsUniforms) {
   const isSet = (value: number) => Math.abs(value) > NEUTRAL;
   const withLook = (own: number, look: number) => isSet(own + look * values.filterMix);
@@ -37,22 +37,22 @@ function passesFor(values: ImageEffectsUniforms) {
 
 export const isNeutral = (values: ImageEffectsUniforms) => passesFor(values).length === 0;
 
-/** Draws a picture with its light and colours adjusted, on the graphics processor. */
+/** Renders the effects on the graphics processor. */
 export class ImageEffectsRenderer {
   readonly maxTextureSize: number;
   readonly #canvas = new OffscreenCanvas(1, 1);
   readonly #gl: WebGL2RenderingContext;
   readonly #programs = new Map<string, Program>();
-  /** As many as are drawn within a frame of the window. */
+  /** How many pixels to draw in one go, so that the window can draw its own frames in between. */
   #bandPixels = SMALLEST_BAND;
   #image: { source: OffscreenCanvas; texture: WebGLTexture } | undefined;
-  /** Passes draw into these in turn. */
+  /** Two buffers that the passes draw into in turn. */
   #buffers: { texture: WebGLTexture; framebuffer: WebGLFramebuffer }[] = [];
 
   constructor(onLost: () => void) {
     this.#canvas.addEventListener('webglcontextlost', onLost);
     const gl = this.#canvas.getContext('webgl2', {
-      // Kept, because a picture comes about over several tasks.
+      // The buffer is kept, since one picture is drawn over several tasks.
       antialias: false,
       depth: false,
       preserveDrawingBuffer: true,
@@ -67,7 +67,7 @@ export class ImageEffectsRenderer {
     return this.#gl.isContextLost();
   }
 
-  /** Comes out in this very size. */
+  /** Sets the picture to render. The result has the same size. */
   setImage(image: OffscreenCanvas) {
     if (this.#image?.source === image) return;
     const { width, height } = image;
@@ -84,7 +84,7 @@ export class ImageEffectsRenderer {
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, gl.RGBA, gl.UNSIGNED_BYTE, image);
   }
 
-  /** `pause` is waited for again and again, and may throw to end it. */
+  /** Renders the picture. `pause` is awaited between the steps and may throw to cancel them. */
   async render(
     values: ImageEffectsUniforms,
     { shownSize, part }: EffectsFrame,
@@ -96,7 +96,7 @@ export class ImageEffectsRenderer {
     const uniforms: Record<string, number | number[]> = {
       uTexelSize: [1 / (shownSize.width * part.width), 1 / (shownSize.height * part.height)],
       uAspectRatio: shownSize.width / shownSize.height,
-      // The processor counts from the lower edge.
+      // WebGL counts rows from the bottom.
       uPart: [part.x, 1 - part.y - part.height, part.width, part.height],
     };
     for (const [key, value] of Object.entries(values)) {
@@ -116,7 +116,10 @@ export class ImageEffectsRenderer {
     return this.#canvas.transferToImageBitmap();
   }
 
-  /** The window is drawn by the same processor, and can step in between two bands. */
+  /**
+   * Draws the picture in bands: the window is drawn by the same processor and gets its turn between
+   * them.
+   */
   async #drawInBands(pause: () => Promise<void>) {
     const gl = this.#gl;
     const { width, height } = this.#canvas;
@@ -126,7 +129,7 @@ export class ImageEffectsRenderer {
       const start = performance.now();
       gl.scissor(0, top, width, rows);
       gl.drawArrays(gl.TRIANGLES, 0, 3);
-      // Waits until it is drawn.
+      // Reading a pixel waits until the band is drawn.
       gl.readPixels(0, top, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4));
       const took = performance.now() - start;
       this.#bandPixels = clamp((rows * width * BAND_MS) / took, SMALLEST_BAND, LARGEST_BAND);
@@ -167,7 +170,7 @@ export class ImageEffectsRenderer {
     return buffer;
   }
 
-  /** And all the memory that it takes. */
+  /** Frees the picture's textures and the buffers. */
   dropImage() {
     this.#gl.deleteTexture(this.#image?.texture ?? null);
     for (const { texture, framebuffer } of this.#buffers) {
@@ -189,7 +192,7 @@ function createProgram(gl: WebGL2RenderingContext, fragment: string) {
     [gl.FRAGMENT_SHADER, fragment],
   ] as const) {
     const shader = gl.createShader(type);
-    // Only a lost context gives none; drawing then says so.
+    // Only a lost context returns no shader. Drawing then reports the loss.
     if (!shader) continue;
     gl.shaderSource(shader, source);
     gl.compileShader(shader);
@@ -206,7 +209,7 @@ function createProgram(gl: WebGL2RenderingContext, fragment: string) {
     return [name, gl.getUniformLocation(program, name)] as const;
   });
   return {
-    /** Takes from the values those that it declares. */
+    /** Sets the uniforms that this program declares. */
     choose(values: Record<string, number | number[]>) {
       // biome-ignore lint/correctness/useHookAtTopLevel: it only sounds like one.
       gl.useProgram(program);

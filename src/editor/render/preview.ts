@@ -9,7 +9,7 @@ import type { Editor } from '../editor-context.tsx';
 import { FULL_CROP_RECT } from '../model/crop-rect.ts';
 import { isValidSize, type Size } from '../model/geometry.ts';
 import { closeEffects, lossListeners, openPicture, renderEffects } from './effects.ts';
-import { createFineness } from './preview-fineness.ts';
+import { createPreviewQuality } from './preview-quality.ts';
 
 interface Wish {
   imageUrl: string;
@@ -19,17 +19,17 @@ interface Wish {
   shownEffects: ShownEffects;
 }
 
-/** Without a new wish for so long, the picture is drawn as fine as it can be seen. */
+/** After this time without a change, the picture is drawn in its finest size. */
 const SETTLED_MS = 150;
 
 /**
- * Keeps the canvas as the picture is to be seen. While one is being drawn only the newest wish is kept,
- * so a slider that moves fast is followed as fast as the machine can.
+ * Keeps the preview canvas up to date. While one picture is being drawn, only the newest request waits,
+ * so that a fast slider is followed as closely as possible.
  */
 export function startPreview(canvas: HTMLCanvasElement, { session, view }: Editor) {
   const context = canvas.getContext('bitmaprenderer');
-  const fineness = createFineness();
-  /** What is seen, or about to be. */
+  const quality = createPreviewQuality();
+  /** The request whose picture is shown or being drawn. */
   let answered: Wish | undefined;
   let drawnSize: Size | undefined;
   let running: { isQuick: boolean; aborting: AbortController } | undefined;
@@ -56,11 +56,11 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
     const { viewScale } = view.getState();
     const { naturalSize } = session.store.getState();
     if (isNew) {
-      const { size, maxMs } = fineness.quickest(wish, viewScale, naturalSize);
+      const { size, maxMs } = quality.quickest(wish, viewScale, naturalSize);
       void draw(wish, size, true, maxMs);
       return;
     }
-    const size = fineness.finest(wish, viewScale, naturalSize);
+    const size = quality.finest(wish, viewScale, naturalSize);
     if (!shallow(size, drawnSize)) timer = setTimeout(draw, SETTLED_MS, wish, size, false);
   }
 
@@ -73,9 +73,9 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
     try {
       const image = await render(wish, { size, maxMs }, aborting.signal);
       if (image && isWanted()) show(image);
-      // A size that is new takes longer once.
+      // The first picture in a new size takes longer, so its time is not counted.
       if (image ? shallow(size, drawnSize) : isQuick) {
-        fineness.learn(size, performance.now() - since);
+        quality.learn(size, performance.now() - since);
       }
       if (image) drawnSize = size;
       else answered = undefined;
@@ -89,7 +89,7 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
 
   function show(image: ImageBitmap) {
     const { width, height } = image;
-    // Whoever draws the canvas elsewhere goes by these.
+    // The drawing layer reads this canvas and its size.
     if (canvas.width !== width || canvas.height !== height)
       Object.assign(canvas, { width, height });
     context?.transferFromImageBitmap(image);
@@ -97,7 +97,7 @@ export function startPreview(canvas: HTMLCanvasElement, { session, view }: Edito
     tell('');
   }
 
-  /** A message of ours goes when the next picture succeeds. */
+  /** Shows an error of the preview, and removes it when the next picture succeeds. */
   function tell(error: string) {
     const { store } = session;
     if (error || (ownError && store.getState().error === ownError)) store.setState({ error });

@@ -8,7 +8,7 @@ import { useEdit, useEditor } from '../editor-context.tsx';
 import styles from './accept-group.module.css';
 import type { EditedImage } from './save-edits.ts';
 
-/** The ways out of the editor: with the edit, or without it. */
+/** The buttons that close the editor, with or without saving. */
 export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']): void }) {
   const { openConfirmation } = useEditor();
   const { playClickSound, playHoverSound, stopHoverSound } = useSounds();

@@ -35,16 +35,16 @@ const FADES_FOR_MS = 150;
 
 const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`);
 
-/** A press elsewhere or Escape puts it away; only one is open at a time. */
+/** Opens a question. A press elsewhere or Escape closes it; only one is open at a time. */
 export function openConfirmation(kind: ConfirmationKind) {
   const { testId, actionTestId, returnsTo } = CONFIRMATIONS[kind];
-  // Escape gives the focus back to what had it when the popover opened.
+  // When the popover closes, the browser returns the focus to this element.
   find(returnsTo)?.focus({ preventScroll: true });
   find(testId)?.showPopover();
   find(actionTestId)?.focus({ preventScroll: true });
 }
 
-/** The questions before something is lost. */
+/** The questions that are asked before edits are lost. */
 export function Confirmations({ onDiscard }: { onDiscard(): void }) {
   const { session } = useEditor();
   const isBusy = useEdit(({ busyWith }) => busyWith !== undefined);

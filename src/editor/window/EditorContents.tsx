@@ -11,7 +11,7 @@ import { Stage } from './Stage.tsx';
 import { type EditedImage, type SaveEditedImage, saveEdits } from './save-edits.ts';
 import { EDITOR_TOOLS } from './tools.tsx';
 
-/** An enlarged picture that reaches this far lies behind everything else, too. */
+/** An enlarged picture that is higher than this reaches behind the controls at the top. */
 const TOP_BAR_HEIGHT = 100;
 
 export interface EditorContentsProps {
@@ -22,7 +22,7 @@ export interface EditorContentsProps {
   onSave: SaveEditedImage;
 }
 
-/** All that stands in the editor's window. */
+/** Everything in the editor's window. */
 export function EditorContents({
   editor,
   sourceTitle,
@@ -62,7 +62,7 @@ export function EditorContents({
   );
 }
 
-/** What the chosen tool offers. */
+/** The panel of the chosen tool. */
 function BottomPanel() {
   const tool = useEdit(({ activeTool }) => EDITOR_TOOLS.find(({ id }) => id === activeTool));
   const isSaving = useEdit(({ busyWith }) => busyWith === 'saving');

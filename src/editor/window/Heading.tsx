@@ -3,7 +3,9 @@ import { perEditor, useEdit, useEditor } from '../editor-context.tsx';
 import styles from './heading.module.css';
 
 const TITLE_MAX_LENGTH = 140;
-/** What somebody has called it, also while the whole page has to go. */
+/**
+ * The title that the person has typed. It is kept when the editor is removed from the page for a while.
+ */
 const chosenOf = perEditor((): { title?: string } => ({}));
 
 interface HeadingProps {
@@ -12,7 +14,7 @@ interface HeadingProps {
   sourcePrompt: string;
 }
 
-/** What the result will be called, what the picture was made from, and what went wrong. */
+/** The title for the saved picture, the prompt of the original, and the last error. */
 export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
   const error = useEdit((edit) => edit.error);
   const chosen = chosenOf(useEditor());

@@ -10,13 +10,13 @@ import styles from './image-edit-modal.module.css';
 interface ImageEditModalProps extends Omit<EditorContentsProps, 'editor'> {
   isOpen: boolean;
   imageUrl: string;
-  /** What is edited. An edit that was not ended goes on when the same comes again. */
+  /** Identifies the edit. Opening the editor with the same object continues an unfinished edit. */
   subject: object;
-  /** Hears whether there is anything to lose. */
+  /** Told whether there are unsaved edits. */
   onEdited?(isEdited: boolean): void;
 }
 
-/** Edits one picture over the whole window. Another picture or title begins a new edit. */
+/** The editor for a picture, in a window over the whole application. */
 export function ImageEditModal({ isOpen, ...rest }: ImageEditModalProps) {
   const isShown = isOpen && normalizeEditImageUrl(rest.imageUrl) !== '';
   return (
@@ -34,7 +34,10 @@ export function ImageEditModal({ isOpen, ...rest }: ImageEditModalProps) {
   );
 }
 
-/** The whole page may have to go for a while, as when somebody has to sign in anew. */
+/**
+ * The unfinished edits. The whole page may be replaced for a while, such as when the person has to sign
+ * in again.
+ */
 const editors = new WeakMap<object, Editor>();
 
 function editorOf(subject: object, imageUrl: string) {

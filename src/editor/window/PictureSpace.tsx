@@ -4,17 +4,17 @@ import { useView } from '../editor-context.tsx';
 import styles from './stage.module.css';
 
 interface PictureSpaceProps {
-  /** Of the frame, and of what is turned in it. */
+  /** The test ids of the frame and of the turned content in it. */
   testIds?: readonly [frame: string, content: string];
   isHidden?: boolean;
-  /** Only what lies in it can be pressed. */
+  /** Lets presses through, except on the children. */
   isOpen?: boolean;
   children: ReactNode;
 }
 
 /**
- * The picture in its frame. What lies in it has the size of the picture at 100 % and is turned, mirrored
- * and enlarged with the picture.
+ * The frame of the picture. Its children have the size of the picture at 100 % and are turned, mirrored
+ * and enlarged with it.
  */
 export function PictureSpace({ testIds, isHidden, isOpen, children }: PictureSpaceProps) {
   const { frame, frameOffset, frameScale, displaySize, coverScale, angle, mirror } = useView(
@@ -54,7 +54,10 @@ export function PictureSpace({ testIds, isHidden, isOpen, children }: PictureSpa
   );
 }
 
-/** A picture at 270° that is turned on to 0° doesn't spin back all the way. */
+/**
+ * The angle without jumps: from 270° the picture goes on to 360° and doesn't turn all the way back to
+ * 0°.
+ */
 function useShortestTurn(angle: number) {
   const shown = useRef(angle);
   shown.current += ((((angle - shown.current + 180) % 360) + 360) % 360) - 180;

@@ -6,7 +6,7 @@ import unseen from '../../ui/unseen.module.css';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT } from '../model/geometry.ts';
 import { placeRail } from '../view-layout.ts';
-import { themeBehind } from './backdrop-theme.ts';
+import { sampleRailBackdropTone } from './backdrop-theme.ts';
 import { copyEditedImage } from './save-edits.ts';
 import styles from './stage.module.css';
 import { ToolRail, type ToolRailItem } from './ToolRail.tsx';
@@ -19,11 +19,11 @@ interface RailPlaceProps {
   children: ReactNode;
 }
 
-/** Beside the picture, or over it when that leaves no room. */
+/** Places a rail beside the picture, or over it when there is no room. */
 function RailPlace({ side, children }: RailPlaceProps) {
   const column = useView(useShallow(({ stage, zoomLayout }) => placeRail(side, stage, zoomLayout)));
   const isPictureHidden = useEdit(({ activeTool }) => activeTool === 'outpaint');
-  const theme = useView((view) => themeBehind(column, view));
+  const theme = useView((view) => sampleRailBackdropTone(column, view));
   return (
     <div
       className={styles.rail}
@@ -58,7 +58,7 @@ export function ToolChoice() {
   );
 }
 
-/** What concerns the view, the history and the whole result. */
+/** The buttons for zoom, undo and redo, and for copying the result. */
 export function ViewControls() {
   const { session, view } = useEditor();
   const copying = useCopying();
@@ -73,7 +73,7 @@ export function ViewControls() {
       testId: 'image-edit-zoom-readout',
       content: isLocked ? <Lock size={16} data-testid="image-edit-zoom-lock" /> : factor,
       active: true,
-      statusText: `Zoom ${useSettled(factor)}`,
+      statusText: `Zoom ${useSettledText(factor)}`,
     },
     {
       id: 'zoom-in',
@@ -136,7 +136,7 @@ const COPY_NOTICE_MS = 1400;
 
 function useCopying() {
   const editor = useEditor();
-  /** Each copy shows the notice anew. */
+  /** Counts the copies, so that each one shows the notice again. */
   const [copies, setCopies] = useState(0);
   const [isCopied, setCopied] = useState(false);
   useEffect(() => {
@@ -153,13 +153,13 @@ function useCopying() {
   };
 }
 
-const READOUT_DEBOUNCE_MS = 250;
+const ZOOM_READOUT_DEBOUNCE_MS = 250;
 
-/** A number that runs is read out once it stands. */
-function useSettled(text: string) {
+/** The text once it has stopped changing, so that screen readers don't read every step of a zoom. */
+function useSettledText(text: string) {
   const [settled, setSettled] = useState(text);
   useEffect(() => {
-    const timer = setTimeout(() => setSettled(text), READOUT_DEBOUNCE_MS);
+    const timer = setTimeout(() => setSettled(text), ZOOM_READOUT_DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [text]);
   return settled;

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { normalizeEditImageUrl } from '../model/edit-image.ts';
 
-/** The picture without what is done to its light: seen at once, until the preview is drawn. */
+/** The picture without its effects, shown until the first preview is drawn. */
 export function SourceImage() {
   const url = normalizeEditImageUrl(useEdit(({ imageUrl }) => imageUrl));
   return <LoadedImage key={url} url={url} />;
@@ -21,7 +21,7 @@ function LoadedImage({ url }: { url: string }) {
     const { previewCanvas } = view.getState();
     if (!isPreviewDrawn || !previewCanvas) return;
     let isWanted = true;
-    // From the preview: to make a photograph of many megapixels small would stop the window.
+    // Made from the preview: scaling a large photograph down would block the window.
     createImageBitmap(previewCanvas, THUMBNAIL).then(
       (thumbnail) => isWanted && view.setState({ thumbnail }),
       () => {},

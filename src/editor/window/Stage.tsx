@@ -5,7 +5,7 @@ import { ToolChoice, ViewControls } from './Rails.tsx';
 import styles from './stage.module.css';
 import { Viewport } from './Viewport.tsx';
 
-/** Seen only where a picture takes its time. */
+/** Shown until the picture has loaded. */
 function Waiting() {
   const isLoaded = useView(({ source }) => source !== undefined);
   const hasFailed = useEdit(({ error }) => error !== '');
@@ -17,7 +17,7 @@ function Waiting() {
   );
 }
 
-/** The whole room of the window, with the picture in its middle. */
+/** The area of the whole window, with the picture in its middle. */
 export function Stage() {
   const { view } = useEditor();
   const motion = useView((layout) => layout.motion);

@@ -10,7 +10,7 @@ import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import unseen from '../../ui/unseen.module.css';
-import { createHold } from './hold-repeat.ts';
+import { createHoldRepeat } from './hold-repeat.ts';
 import styles from './tool-rail.module.css';
 
 export interface ToolRailItem {
@@ -20,10 +20,10 @@ export interface ToolRailItem {
   testId: string;
   active?: boolean;
   disabled?: boolean;
-  /** Without it, it only tells something. */
+  /** Without it, the item is a status display and not a button. */
   onClick?(): void;
   repeatOnHold?: boolean;
-  /** Read out when it changes. */
+  /** The text that screen readers read out when it changes. */
   statusText?: string;
 }
 
@@ -33,7 +33,7 @@ interface ToolRailProps {
   tooltipPlacement: 'left' | 'right';
 }
 
-/** A column of round buttons. One disc marks the chosen one, a fainter one follows the pointer. */
+/** A column of round buttons. A disc marks the chosen button, and a fainter one follows the pointer. */
 export function ToolRail({ ariaLabel, items, tooltipPlacement }: ToolRailProps) {
   const active = items.findIndex((item) => item.active);
   const [near, setNear] = useState<number>();
@@ -106,7 +106,7 @@ function ToolRailButton({
   const newest = useRef(onClick);
   newest.current = onClick;
   const [hold] = useState(() =>
-    createHold(() => {
+    createHoldRepeat(() => {
       playClickSound();
       newest.current();
     }),

@@ -8,7 +8,7 @@ import styles from './stage.module.css';
 import { EDITOR_TOOLS, PICTURE_LAYERS } from './tools.tsx';
 import { useViewGestures } from './use-view-gestures.ts';
 
-/** As much of the picture as there is room for, with what the chosen tool lays over it. */
+/** The visible part of the picture, with the layers and handles of the chosen tool. */
 export function Viewport() {
   const viewport = useRef<HTMLElement>(null);
   const gestures = useViewGestures(viewport);

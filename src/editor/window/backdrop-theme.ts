@@ -2,14 +2,14 @@ import { RAIL_WIDTH } from '../view-layout.ts';
 import type { EditorView } from '../view-state.ts';
 
 const SAMPLE = { width: 16, height: 48 };
-/** Of 255. */
+/** The brightness, from 0 to 255, above which a picture counts as bright. */
 const BRIGHT = 204;
 
 /**
- * What lies over a picture takes the theme that can be read there: a bright picture calls for dark
- * icons on light ground. Nothing where no picture lies behind it.
+ * The theme for controls that lie over the picture: dark icons over a bright picture. Undefined where no
+ * picture is behind them.
  */
-export function themeBehind(
+export function sampleRailBackdropTone(
   column: { left: number; top: number; height: number },
   { thumbnail, stage, zoomLayout, displaySize: { width, height }, ...view }: EditorView,
 ) {

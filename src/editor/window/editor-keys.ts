@@ -5,7 +5,7 @@ import type { Editor } from '../editor-context.tsx';
 const FOCUSABLE_SELECTOR =
   ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])';
 
-/** The keys that hold everywhere in the editor; what has keys of its own keeps them to itself. */
+/** The keyboard shortcuts of the editor. Controls with keys of their own handle them first. */
 export function useEditorKeys(editor: Editor, root: RefObject<HTMLElement | null>) {
   useEffect(() => {
     let focused: Element | undefined;
@@ -39,7 +39,7 @@ function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLEle
     else session.undoEdit();
     return true;
   }
-  // Otherwise the browser marks every word of the page, also below the editor.
+  // Otherwise the browser would select all text of the page, also behind the editor.
   if ((ctrlKey || metaKey) && key.toLowerCase() === 'a') return true;
   if (ctrlKey || metaKey || altKey) return false;
   if (key === '+' || key === '=') view.stepZoom(1);
@@ -49,11 +49,14 @@ function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLEle
   return true;
 }
 
-/** A slider takes no text. */
+/** Whether the keys are for a text field. A slider is an input too, but takes no text. */
 const isTyping = (target: EventTarget | null) =>
   isTextEntryTarget(target) && !(target instanceof HTMLInputElement && target.type === 'range');
 
-/** Beyond the last control comes the first. One that can't be pressed any more has lost the focus. */
+/**
+ * Keeps the Tab key inside the editor: after the last control comes the first. The focused control may
+ * have been disabled, and so have lost the focus.
+ */
 function wrapFocus(root: HTMLElement, isBackwards: boolean, focused: Element | undefined) {
   const stops = [...root.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter((element) =>
     element.checkVisibility({ visibilityProperty: true }),
@@ -73,7 +76,7 @@ function wrapFocus(root: HTMLElement, isBackwards: boolean, focused: Element | u
 }
 
 function goBack({ session, escapes, openConfirmation }: Editor, root: HTMLElement) {
-  // The browser closes these itself.
+  // The browser closes open popovers itself.
   if (root.querySelector(':popover-open:not([role="tooltip"])')) return false;
   const close = [...escapes].at(-1);
   if (close) close();

@@ -3,8 +3,8 @@ import { useStore } from 'zustand';
 import type { Editor } from '../editor-context.tsx';
 
 /**
- * Nothing can be pressed while the editor waits, so the browser takes the focus away. It goes back to
- * where it was or, when that can't be pressed again, to the chosen tool.
+ * Restores the focus after the editor has waited for something. All controls are disabled meanwhile, so
+ * the browser removes the focus. If the same control is still disabled, the chosen tool gets it.
  */
 export function useFocusAfterWaiting({ session }: Editor, root: RefObject<HTMLElement | null>) {
   const isWaiting = useStore(session.store, ({ busyWith }) => busyWith !== undefined);

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createHold } from './hold-repeat.ts';
+import { createHoldRepeat } from './hold-repeat.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 const createCounted = () => {
   const act = vi.fn();
-  return { ...createHold(act), count: () => act.mock.calls.length };
+  return { ...createHoldRepeat(act), count: () => act.mock.calls.length };
 };
 
 test.each([

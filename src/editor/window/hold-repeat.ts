@@ -2,14 +2,14 @@ export const HOLD_REPEAT_DELAY_MS = 400;
 export const HOLD_REPEAT_INTERVAL_MS = 80;
 
 /**
- * Runs an action once for a short press, and again and again while the press lasts. A pointer's short
- * press comes as a click, as do those of assistive technology; a key's ends with its release.
+ * Runs an action once for a short press, and repeatedly while the button is held. A short press by
+ * pointer or assistive technology arrives as a click, one by keyboard as the key's release.
  */
-export function createHold(act: () => void) {
+export function createHoldRepeat(act: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let heldKey: string | undefined;
   let hasRepeated = false;
-  /** The click that follows a long press means nothing. */
+  /** Set after a long press, whose click must not run the action again. */
   let isClickSpent = false;
 
   function begin(key?: string) {
@@ -22,12 +22,12 @@ export function createHold(act: () => void) {
 
   function repeat() {
     hasRepeated = true;
-    // Before the action, which may end it.
+    // The timer is set before the action, which may cancel it.
     timer = setTimeout(repeat, HOLD_REPEAT_INTERVAL_MS);
     act();
   }
 
-  /** Answers whether there was anything to end. */
+  /** Stops repeating. Answers whether the button was held. */
   function end() {
     if (!timer) return false;
     clearTimeout(timer);
@@ -39,7 +39,7 @@ export function createHold(act: () => void) {
     press: () => begin(),
     release() {
       if (end()) isClickSpent = hasRepeated;
-      // Where no click follows, the next one counts.
+      // Some presses end without a click. Then the next click counts again.
       setTimeout(() => {
         isClickSpent = false;
       });
@@ -48,7 +48,7 @@ export function createHold(act: () => void) {
     releaseKey(key: string) {
       if (key === heldKey && end() && !hasRepeated) act();
     },
-    /** The window or the button no longer has the pointer or the keys. */
+    /** Called when the button or the window has lost the pointer or the focus. */
     stop() {
       if (end()) isClickSpent = true;
     },

@@ -3,17 +3,17 @@ import type { Editor } from '../editor-context.tsx';
 import { renderEditedCrop } from '../render/edited-crop.ts';
 
 export interface EditedImage {
-  /** A PNG for each crop, in their order. */
+  /** A PNG for each crop, in order. */
   dataUrls: readonly string[];
-  /** "overwrite" only comes with a single one. */
+  /** "overwrite" is only possible with a single crop. */
   mode: 'new-node' | 'overwrite';
   title: string;
 }
 
-/** What it throws is shown, and the edit stays. */
+/** Saves the pictures. If it throws, the editor shows the error and stays open. */
 export type SaveEditedImage = (edited: EditedImage) => Promise<void>;
 
-/** Hands over what is seen; whoever takes it closes the editor. */
+/** Renders all crops and saves them. `onSave` closes the editor. */
 export async function saveEdits(
   { session, view }: Editor,
   { mode, title }: Omit<EditedImage, 'dataUrls'>,
@@ -40,7 +40,7 @@ export async function saveEdits(
   }
 }
 
-/** Puts the first crop into the clipboard; answers whether it is there. */
+/** Copies the first crop to the clipboard. Answers whether that has worked. */
 export async function copyEditedImage({ session, view }: Editor) {
   const { getState, setState } = session.store;
   if (getState().busyWith) return false;

@@ -26,13 +26,13 @@ interface EditorTool {
   id: EditorToolId;
   label: string;
   icon: LucideIcon;
-  /** Below the picture. */
+  /** The controls below the picture. */
   Panel: ComponentType;
-  /** Over what is seen of the picture. */
+  /** Drawn over the visible part of the picture. */
   Overlay?: ComponentType;
-  /** The same, but not cut off at the edge. */
+  /** Drawn over the picture, and not cut off at its edge. */
   Grips?: ComponentType;
-  /** In place of the picture. */
+  /** Drawn in place of the picture. */
   Instead?: ComponentType;
 }
 
@@ -69,7 +69,7 @@ export const EDITOR_TOOLS: readonly EditorTool[] = [
 ];
 
 /**
- * What lies on the picture with every tool, from the ground up. It has the size of the picture at 100 %
- * and is turned, mirrored and enlarged with it.
+ * The layers that are drawn with every tool, the lowest one first. They have the size of the picture at
+ * 100 % and are turned, mirrored and enlarged with it.
  */
 export const PICTURE_LAYERS: readonly ComponentType[] = [PreviewCanvas, DoodleLayer];

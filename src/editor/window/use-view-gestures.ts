@@ -18,17 +18,17 @@ const WHEEL_ACTIVITY_MS = 140;
 const LINE = 16;
 const ARROW_PAN_STEP_PX = 10;
 
-/** Moves and enlarges the picture by wheel, mouse, fingers and arrow keys. */
+/** Moves and zooms the picture by wheel, mouse, fingers and arrow keys. */
 export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
   const { session, view } = useEditor();
 
-  /** From the middle of the viewport, which is that of the window. */
+  /** The pointer's place, measured from the middle of the window. */
   const placeOf = useRef(({ clientX, clientY }: { clientX: number; clientY: number }): Point => {
     const box = viewport.current?.getBoundingClientRect() ?? new DOMRect();
     return { x: clientX - box.x - box.width / 2, y: clientY - box.y - box.height / 2 };
   }).current;
 
-  // React's own listener couldn't keep the page from scrolling.
+  // React's own wheel listener can't prevent the page from scrolling.
   useEffect(() => {
     const element = viewport.current as HTMLElement;
     const onWheel = (event: WheelEvent) => {
@@ -50,7 +50,7 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
     const isLocked = () => session.store.getState().activeTool === 'outpaint';
     const fingers = new Map<number, Point>();
     let pinch: { from: Span; view: EditorView } | undefined;
-    /** Until the last finger is lifted, none of them means anything to the tools. */
+    /** Set until all fingers are lifted. Meanwhile the tools get no touch events. */
     let isPinching = false;
     let drag: { pointerId: number; from: Point; pan: Point } | undefined;
 
@@ -69,7 +69,7 @@ export function useViewGestures(viewport: RefObject<HTMLElement | null>) {
     }
 
     function liftFinger(event: PointerEvent) {
-      // A third one, or a palm, comes and goes as it likes.
+      // Lifting a third finger doesn't end the pinch of the first two.
       const isOfPinch = [...fingers.keys()].indexOf(event.pointerId) < 2;
       if (!fingers.delete(event.pointerId)) return;
       if (!isPinching) return;

@@ -3,14 +3,14 @@ import type { DoodleTool } from './doodle-tools.ts';
 
 interface ToolPictureProps {
   tool: DoodleTool;
-  /** Of the ink. */
+  /** The colour of the ink. */
   color: string;
 }
 
 const BODY = { x: 11, width: 18, rx: 2 };
 
-/** The tools as they lie on a desk, with their tips up. */
-export const ToolPicture = ({ tool, color }: ToolPictureProps) => (
+/** A picture of a drawing tool with its tip up. */
+export const DoodleToolPicture = ({ tool, color }: ToolPictureProps) => (
   <svg viewBox="0 0 40 78" stroke="rgb(0 0 0 / 35%)" strokeWidth=".7" aria-hidden>
     {PICTURES[tool](color)}
   </svg>

@@ -4,8 +4,8 @@ import styles from './doodle-grips.module.css';
 import { doodlesOf } from './doodle-state.ts';
 import { useSelectionKeys } from './selection-keys.ts';
 
-/** Where the Tab key finds a text. The pointer finds it by itself. */
-export function TextStop({ text }: { text: DoodleText }) {
+/** Makes a text on the picture reachable by the Tab key. */
+export function DoodleTextTabStop({ text }: { text: DoodleText }) {
   const editor = useEditor();
   const keys = useSelectionKeys();
   const { width, height } = useView(({ displaySize }) => displaySize);

@@ -3,30 +3,30 @@ import type { Editor } from '../editor-context.tsx';
 import { followPointer } from '../follow-pointer.ts';
 import type { EditGesture } from '../model/edit-session.ts';
 
-/** What a hand does on the picture, from the press until it is lifted. */
-export interface Drawing {
+/** A gesture on the picture, from the press until the release. */
+export interface DoodleGesture {
   follow(events: readonly PointerEvent[]): void;
-  /** Before the step is recorded. */
+  /** Called at the end, before the undo step is recorded. */
   finish?(): void;
-  /** Whether it was finished or not. */
+  /** Called at the end in any case, also after a cancelled gesture. */
   clear?(): void;
-  /** When it was finished and recorded. */
+  /** Called after the undo step was recorded. */
   afterwards?(): void;
 }
 
-interface DrawingOptions {
+interface DoodleGestureOptions {
   isNewPicture?: boolean;
   outlastsPinch?: boolean;
 }
 
-/** Whatever is done until it ends is one step to undo. Something else may end it first. */
-export function startDrawing(
+/** Starts a gesture whose changes are one undo step. Another change of the edit may end it early. */
+export function startDoodleGesture(
   { session, view }: Editor,
-  options: DrawingOptions,
-  begin: (gesture: EditGesture) => Drawing,
+  options: DoodleGestureOptions,
+  begin: (gesture: EditGesture) => DoodleGesture,
   onOver: () => void,
 ) {
-  // What still glides into its place would be missed.
+  // Ends a running animation of the view, so that the pointer hits the place that it sees.
   view.move('still');
   const gesture = session.beginGesture({
     ...options,
@@ -51,16 +51,16 @@ export function startDrawing(
   };
 }
 
-/** The same until the pointer is lifted. */
-export function hold(
+/** Starts a gesture that follows the pointer and ends with its release. */
+export function startPointerGesture(
   editor: Editor,
   event: ReactPointerEvent,
-  options: DrawingOptions,
-  begin: (gesture: EditGesture) => Drawing,
+  options: DoodleGestureOptions,
+  begin: (gesture: EditGesture) => DoodleGesture,
 ) {
   event.preventDefault();
   event.stopPropagation();
-  const { follow, end, cancel } = startDrawing(editor, options, begin, () => stop());
+  const { follow, end, cancel } = startDoodleGesture(editor, options, begin, () => stop());
   const stop = followPointer(event, {
     onMove: (move) => follow(samplesOf(move)),
     onEnd: end,
@@ -68,7 +68,7 @@ export function hold(
   });
 }
 
-/** Every place where the pointer was since the last frame; an event that a program made has none. */
+/** All positions of the pointer since the last frame. Events made by code have no such list. */
 function samplesOf(event: PointerEvent) {
   const samples = event.getCoalescedEvents();
   return samples.length > 0 ? samples : [event];

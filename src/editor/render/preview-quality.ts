@@ -1,21 +1,25 @@
 import { shallow } from 'zustand/shallow';
 import type { Size } from '../model/geometry.ts';
 
-const MAX_PIXEL_RATIO = 2;
-/** What a slider in motion can wait for. */
+const MAX_PREVIEW_PIXEL_RATIO = 2;
+/** The longest time for a preview while a slider moves. */
 const QUICK_MS = 50;
 
-/** How fine a preview is drawn: as fine as can be seen, and in motion no finer than the machine can follow. */
-export function createFineness() {
+/**
+ * Chooses the resolution of previews: as fine as the screen shows it, but while something moves no finer
+ * than this computer can draw in time.
+ */
+export function createPreviewQuality() {
   let pixelsPerMs = Number.POSITIVE_INFINITY;
 
-  /** `shown` is the picture at 100 %, which the view enlarges. The finest comes first. */
+  /** The possible sizes, the finest one first. `shown` is the picture's size at 100 %. */
   function sizesFor(shown: Size, viewScale: number, natural: Size) {
-    const screen = Math.min(MAX_PIXEL_RATIO, devicePixelRatio);
-    // In steps, so that it isn't drawn anew with each move of a wheel.
+    const screen = Math.min(MAX_PREVIEW_PIXEL_RATIO, devicePixelRatio);
+    // The size grows in steps, so that zooming doesn't draw the picture again with each move of the
+    // wheel.
     const enlarged = screen * 2 ** (Math.ceil(2 * Math.log2(viewScale) - 0.01) / 2);
     return [enlarged, screen, screen / 2, screen / 4].map((scale) => ({
-      // More than the file has would show nothing more.
+      // Never larger than the file.
       width: Math.max(1, Math.min(natural.width, Math.round(shown.width * scale))),
       height: Math.max(1, Math.min(natural.height, Math.round(shown.height * scale))),
     }));
@@ -26,10 +30,13 @@ export function createFineness() {
       pixelsPerMs = (width * height) / ms;
     },
 
-    /** As fine as can be seen: for a person at rest. */
+    /** The finest size, for a picture at rest. */
     finest: (...picture: Parameters<typeof sizesFor>) => sizesFor(...picture)[0] as Size,
 
-    /** What takes longer than it may is to be given up; the coarsest may take as long as it needs. */
+    /**
+     * The size for a picture in motion, with the time after which to give up. The coarsest size has no
+     * limit.
+     */
     quickest(...picture: Parameters<typeof sizesFor>): { size: Size; maxMs?: number } {
       const sizes = sizesFor(...picture);
       const coarsest = sizes.at(-1) as Size;

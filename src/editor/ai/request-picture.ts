@@ -15,7 +15,7 @@ export interface Wish {
   prompt?: string;
 }
 
-export const orderPicture = (editor: Editor, tool: AiToolId, wish: Wish, idToken: string) =>
+export const requestPicture = (editor: Editor, tool: AiToolId, wish: Wish, idToken: string) =>
   payOnce({
     about: [tool, wish],
     order: () => makePicture(tool, wish, idToken),
@@ -25,7 +25,8 @@ export const orderPicture = (editor: Editor, tool: AiToolId, wish: Wish, idToken
       editor.session.store.setState({ error: CAME_LATE });
       showNote(CAME_LATE);
     },
-    // What lies beyond the edges is invented, and somebody may want to see something else there.
+    // Extending a picture invents its surroundings, so a new request may be meant to give another
+    // result.
     isAlwaysSame: tool !== 'outpaint',
   });
 
