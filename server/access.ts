@@ -3,14 +3,15 @@ import type { Request, RequestHandler } from 'express';
 import { WINDOW_TOKEN_HEADER } from '../shared/window-token.ts';
 
 export interface AccessRules {
-  /** Opens the internal routes to the shell. */
+  /** The secret token with which the shell may call the internal routes. */
   capabilityToken?: string;
   /**
-   * Proves that a request comes from the application itself. The shell gives one to its backend, which
-   * then listens to nobody else: the machine's other users reach the port too, and can write any origin.
+   * The secret token that shows that a request comes from the application's own page. With it,
+   * requests without the token are refused: other users of this computer can reach the port too,
+   * and can send any `Origin` header.
    */
   windowToken?: string;
-  /** Address of the page that a developer opens in a browser, for a backend started by hand. */
+  /** The address of the page that a developer opens in a browser, for a backend started by hand. */
   pageUrl?: string;
 }
 
@@ -18,7 +19,10 @@ const LOOPBACK_PEERS = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 const LOOPBACK_NAMES = ['localhost', '127.0.0.1', '[::1]'];
 const SHORTEST_TOKEN = 32;
 
-/** Who may call the backend: any page in the user's browser can reach a loopback port. */
+/**
+ * Checks who may call the backend, since every page in the user's browser can reach a loopback
+ * port.
+ */
 export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRules) {
   const pageOrigin = pageUrl ? new URL(pageUrl).origin : undefined;
 
@@ -29,7 +33,7 @@ export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRu
   function mayCall(request: Request) {
     const { host = '', origin, 'sec-fetch-site': site } = request.headers;
     const ownHosts = hostsOf(request.socket.localPort);
-    // A foreign name that resolves to this machine would make a web page look like our own.
+    // Checks the host name, since a web page's own domain may resolve to this computer.
     if (!ownHosts.includes(host.toLowerCase())) return false;
     if (windowToken) {
       return isToken(request.get(WINDOW_TOKEN_HEADER) ?? request.query.windowToken, windowToken);
@@ -44,7 +48,8 @@ export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRu
   };
 
   const ownCallersOnly: RequestHandler = (request, response, next) => {
-    // On a refusal too: our own page couldn't tell one from a lost connection.
+    // Also set for refused requests: without the header our own page would see a lost connection
+    // instead of the refusal.
     response.set('Access-Control-Allow-Origin', '*');
     if (mayCall(request)) next();
     else response.status(403).json({ error: 'Only the application may call its backend' });
@@ -53,7 +58,10 @@ export function createAccess({ capabilityToken, windowToken, pageUrl }: AccessRu
   return { validBackendCapability, internalCallersOnly, ownCallersOnly };
 }
 
-/** Comes before every other rule, since browsers never send a token with this question. */
+/**
+ * Answers the browser's preflight question. It comes before the access checks, since browsers never
+ * send a token with it.
+ */
 export const answerPreflight: RequestHandler = (request, response, next) => {
   if (request.method !== 'OPTIONS') return next();
   response.set({
@@ -66,7 +74,7 @@ export const answerPreflight: RequestHandler = (request, response, next) => {
   response.status(204).end();
 };
 
-/** As browsers write them: without the port when it is the default one. */
+/** The `Host` headers that belong to the backend. Browsers leave the port out when it is 80. */
 const hostsOf = (port = 0) =>
   LOOPBACK_NAMES.map((name) => (port === 80 ? name : `${name}:${port}`));
 

@@ -25,7 +25,7 @@ export type ProviderKeyName = keyof typeof PROVIDER_KEYS;
 export const isProviderKeyName = (name: string): name is ProviderKeyName =>
   Object.hasOwn(PROVIDER_KEYS, name);
 
-/** The settings that every part of the backend shares: provider keys and the library's folders. */
+/** The settings that all parts of the backend share: provider keys and the library's folders. */
 export type AppLocals = Partial<Record<ProviderKeyName, string>> & {
   LIBRARY_DIR: string;
   IMAGES_DIR: string;
@@ -51,7 +51,10 @@ export function createAppLocals(
   return appLocals;
 }
 
-/** Saved keys go before those of the environment, and into it for the clients that look there. */
+/**
+ * Loads the saved keys. They replace those from the environment, and are also written into the
+ * environment for client libraries that read them there.
+ */
 function loadSavedKeys(file: string, appLocals: AppLocals, environment: NodeJS.ProcessEnv) {
   const complain = (reason: string) =>
     console.error('[Startup] Failed to load config/api-keys.json:', reason);

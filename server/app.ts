@@ -4,10 +4,10 @@ import { type AccessRules, answerPreflight, createAccess } from './access.ts';
 import { type RouteParts, routeTable } from './routes/index.ts';
 import { internalRoutes } from './routes/internal.ts';
 
-// Media travels inside JSON as data URLs.
+// The limit is high because media are sent as data URLs inside JSON.
 const BODY_LIMIT_MB = 100;
 
-/** The whole HTTP application from its parts, not listening yet. */
+/** Builds the whole HTTP application. It doesn't listen yet. */
 export function createApp(parts: RouteParts & AccessRules) {
   const { internalCallersOnly, ownCallersOnly } = createAccess(parts);
   const jsonBody = express.json({ limit: BODY_LIMIT_MB * 1024 * 1024 });

@@ -5,7 +5,10 @@ import { APPLICATION_FOLDER } from './application-folder.ts';
 import { readDocument } from './services/library/document-folder.ts';
 import { withFolderLock, writeJson } from './utils/files.ts';
 
-/** Gives each media description the id that its file name says, so that it can be deleted. */
+/**
+ * Sets the id in each media description to the one in its file name, so that the media can be
+ * deleted from the history.
+ */
 export function fixMetadataIds(libraryDir: string) {
   console.log('Fixing metadata IDs...');
   fixFolder('Images', join(libraryDir, 'images'));

@@ -6,7 +6,7 @@ import { createAppLocals } from './app-locals.ts';
 import { APPLICATION_FOLDER, configFolder } from './application-folder.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
-import { createNewAgentChat } from './db/new-agent-chat.ts';
+import { createNewAgentChatRepository } from './db/new-agent-chat.ts';
 import { warnOfMissingKeys } from './missing-keys.ts';
 import { createAutomaticTakeReview } from './new-agent/state/automatic-take-review.ts';
 import { createGenerationLedgerProjection } from './new-agent/state/generationLedgerProjection.ts';
@@ -25,7 +25,8 @@ try {
   if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) endWithTheShell();
   const parts = buildParts();
   const server = startServer(createApp(parts), Number(env.PORT || 3001)).once('error', fail);
-  // Not before the port is ours: another backend may still be serving the jobs of this library.
+  // Start working on jobs only now: while the port was taken, another backend may still have been
+  // working on them.
   server.once('listening', () => {
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);
@@ -58,14 +59,14 @@ function buildParts() {
   const common = { libraryDir, generationJobs, agentStores, generations, appLocals };
   return {
     ...common,
-    openNewAgent: whenNeeded(async () => {
+    openNewAgent: loadWhenUsed(async () => {
       const { createNewAgent } = await import('./new-agent/index.ts');
-      const agentChat = createNewAgentChat(database);
-      const agent = createNewAgent({ ...common, generationLedger, agentChat });
+      const newAgentChatRepository = createNewAgentChatRepository(database);
+      const agent = createNewAgent({ ...common, generationLedger, newAgentChatRepository });
       agent.watchForStaleRuns();
       return agent;
     }),
-    openMcpTools: whenNeeded(async () => {
+    openMcpTools: loadWhenUsed(async () => {
       const { createMcpTools } = await import('./mcp/tools/index.ts');
       return createMcpTools({ ...common, configDir: configFolder() });
     }),
@@ -76,8 +77,11 @@ function buildParts() {
   };
 }
 
-/** Whoever only draws doesn't wait for the modules of agents. */
-function whenNeeded<Part>(open: () => Promise<Part>) {
+/**
+ * Loads a part of the backend when it is first used, so that the modules for agents don't delay the
+ * start.
+ */
+function loadWhenUsed<Part>(open: () => Promise<Part>) {
   let part: Promise<Part> | undefined;
   return () => {
     part ??= open();
@@ -85,7 +89,7 @@ function whenNeeded<Part>(open: () => Promise<Part>) {
   };
 }
 
-/** The shell holds the other end of standard input, so a killed shell leaves no backend behind. */
+/** Ends the backend when its standard input closes, which also happens when the shell is killed. */
 function endWithTheShell() {
   process.stdin.once('close', () => process.exit()).resume();
 }

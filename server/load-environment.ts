@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { APPLICATION_FOLDER } from './application-folder.ts';
 import { unlessMissing } from './utils/files.ts';
 
-// Imported first, for its effect: later modules may read the environment while they load.
-// Variables that are already set win over the file.
+// Loads the environment file. Import this module first, since other modules read the environment
+// while they load. Variables that are already set are not replaced.
 const production = process.env.APP_ENV === 'production' || process.env.NODE_ENV === 'production';
 const file = join(APPLICATION_FOLDER, production ? '.env.production' : '.env.local');
 unlessMissing(() => process.loadEnvFile(file));

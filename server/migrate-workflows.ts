@@ -11,7 +11,7 @@ import { withFolderLock, writeJson } from './utils/files.ts';
 const RULE = '='.repeat(60);
 const print = (...lines: string[]) => console.log(lines.join('\n'));
 
-/** Moves inline media out of older projects and points their old media addresses at the library. */
+/** Saves the inline media of older projects as files, and updates old media addresses. */
 export function migrateWorkflows(libraryDir: string) {
   const workflowsDir = join(libraryDir, 'workflows');
   const folders = { image: join(libraryDir, 'images'), video: join(libraryDir, 'videos') };
@@ -80,7 +80,8 @@ function migrateFile(path: string, migrateUrl: (value: unknown) => unknown) {
   }
 
   if (typeof workflow.coverUrl === 'string') {
-    // `/library/assets/` is where reference pictures lie today.
+    // Only the old `/assets/` is replaced: `/library/assets/` is the current folder for reference
+    // pictures.
     const coverUrl = workflow.coverUrl.replace(/(?<!\/library)\/assets\//, '/library/');
     change(workflow, 'coverUrl', coverUrl);
   }

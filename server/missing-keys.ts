@@ -52,7 +52,10 @@ const WARNINGS: KeyWarning[] = [
   },
 ];
 
-/** Looks at the environment alone, whatever keys the user has saved. */
+/**
+ * Warns about provider keys that are missing in the environment. Keys that the user has saved are
+ * not considered.
+ */
 export function warnOfMissingKeys(providers: { id: string }[], environment = process.env) {
   for (const { provider, isMissing, warning } of WARNINGS) {
     const isOffered = providers.some(({ id }) => id === provider);

@@ -3,16 +3,18 @@ import type { AddressInfo } from 'node:net';
 import type { Express } from 'express';
 
 const DEFAULT_REQUEST_TIMEOUT_MS = 25 * 60_000;
-/** The address of a file that comes holds its prompt, where one letter may take nine. */
+/** Uploads carry their prompt in the URL, where one letter can take nine characters. */
 const LARGEST_HEADERS = 1024 ** 2;
 
-/** Listens on the loopback interface only; the shell waits for the line printed once it does. */
+/**
+ * Starts the server on the loopback interface only. The shell waits for the line that it prints.
+ */
 export function startServer(app: Express, port: number): Server {
   if (!Number.isInteger(port) || port < 0 || port > 65535) {
     throw new Error('PORT must be a number from 0 to 65535.');
   }
   const server = createServer({ maxHeaderSize: LARGEST_HEADERS }, app);
-  // A generation waits for its provider inside one request.
+  // A generation's request stays open until the provider has finished.
   const timeout = Number(process.env.MORLAVEX_REQUEST_TIMEOUT_MS) || DEFAULT_REQUEST_TIMEOUT_MS;
   server.requestTimeout = timeout;
   server.headersTimeout = timeout + 5000;

@@ -19,11 +19,11 @@ vi.mock('../shared/pause.ts', () => ({
 }));
 
 /** Nor for an answer that never comes. */
-vi.mock('../server/utils/within-silence.ts', async (importOriginal) => {
-  const { withinSilence } =
-    await importOriginal<typeof import('../server/utils/within-silence.ts')>();
-  const sooner: typeof withinSilence = (ms, work) => withinSilence(ms / 100, work);
-  return { withinSilence: sooner };
+vi.mock('../server/utils/abort-when-silent.ts', async (importOriginal) => {
+  const { abortWhenSilent } =
+    await importOriginal<typeof import('../server/utils/abort-when-silent.ts')>();
+  const sooner: typeof abortWhenSilent = (ms, work) => abortWhenSilent(ms / 100, work);
+  return { abortWhenSilent: sooner };
 });
 
 /** The files lie on another host than the service, as they mostly do. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
-import { createChats } from './chats.ts';
+import { createChatRepository } from './chats.ts';
 import { type AppDatabase, openDatabase } from './database.ts';
-import { createNewAgentChat } from './new-agent-chat.ts';
+import { createNewAgentChatRepository } from './new-agent-chat.ts';
 
 let database: AppDatabase;
 
@@ -15,7 +15,7 @@ afterEach(() => {
 });
 
 test('messages keep their order in each conversation, whatever they hold', () => {
-  const chat = createNewAgentChat(database);
+  const chat = createNewAgentChatRepository(database);
   const first = chat.appendNewAgentChatMessage({
     conversationId: ' boat ',
     runId: 'run',
@@ -63,7 +63,7 @@ test('messages keep their order in each conversation, whatever they hold', () =>
 });
 
 test('chats are listed by project, the open one first and then the latest', () => {
-  const chats = createChats(database);
+  const chats = createChatRepository(database);
   vi.useFakeTimers({ now: new Date('2026-03-01') });
   const a = chats.createChat({ workflowId: 'a', workflowTitle: 'Old name' });
   vi.setSystemTime(new Date('2026-03-02'));

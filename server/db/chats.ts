@@ -5,7 +5,7 @@ import type { AppDatabase } from './database.ts';
 export interface ChatRecord {
   id: string;
   workflowId: string;
-  /** What the project was called when the chat was last opened. */
+  /** The project's title when the chat was last opened. */
   workflowTitle: string;
   threadId: string;
   title: string;
@@ -22,13 +22,13 @@ export interface ChatGroup {
   chats: ChatRecord[];
 }
 
-export type Chats = ReturnType<typeof createChats>;
+export type ChatRepository = ReturnType<typeof createChatRepository>;
 
 const UNTITLED = 'Untitled';
 const nowIso = () => new Date().toISOString();
 
-/** The chat threads of each project. */
-export function createChats(database: AppDatabase) {
+/** Stores the chat threads of all projects. */
+export function createChatRepository(database: AppDatabase) {
   const run = database.forRepository('runtime-', prepareStatements);
 
   return {
@@ -60,7 +60,10 @@ export function createChats(database: AppDatabase) {
     deleteChatsForWorkflow: (workflowId: string) =>
       run('delete-workflow-chats', ({ removeOfWorkflow }) => void removeOfWorkflow.run(workflowId)),
 
-    /** The open project first, then those with the latest activity. */
+    /**
+     * Lists the chats grouped by project: the open project first, then those with the latest
+     * activity.
+     */
     listChatGroups: (currentId?: string, currentTitle?: string): ChatGroup[] =>
       run('list-chat-groups', ({ list }) => {
         const chatsOf = Map.groupBy(
@@ -69,7 +72,7 @@ export function createChats(database: AppDatabase) {
         );
         if (currentId && !chatsOf.has(currentId)) chatsOf.set(currentId, []);
         const rankOf = ({ workflowId, chats }: ChatGroup) =>
-          // Sorts after every time.
+          // "~" sorts after every date.
           workflowId === currentId ? '~' : newest(chats.map(({ updatedAt }) => updatedAt));
         return Array.from(chatsOf, ([workflowId, chats]) => ({
           workflowId,

@@ -6,18 +6,18 @@ import { fileStamp } from '../utils/files.ts';
 
 const OPTIONS = { timeout: 5000, enableForeignKeyConstraints: true };
 const INTEGRITY_FAILURE = 'SQLite integrity check failed:';
-const CORRUPT = 11;
-const NOT_A_DATABASE = 26;
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
 
 /**
- * Opens the database. A damaged one is tried again without its log, then replaced by an empty one;
- * what was there is kept in the backups.
+ * Opens the database. If it is damaged, it is opened again without its log, and if that fails,
+ * replaced by an empty one. The damaged file is kept in the backups.
  */
 export function openWithRecovery(path: string, backupsDir: string): DatabaseSync {
   const stamp = fileStamp();
   const copy = join(backupsDir, `${basename(path, '.db')}-corrupt-${stamp}.db`);
   try {
-    // Closing writes the log into the file, so the copy has to come before.
+    // Copy before closing: closing writes the log into the database file.
     return openChecked(path, () => copyDatabase(path, copy));
   } catch (error) {
     if (!isRecoverableDatabaseError(error)) throw error;
@@ -57,14 +57,19 @@ function openChecked(path: string, beforeClosing?: () => void) {
 }
 
 export function isRecoverableDatabaseError(error: unknown) {
-  // The low byte is the error's kind, the rest tells its variants apart.
+  // The lowest byte is the kind of error, the other bytes are its variant.
   const kind = Number((error as { errcode?: number }).errcode) & 0xff;
   return (
-    kind === CORRUPT || kind === NOT_A_DATABASE || messageOf(error).startsWith(INTEGRITY_FAILURE)
+    kind === SQLITE_CORRUPT ||
+    kind === SQLITE_NOTADB ||
+    messageOf(error).startsWith(INTEGRITY_FAILURE)
   );
 }
 
-/** Copies the file with its log, which may hold the latest changes. The third file is only an index. */
+/**
+ * Copies the database with its log, which may hold the latest changes. The third file (`-shm`) is
+ * only an index of the log.
+ */
 export function copyDatabase(path: string, copy: string) {
   for (const part of ['', '-wal']) {
     if (existsSync(path + part)) copyFileSync(path + part, copy + part);

@@ -44,7 +44,7 @@ function prepare(sql: string) {
   db.close();
 }
 
-/** A repository over the oldest table, with a fault that its next operations meet. */
+/** A test repository. Each error in `faults` makes one of its next writes fail. */
 function notesOf(database: AppDatabase) {
   const faults: string[] = [];
   const run = database.forRepository('notes-', (db) => ({

@@ -8,7 +8,10 @@ import { initializeDatabase } from './schema.ts';
 
 export type AppDatabase = ReturnType<typeof openDatabase>;
 
-/** The library's database, with one connection that a recovery may replace. */
+/**
+ * Opens the library's database. All repositories share one connection, which is replaced after a
+ * disk error.
+ */
 export function openDatabase(libraryDir: string) {
   const DB_PATH = join(libraryDir, 'app.db');
   const backupsDir = join(libraryDir, 'backups');
@@ -33,18 +36,18 @@ export function openDatabase(libraryDir: string) {
   }
 
   function getDb() {
-    // A recovery that failed, for want of disk space perhaps, leaves a closed connection.
+    // The connection is closed when a recovery failed, for example on a full disk.
     if (!connection.isOpen) connection = connect();
     return connection;
   }
 
-  /** Copies the running database, with what only its log holds so far. */
+  /** Copies the open database, including changes that are only in the log. */
   function backupDatabase(reason: string, db: DatabaseSync) {
     db.prepare('VACUUM INTO ?').run(backupPath(reason));
   }
 
   function recoverDbConnection(reason = 'runtime-recovery') {
-    // Closed first: committed changes may still stand in the log alone.
+    // Close first: that writes committed changes from the log into the file.
     ignoringFailure(() => connection.close());
     ignoringFailure(() => copyDatabase(DB_PATH, backupPath(reason)));
     connection = connect();
@@ -52,8 +55,9 @@ export function openDatabase(libraryDir: string) {
   }
 
   /**
-   * Gives a repository its way to the database: `runWithRecovery` hands each operation the
-   * repository's statements, and after a disk error opens the database anew and tries once more.
+   * Gives a repository access to the database. The returned `runWithRecovery` runs an operation
+   * with the repository's prepared statements. After a disk error it reopens the database and tries
+   * once more.
    */
   function forRepository<Statements>(prefix: string, prepare: (db: DatabaseSync) => Statements) {
     let prepared: { db: DatabaseSync; statements: Statements } | undefined;

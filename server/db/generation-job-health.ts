@@ -1,5 +1,5 @@
 import type { SQLOutputValue } from 'node:sqlite';
-import type { GenerationJob } from './generation-jobs.ts';
+import type { GenerationJob } from './generation-job.ts';
 
 export interface HealthThresholds {
   now?: Date | number;
@@ -9,7 +9,7 @@ export interface HealthThresholds {
 
 const SUCCESS_STATES = ['complete', 'completed', 'done', 'success', 'succeeded'];
 
-/** Points out jobs that look stuck. It changes none of them. */
+/** Lists jobs that seem to be stuck, without changing them. */
 export function healthReport(
   unfinished: GenerationJob[],
   sharedTasks: Record<string, SQLOutputValue>[],

@@ -3,45 +3,21 @@ import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import { Failure } from '../../shared/failure.ts';
 import { asObject, listOf } from '../../shared/fields.ts';
 import type { AppDatabase } from './database.ts';
+import {
+  GENERATION_JOB_STATUSES,
+  GENERATION_JOB_TYPES,
+  type GenerationJob,
+} from './generation-job.ts';
 import { type HealthThresholds, healthReport } from './generation-job-health.ts';
 import { parseJson } from './parse-json.ts';
 import { inTransaction } from './transaction.ts';
 
-const TYPES = ['image', 'video', 'generation'] as const;
-const STATUSES = ['queued', 'running', 'succeeded', 'failed', 'cancelled'] as const;
+export type { GenerationJob };
 
-/** One attempt of a canvas node to generate something. */
-export interface GenerationJob {
-  jobId: string;
-  workflowId: string;
-  nodeId: string;
-  attempt: number;
-  runId?: string;
-  type: (typeof TYPES)[number];
-  status: (typeof STATUSES)[number];
-  phase?: string;
-  providerId?: string;
-  provider?: string;
-  model?: string;
-  providerTaskId?: string;
-  providerTaskKind?: string;
-  providerState?: string;
-  label?: string;
-  detail?: string;
-  errorMessage?: string;
-  prompt?: string;
-  inputSignature?: string;
-  resultUrl?: string;
-  resultUrls: string[];
-  providerGeneration: Record<string, unknown>;
-  metadata: Record<string, unknown>;
-  createdAt: string;
-  startedAt?: string;
-  updatedAt: string;
-  completedAt?: string;
-}
-
-/** What a caller knows of a job. A field that is present but empty clears the stored one. */
+/**
+ * The fields of a job that a caller wants to store. A field that is present but empty clears the
+ * stored value.
+ */
 export type GenerationJobRecord = {
   [Field in keyof GenerationJob]?: GenerationJob[Field] | null;
 } & {
@@ -51,9 +27,9 @@ export type GenerationJobRecord = {
 
 export interface GenerationJobClaim {
   job: GenerationJob;
-  /** The caller may submit this job; otherwise somebody has it already. */
+  /** True when the caller may submit the job; false when another request already has. */
   claimed: boolean;
-  /** The id belongs to a different request. */
+  /** True when the job id already belongs to a different request. */
   conflict?: true;
 }
 
@@ -103,7 +79,10 @@ export function createGenerationJobs(database: AppDatabase) {
     createGenerationJob: (record: GenerationJobRecord) =>
       run('create', ({ change, insert }) => change(() => insert(record))),
 
-    /** Reserves a job before it is submitted, so that one id is never submitted twice. */
+    /**
+     * Reserves a job before it is sent to the provider, so that the same job id is never submitted
+     * twice.
+     */
     claimGenerationJob: (record: GenerationJobRecord, { staleAfterMs = 15_000 } = {}) =>
       run(
         'claim',
@@ -145,7 +124,7 @@ export function createGenerationJobs(database: AppDatabase) {
     listRecoverableGenerationJobs: ({ limit }: { limit?: unknown } = {}) =>
       run('list-recoverable', ({ recoverable }) => readJobs(recoverable.all(listLimit(limit)))),
 
-    /** Queued and running ones, whether their provider has them or not. */
+    /** All queued and running jobs, whether they have reached their provider or not. */
     listUnfinishedGenerationJobs: () =>
       run('list-unfinished', ({ unfinished }) => readJobs(unfinished.all())),
 
@@ -203,7 +182,10 @@ function prepareStatements(db: DatabaseSync) {
   };
 }
 
-/** The stored job with everything that the record carries, also where it carries nothing but a name. */
+/**
+ * Combines a record with the stored job. Every field of the record replaces the stored one, even if
+ * it is empty.
+ */
 function mergeJob(
   { providerLabel, modelId, ...record }: GenerationJobRecord,
   stored?: GenerationJob,
@@ -222,8 +204,11 @@ function mergeJob(
     jobId: text(record.jobId) || stored?.jobId || randomUUID(),
     workflowId,
     nodeId,
-    type: TYPES.find((type) => type === record.type) ?? stored?.type ?? 'generation',
-    status: STATUSES.find((status) => status === record.status) ?? stored?.status ?? 'queued',
+    type: GENERATION_JOB_TYPES.find((type) => type === record.type) ?? stored?.type ?? 'generation',
+    status:
+      GENERATION_JOB_STATUSES.find((status) => status === record.status) ??
+      stored?.status ??
+      'queued',
     resultUrls: Array.isArray(record.resultUrls) ? record.resultUrls : (stored?.resultUrls ?? []),
     providerGeneration: asObject(record.providerGeneration) ?? stored?.providerGeneration ?? {},
     metadata: asObject(record.metadata) ?? stored?.metadata ?? {},
@@ -239,7 +224,7 @@ function isSameRequest(one: Omit<GenerationJob, 'attempt'>, other: GenerationJob
   return request(one) === request(other);
 }
 
-/** Whoever reserved this job ended before it reached the provider. */
+/** Whether a job was reserved but never submitted, because the process that reserved it ended. */
 function isStaleUnsubmitted(job: GenerationJob, staleAfterMs: number) {
   const unfinished = job.status === 'queued' || job.status === 'running';
   const idleMs = Date.now() - Date.parse(job.updatedAt || job.createdAt);

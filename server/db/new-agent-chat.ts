@@ -7,7 +7,7 @@ import { parseJson } from './parse-json.ts';
 
 const ROLES = ['user', 'assistant', 'tool'] as const;
 
-/** One entry of what was said in a conversation with the assistant. */
+/** One message of a conversation with the assistant. */
 export interface AgentChatMessage {
   id: string;
   conversationId: string;
@@ -17,7 +17,7 @@ export interface AgentChatMessage {
   content: string;
   attachments: unknown[];
   metadata: Record<string, unknown>;
-  /** Its place in the conversation, from 0. */
+  /** The position in the conversation, starting at 0. */
   messageOrder: number;
   generationId?: string;
   createdAt: string;
@@ -28,16 +28,16 @@ export interface NewAgentChatMessage {
   workflowId?: string;
   runId?: string;
   role: string;
-  /** Whatever is not text is kept as JSON. */
+  /** Anything but text is stored as JSON. */
   content?: unknown;
   attachments?: unknown;
   metadata?: unknown;
   generationId?: string;
 }
 
-export type NewAgentChat = ReturnType<typeof createNewAgentChat>;
+export type NewAgentChatRepository = ReturnType<typeof createNewAgentChatRepository>;
 
-export function createNewAgentChat(database: AppDatabase) {
+export function createNewAgentChatRepository(database: AppDatabase) {
   const run = database.forRepository('new-agent-chat-', prepareStatements);
 
   return {

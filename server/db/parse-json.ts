@@ -1,6 +1,6 @@
 import type { SQLOutputValue } from 'node:sqlite';
 
-/** What a column holds as JSON; nothing when that is damaged. */
+/** The parsed JSON of a column; undefined when it is damaged. */
 export function parseJson(column: SQLOutputValue | undefined): unknown {
   try {
     return JSON.parse(String(column));

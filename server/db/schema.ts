@@ -2,7 +2,10 @@ import type { DatabaseSync } from 'node:sqlite';
 import { Failure } from '../../shared/failure.ts';
 import { inTransaction } from './transaction.ts';
 
-/** Step n brings a database from version n - 1 to n. Released steps never change. */
+/**
+ * The migrations: step n upgrades a database from version n - 1 to n. Released steps must never be
+ * changed.
+ */
 const STEPS = [
   `CREATE TABLE IF NOT EXISTS chats (
     id TEXT PRIMARY KEY,
@@ -80,7 +83,10 @@ const STEPS = [
 
 const SCHEMA_VERSION = STEPS.length;
 
-/** A database of a newer version is left as it is, or that version would migrate it twice. */
+/**
+ * Creates or upgrades the tables. A database of a newer version is left unchanged, since otherwise
+ * that version would migrate it a second time.
+ */
 export function initializeDatabase(db: DatabaseSync, backUp: (reason: string) => void) {
   db.exec('CREATE TABLE IF NOT EXISTS app_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL)');
   const version = versionOf(db);

@@ -1,6 +1,9 @@
 import type { DatabaseSync } from 'node:sqlite';
 
-/** Takes the write lock at its start, so that nobody writes between a look-up and its change. */
+/**
+ * Runs a change in a transaction. It takes the write lock at the start, so that no other process
+ * can write between a query and the change based on it.
+ */
 export function inTransaction<Result>(db: DatabaseSync, change: () => Result): Result {
   db.exec('BEGIN IMMEDIATE');
   try {
@@ -8,7 +11,7 @@ export function inTransaction<Result>(db: DatabaseSync, change: () => Result): R
     db.exec('COMMIT');
     return result;
   } catch (error) {
-    // SQLite has already rolled back after some disk errors.
+    // After some disk errors SQLite has already rolled back by itself.
     if (db.isTransaction) db.exec('ROLLBACK');
     throw error;
   }

@@ -18,7 +18,7 @@ import {
 import { hasTaskEnded, LONGEST_TASK_MS } from '../../shared/services/follow-task.ts';
 import type { OrderWatch } from '../../shared/services/paid-request.ts';
 import { belongsToOrder } from '../../shared/variation-jobs.ts';
-import { recordOrder } from '../db/record-order.ts';
+import { writeBeforeOrder } from '../db/write-before-order.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { UNFINISHED } from '../services/library/library-sidecar.ts';
 import {
@@ -32,7 +32,7 @@ import {
   repairManagedProviderCredentials,
 } from '../services/providers/managed-provider-credentials.ts';
 import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
-import { createSlots } from '../utils/slots.ts';
+import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
 import {
@@ -99,7 +99,7 @@ export function createManagedGenerations(
     return opened;
   };
   const underWay = new Map<string, { recall: AbortController; report?: ProviderStatusEvent }>();
-  const resumeSlot = createSlots(RESUMED_AT_ONCE);
+  const resumeSlot = limitConcurrency(RESUMED_AT_ONCE);
   const waiting = createWaitingOrders();
 
   /** The answer of a new job comes with its result; a known job tells how it stands. */
@@ -108,9 +108,9 @@ export function createManagedGenerations(
     payload: Record<string, unknown>,
   ): Promise<GenerationAnswer> {
     const job = readJob(type, payload);
-    const isKnown = recordOrder(() => records().find(job.jobId)) !== undefined;
+    const isKnown = writeBeforeOrder(() => records().find(job.jobId)) !== undefined;
     if (!isKnown) await waiting.awaitTurn(job);
-    const isNew = recordOrder(() => records().begin(job));
+    const isNew = writeBeforeOrder(() => records().begin(job));
     if (!isNew) return answerAgain(records().find(job.jobId)!, job);
     const keepTask = (providerTaskKind: string, providerTaskId: string) =>
       remember(() =>

@@ -1,7 +1,7 @@
 import type { Failure } from '../../shared/failure.ts';
 import { taskEnded } from '../../shared/services/follow-task.ts';
 import { getManagedProviderPollingContext } from '../services/providers/managed-provider-credentials.ts';
-import { fetchOfService } from '../utils/public-fetch.ts';
+import { fetchFromService } from '../utils/public-fetch.ts';
 import { buildAuthHeaders } from './auth-backend.ts';
 
 /**
@@ -30,7 +30,7 @@ async function post(route: string, body: object) {
 /** An address that nobody may fetch, such as one of the local network, is the end of its task. */
 export async function askService(service: string, url: string, request?: RequestInit) {
   try {
-    return (await fetchOfService(service, url, request as object)) as unknown as Response;
+    return (await fetchFromService(service, url, request as object)) as unknown as Response;
   } catch (error) {
     const { code } = ((error as Error).cause ?? {}) as Failure;
     if (code !== 'ADDRESS_NOT_PUBLIC') throw error;

@@ -1,6 +1,6 @@
 import { messageOf } from '../../shared/failure.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
-import type { NewAgentChat } from '../db/new-agent-chat.ts';
+import type { NewAgentChatRepository } from '../db/new-agent-chat.ts';
 import {
   getManagedProviderPollingContext,
   repairManagedProviderCredentials,
@@ -42,7 +42,7 @@ export interface NewAgentServices {
 export interface NewAgentParts {
   libraryDir: string;
   agentStores: AgentStores;
-  agentChat: NewAgentChat;
+  newAgentChatRepository: NewAgentChatRepository;
   generationJobs: GenerationJobs;
   generationLedger: GenerationLedgerProjection;
   executeServerNewAgentTool?: ExecuteServerTool;
@@ -59,7 +59,7 @@ export function createNewAgent({
   ...parts
 }: NewAgentParts) {
   const { bus, runs, states } = parts.agentStores;
-  const { libraryDir, agentChat: chat } = parts;
+  const { libraryDir, newAgentChatRepository: chat } = parts;
   const conversation = createRunConversation({ runs, chat });
   const endings = createRunEndings({ runs, conversation });
   const silence = createModelSilence({ runs, endings, limits });

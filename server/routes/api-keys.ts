@@ -7,7 +7,7 @@ import { createProviderKeys } from '../services/providers/provider-keys.ts';
 import { isSection } from '../utils/secret-json.ts';
 import { loggingFailures } from './logged-failures.ts';
 
-/** The user's own keys: checked, saved and removed, but never shown again. */
+/** Routes that check, save and delete the user's provider keys. No route returns a key. */
 export function apiKeysRoutes(settings: AppLocals) {
   const providerKeys = createProviderKeys(GENERATION_PROVIDERS, settings);
   const routes = Router();

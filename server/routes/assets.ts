@@ -18,7 +18,7 @@ interface ItemAddress {
   id: string;
 }
 
-/** The media history, for a page that runs without the shell. */
+/** Routes of the media history, for a page that runs in a browser without the shell. */
 export function assetRoutes(folders: MediaFolders) {
   const routes = Router();
   routes.post(
@@ -45,7 +45,8 @@ export function assetRoutes(folders: MediaFolders) {
       { ownStatus: true },
     ),
   );
-  // A film as text would stand in the page's memory several times over.
+  // Files are sent as they are: as a data URL, a long video would take up the page's memory several
+  // times over.
   routes.post(
     '/:type/file',
     loggingFailures<Pick<ItemAddress, 'type'>>(
@@ -58,7 +59,8 @@ export function assetRoutes(folders: MediaFolders) {
         try {
           response.json(await saveAssetStream({ ...folders, type, mimeType, prompt, parts }));
         } finally {
-          // A browser hears of a refusal only once all has been taken from it.
+          // Read the rest of the upload, since a browser shows the answer only after it has sent
+          // everything.
           await finished(request.resume()).catch(() => {});
         }
       },

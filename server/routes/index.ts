@@ -30,11 +30,11 @@ export interface RouteParts {
   appLocals: AppLocals;
   openNewAgent?: () => Promise<NewAgent>;
   openMcpTools?: () => Promise<ExecuteMcpBackendTool>;
-  /** Folder of the built page, when the backend serves it to a browser. */
+  /** The folder of the built page, when the backend serves it to a browser. */
   pageDir?: string;
 }
 
-/** Every route that the application's own pages may call. The first one that matches answers. */
+/** All routes that the application's own pages may call. The first match answers. */
 export function routeTable({
   libraryDir,
   pageDir,
@@ -63,14 +63,14 @@ export function routeTable({
     ['/api/trim-video', trimRoutes('video', folders.videosDir)],
     ['/api/trim-audio', trimRoutes('audio', folders.audiosDir)],
     ...(openNewAgent
-      ? [['/api/new-agent', lateRoutes(openNewAgent)] satisfies [string, Router]]
+      ? [['/api/new-agent', loadRoutesWhenUsed(openNewAgent)] satisfies [string, Router]]
       : []),
     ...(pageDir ? [['/', pageRoutes(pageDir)] satisfies [string, Router]] : []),
   ];
 }
 
-/** The assistant comes with its first request. */
-function lateRoutes(openNewAgent: () => Promise<NewAgent>) {
+/** Loads the assistant's routes with the first request for them. */
+function loadRoutesWhenUsed(openNewAgent: () => Promise<NewAgent>) {
   let loaded: Promise<Router> | undefined;
   const load = async () => {
     const { newAgentRoutes } = await import('./new-agent.ts');

@@ -8,7 +8,7 @@ import {
   installManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
 
-/** What only the shell may ask for. */
+/** Routes that only the shell may call. */
 export function internalRoutes({
   generationJobs,
   generations,
@@ -16,7 +16,7 @@ export function internalRoutes({
 }: {
   generationJobs: GenerationJobs;
   generations: Pick<GenerationService, 'countWithoutTask'>;
-  /** What outside agents ask for comes with their first question. */
+  /** Loads the tools for outside agents with the first request for them. */
   openMcpTools?: () => Promise<ExecuteMcpBackendTool>;
 }) {
   const routes = Router();

@@ -29,7 +29,7 @@ export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
   routes.use((_request, response, next) => {
     response.set({
       'Cross-Origin-Resource-Policy': 'cross-origin',
-      // Opened by itself, an SVG image would run its scripts with the rights of our own page.
+      // An SVG image opened by itself could run scripts with the rights of our own page.
       'Content-Security-Policy': 'sandbox',
     });
     next();
@@ -47,7 +47,7 @@ export function libraryFileRoutes({ libraryDir }: { libraryDir: string }) {
 function sendFile(response: Response, path: string) {
   const type = getAssetMimeTypeForExtension(extname(path));
   if (type) response.type(type);
-  // The folder goes as the root: a hidden one above the file would have it refused.
+  // The folder is given as the root because Express refuses paths that contain a hidden folder.
   response.sendFile(basename(path), { root: dirname(path) });
 }
 

@@ -4,7 +4,7 @@ import type { MediaFolders } from '../services/library/media-history.ts';
 
 const links = () => import('../services/link-import/index.ts');
 
-/** Links for pages that have no desktop application around them. */
+/** Routes for link previews and imports, for a page that runs in a browser without the shell. */
 export function linkRoutes(folders: MediaFolders) {
   const routes = Router();
   routes.post('/preview', async ({ body }, response) => {

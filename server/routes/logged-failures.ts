@@ -1,12 +1,12 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { messageOf } from '../../shared/failure.ts';
 
-/** The parameters of a route that names one document. */
+/** The parameters of a route with a document's id. */
 export type OneDocument = { id: string };
 
 /**
- * Answers a failure of the handler with its message, and logs it under the route's own tag. With
- * `ownStatus` the failure's status and code reach the caller; otherwise it is `status`.
+ * Wraps a route's handler: an error is logged with the tag and answered with its message. With
+ * `ownStatus`, the answer has the error's own status and code, otherwise `status`.
  */
 export function loggingFailures<Parameters>(
   tag: string,

@@ -4,7 +4,7 @@ import { Failure, messageOf } from '../../shared/failure.ts';
 import { filledTextOf, textOf } from '../../shared/fields.ts';
 import { loggingFailures } from './logged-failures.ts';
 
-/** Help with prompts by the managed models. */
+/** Routes with which the managed models analyse pictures and improve prompts. */
 export function managedPromptRoutes() {
   const routes = Router();
   routes.post(
@@ -46,7 +46,7 @@ export function managedPromptRoutes() {
   return routes;
 }
 
-/** The shell's client writes it into the body, a browser into the headers. */
+/** The sign-in data of a request: the shell sends them in the body, a browser in the headers. */
 function signInOf(request: Request<unknown>) {
   const { idToken, timezone } = request.body ?? {};
   const bearer = (request.get('authorization') ?? '').replace(/^Bearer\s*/i, '');
@@ -56,13 +56,13 @@ function signInOf(request: Request<unknown>) {
   };
 }
 
-/** `fetch` has no words for people. */
+/** Replaces the message "fetch failed" by one that people understand. */
 function unlessUnreachable(cause: Failure): never {
   if (messageOf(cause) !== 'fetch failed') throw cause;
   throw new Failure("Couldn't reach the model. Check your connection and try again.", { cause });
 }
 
-/** The gateway's own words may quote a key. */
+/** Cleans the error message, since the gateway's text may contain a key. */
 function safely(cause: Failure): never {
   const { statusCode } = cause;
   const fallback = 'Image analysis failed';

@@ -47,7 +47,7 @@ beforeAll(async () => {
     .use('/trim-video', trimRoutes('video', folders.videosDir))
     .use('/trim-audio', trimRoutes('audio', folders.audiosDir))
     .listen(0, '127.0.0.1');
-  // FFmpeg holds this process up for longer than a connection is usually kept.
+  // FFmpeg blocks this process for longer than idle connections are normally kept.
   server.keepAliveTimeout = 120_000;
   await once(server, 'listening');
 });
@@ -66,7 +66,7 @@ afterAll(() => {
   rmSync(library, { recursive: true });
 });
 
-/** One second of red, then two of blue. */
+/** A video with one second of red and two seconds of blue. */
 const makeVideo = (path: string) =>
   record(...film('red', 1), ...film('blue', 2), '-filter_complex', 'concat', path);
 
@@ -169,7 +169,7 @@ test('a node keeps one freeze frame, readable with its description for the owner
 });
 
 test('at its very end a clip gives its last frame, and tells when that was', async () => {
-  // Its sound goes on when the film has ended.
+  // The sound is longer than the picture.
   record(...film('blue', 2), ...tone(3), join(folders.videosDir, 'end.mp4'));
   const videoUrl = '/library/videos/end.mp4';
   const { status, body } = await ask('POST freeze-frame', { videoUrl, timeSeconds: 3.02 });

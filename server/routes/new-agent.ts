@@ -22,7 +22,7 @@ interface OneRun {
   runId: string;
 }
 
-/** The assistant, as the window talks to it. */
+/** Routes through which the window uses the assistant. */
 export function newAgentRoutes(agent: NewAgent) {
   const { runs, states } = agent;
   const routes = Router();

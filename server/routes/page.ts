@@ -1,6 +1,8 @@
 import express, { Router } from 'express';
 
-/** The built page for a browser. Its own script reads the path, so every path opens it. */
+/**
+ * Serves the built page to a browser. All paths return the same page, whose script reads the path.
+ */
 export function pageRoutes(pageDir: string) {
   const routes = Router();
   routes.use(express.static(pageDir));

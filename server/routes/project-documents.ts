@@ -16,7 +16,7 @@ import { loggingFailures, type OneDocument } from './logged-failures.ts';
 
 const refuse = (statusCode: number, message: string) => new Failure(message, { statusCode });
 
-/** In a browser the page sends the documents itself. */
+/** The route with which a page in a browser uploads project documents. */
 export function projectDocumentRoutes(libraryDir: string) {
   const routes = Router();
   routes.post(

@@ -12,7 +12,7 @@ const refuse = (message: string) => new Failure(message, { statusCode: 400 });
 
 const IN_LIBRARY = /^(?:https?:\/\/[^/]+)?\/library\/(images|videos)\//;
 
-/** A picture that was sent along, or lies among those of the library. */
+/** A picture as a data URL: one that was sent along, or one from the library. */
 function readPicture(imageUrl: string) {
   if (imageUrl.startsWith('data:')) return resolveImageToBase64(imageUrl);
   const [, folder] = IN_LIBRARY.exec(imageUrl) ?? [];
@@ -20,7 +20,7 @@ function readPicture(imageUrl: string) {
   return folder === 'images' ? resolveMediaToBase64(imageUrl, 'image') : null;
 }
 
-/** Help with words, by Gemini with the person's own key. */
+/** Routes that describe pictures and improve prompts with Gemini and the user's own key. */
 export function promptRoutes() {
   const routes = Router();
   routes.post(

@@ -40,7 +40,7 @@ test('a listener that reads slowly costs no memory and misses nothing, and one t
   }
   expect(response.writableLength).toBeLessThan(2 * delta.length);
   expect(sent.length).toBeLessThan(EVENTS / 2);
-  // Longer than the server bears with connections on which nothing happens.
+  // Longer than the server's time limit for idle connections.
   await pause(400);
   listener.resume();
   await expect.poll(() => sent).toEqual(run.events.map(({ eventId }) => eventId));

@@ -5,8 +5,9 @@ import type { AgentEventBus } from '../new-agent/event-bus.ts';
 import type { AgentRunRecord } from '../new-agent/store/run-record.ts';
 
 /**
- * Sends what happens in a run, beginning after the last event that the listener has. Only the listener
- * ends the stream. Whatever one can't take yet stays in the run's own log, so a slow one costs nothing.
+ * Sends a run's events to a listener, starting after the last one that it has received. The stream
+ * stays open until the listener closes it. A slow listener needs no buffer, since the events are
+ * read from the run's own list.
  */
 export function streamRunEvents(
   request: Request,
@@ -30,7 +31,7 @@ export function streamRunEvents(
     }
   }
 
-  // A run may wait for its person for hours, and the server closes quiet connections.
+  // No time limit: a run may wait for its user for hours.
   response.setTimeout(0);
   response.set({
     'Content-Type': 'text/event-stream',

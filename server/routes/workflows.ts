@@ -37,7 +37,7 @@ export function workflowRoutes({ workflowsDir, sanitizeNodes }: Dependencies) {
       response.json(await listWorkflows(workflowsDir, response.locals.account));
     }),
   );
-  // Before the routes of one project, which would take "recent" for its id.
+  // Must come before the routes with an id, which would read "recent" as one.
   routes.get(
     '/recent',
     signedIn,
@@ -88,7 +88,10 @@ export function workflowRoutes({ workflowsDir, sanitizeNodes }: Dependencies) {
   return routes;
 }
 
-/** Requests with a body name their account there, all others in the query. */
+/**
+ * Reads the account that the request is made for: POST and PUT requests have it in the body, others
+ * in the query.
+ */
 const signedIn: RequestHandler = ({ method, body, query }, response, next) => {
   const inBody = method === 'POST' || method === 'PUT';
   const { accountId: id, accountEmail: email } = query;

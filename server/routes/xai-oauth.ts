@@ -11,7 +11,7 @@ import {
   startXaiOAuthLogin,
 } from '../services/xai-oauth/index.ts';
 
-/** Signing in with an xAI account, in place of an API key. */
+/** Routes for signing in with an xAI account instead of an API key. */
 export function xaiOAuthRoutes(settings: AppLocals) {
   const routes = Router();
   routes.post('/start', async (_request, response) => {
@@ -38,7 +38,8 @@ async function describeAccount(): Promise<XaiSignInStatus> {
     const usage = await getXaiOAuthUsage(await getXaiOAuthCredential());
     return { ...getXaiOAuthStatus(), usage };
   } catch (error) {
-    // Whoever can't be reached, or stumbles, says nothing about the account.
+    // Only a refusal says that the account is no longer connected. A failed connection or a server
+    // error doesn't.
     if (!isRefusal(error as Failure)) return status;
     return { ...status, connected: false, loginStatus: 'error', error: messageOf(error) };
   }

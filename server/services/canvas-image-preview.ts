@@ -4,8 +4,8 @@ import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { isInside } from '../utils/file-inside.ts';
+import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { openPicture } from '../utils/pictures.ts';
-import { createSlots } from '../utils/slots.ts';
 import { findLibraryMedia } from './library/library-media.ts';
 
 const CACHE_FOLDER = '.canvas-previews';
@@ -17,7 +17,7 @@ const MOST_AT_ONCE = 2;
 const PREVIEWED_FORMATS = ['avif', 'heif', 'jpeg', 'png', 'tiff', 'webp'];
 
 const underWay = new Map<string, Promise<string | null>>();
-const inSlot = createSlots(MOST_AT_ONCE);
+const inSlot = limitConcurrency(MOST_AT_ONCE);
 let writtenSincePrune = 0;
 
 interface PreviewRequest {

@@ -2,7 +2,7 @@ import { cpSync } from 'node:fs';
 import type { AgentCanvasContext } from '../../shared/agent/canvas-context.ts';
 import { openDatabase } from '../db/database.ts';
 import { createGenerationJobs } from '../db/generation-jobs.ts';
-import { createNewAgentChat } from '../db/new-agent-chat.ts';
+import { createNewAgentChatRepository } from '../db/new-agent-chat.ts';
 import { createNewAgent, type NewAgentServices } from '../new-agent/index.ts';
 import type { ChatModel, ModelPart, ModelRequest } from '../new-agent/model-parts.ts';
 import { createGenerationLedgerProjection } from '../new-agent/state/generationLedgerProjection.ts';
@@ -11,11 +11,11 @@ import type { ExecuteServerTool } from '../new-agent/step/tool-calls.ts';
 import { openAgentStores } from '../new-agent/store/agent-stores.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
-/** What the model says at one step. */
+/** What the test model answers in one step. */
 export interface Reply {
   reasoning?: string;
   text?: string;
-  /** Never gets beyond its text. */
+  /** Stops after the text and never finishes. */
   isStuck?: true;
   /** The connection breaks after the text. */
   isLost?: true;
@@ -30,7 +30,7 @@ export interface AssistantOptions {
   services?: Partial<NewAgentServices>;
 }
 
-/** The assistant with everything that is its own; the model behind it says what the test wants. */
+/** Starts the real assistant with a model whose answers the test decides. */
 export function startAssistant({
   reply,
   libraryDir = temporaryFolder('morlavex-assistant'),
@@ -47,13 +47,13 @@ export function startAssistant({
   const database = openDatabase(libraryDir);
   const generationJobs = createGenerationJobs(database);
   const { states } = agentStores;
-  const agentChat = createNewAgentChat(database);
+  const newAgentChatRepository = createNewAgentChatRepository(database);
   const managed = { userId: 'ada', metadata: {}, headers: {} };
   const account = { apiKey: 'key', baseUrl: '', managedModels: [], userId: managed.userId };
   const agent = createNewAgent({
     libraryDir,
     agentStores,
-    agentChat,
+    newAgentChatRepository,
     generationJobs,
     executeServerNewAgentTool,
     limits,
@@ -67,7 +67,7 @@ export function startAssistant({
       ...services,
     },
   });
-  return { ...agent, agentChat, libraryDir, close: agentStores.close };
+  return { ...agent, newAgentChatRepository, libraryDir, close: agentStores.close };
 }
 
 export type Assistant = ReturnType<typeof startAssistant>;
@@ -103,14 +103,20 @@ async function unlessAborted<Value>(value: Value | Promise<Value>, signal?: Abor
   return Promise.race([value, aborted.promise]);
 }
 
-/** Its files as a new process finds them when the old one is killed now. */
+/**
+ * Copies the assistant's files, as a new process would find them if the current one were killed
+ * now.
+ */
 export function copyLibrary({ libraryDir }: Pick<Assistant, 'libraryDir'>) {
   const copy = temporaryFolder('morlavex-restarted');
   cpSync(libraryDir, copy, { recursive: true });
   return copy;
 }
 
-/** A token as the account service gives them, for readers that don't check it. */
+/**
+ * A sign-in token for tests. Its signature is empty, so it works only where signatures aren't
+ * checked.
+ */
 export const tokenOf = (sub: string, exp = 2e9) =>
   ['{}', JSON.stringify({ sub, exp }), ''].map((part) => btoa(part)).join('.');
 

@@ -21,7 +21,10 @@ import { temporaryFolder } from './temporary-folder.ts';
 
 export const FAL_KEY = 'fal-secret-0123456789';
 
-/** A library with a database, and the generation service on it with a provider that tests play. */
+/**
+ * A temporary library with a database and the generation service, whose provider is controlled by
+ * the test.
+ */
 export function createGenerationBench() {
   const libraryDir = temporaryFolder('generation');
   createLibraryFolders(libraryDir);
@@ -83,7 +86,7 @@ export function createGenerationBench() {
     readTask,
     cancelTask,
     files,
-    /** The service as it stands after the backend has started. */
+    /** Creates the service as it is after a start of the backend. */
     start: () => createGenerationService({ jobs, providers: [provider] }),
     sidecar: (id: string, folder = 'images') =>
       JSON.parse(readFileSync(join(libraryDir, folder, `${id}.json`), 'utf8')),

@@ -2,7 +2,10 @@ import { spawn } from 'node:child_process';
 import { setTimeout } from 'node:timers/promises';
 import { expect } from 'vitest';
 
-/** Runs a program, kills it at some moment after its first output, and answers the lines it wrote. */
+/**
+ * Starts a program, kills it at a random moment after its first output, and returns the lines it
+ * has written.
+ */
 export async function runUntilKilled(program: string, args: string[]) {
   const child = spawn(process.execPath, [program, ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],

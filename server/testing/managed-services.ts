@@ -8,15 +8,15 @@ export const managedSession = (baseUrl: string, apiKey: string, userId = 'ada') 
   },
 });
 
-/** What the gateway says when a model has spoken. */
+/** The gateway's answer with a model's text. */
 export const spoken = (content: unknown): ServiceAnswer => ({
   body: { choices: [{ message: { content } }] },
 });
 
 /**
- * A model gateway that gives the answers one after the other, then "Hello". The account service
- * beside it has signed somebody in with the key "old", repairs it as "new", and says whether the
- * assistant's data agreement is accepted.
+ * Starts a model gateway that gives the listed answers in turn and then "Hello", and an account
+ * service. A user is signed in with the key "old"; repairing it returns the key "new". `accepted`
+ * says whether the user has accepted the assistant's data agreement.
  */
 export async function startManagedServices(
   answers: ServiceAnswer[] = [],

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 
-/** A whole picture, of one pixel. */
+/** A valid PNG picture of one pixel. */
 export const PNG =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-/** Sources of FFmpeg that need no file. */
+/** FFmpeg arguments for a test video that needs no input file. */
 export const film = (color: string, seconds = 1) => [
   '-f',
   'lavfi',
@@ -13,6 +13,6 @@ export const film = (color: string, seconds = 1) => [
 ];
 export const tone = (seconds = 1) => ['-f', 'lavfi', '-i', `sine=duration=${seconds}`];
 
-/** Makes a recording; the path decides on its format. */
+/** Writes a test recording with FFmpeg. The extension of the path decides about the format. */
 export const record = (...options: string[]) =>
   execFileSync('ffmpeg', ['-loglevel', 'error', '-y', ...options]);

@@ -10,8 +10,8 @@ export interface WebPage {
 }
 
 /**
- * A web of a few pages, by their addresses, for whoever goes through the proxy that the environment
- * names. All of it is plain HTTP. A function answers by paths alone.
+ * Starts a proxy that answers with the given pages, for code that uses the proxy from the
+ * environment. The pages are plain HTTP, listed by address; a function receives only the path.
  */
 export async function serveSmallWeb(
   pages: Record<string, WebPage> | ((path: string) => WebPage | undefined),

@@ -1,7 +1,7 @@
 import { Response } from 'undici';
 import { boundedBody } from '../../shared/services/bounded-body.ts';
 
-/** The answer with a body that ends in an error instead of filling the memory. */
+/** The same response, which fails once its body is larger than the limit. */
 export function boundedResponse(response: Response, largestBody: number) {
   const { body, status, statusText, headers } = response;
   if (!body) return response;

@@ -1,8 +1,8 @@
 import { extensionForMediaType } from '../../shared/media-types.ts';
 
 /**
- * The media type and the payload of a base64 data URL that is written in one line. The texts are as
- * large as videos: a pattern that repeats a group would exhaust the stack on them.
+ * Splits a base64 data URL into its media type and its payload. Data URLs can be as large as
+ * videos, and a pattern with a repeated group would overflow the stack on them.
  */
 export function splitDataUrl(url: string) {
   const [header, type] = /^data:([^;]+);base64,/.exec(url) ?? [];
@@ -11,7 +11,10 @@ export function splitDataUrl(url: string) {
   return /^.+$/.test(payload) ? { type, payload } : undefined;
 }
 
-/** The bytes of any data URL, percent-encoded ones included; nothing when there is no data in it. */
+/**
+ * The bytes of a data URL, whether it is base64 or percent-encoded; undefined when it holds no
+ * data.
+ */
 export function readDataUrl(url: string): Buffer | undefined {
   const comma = url.indexOf(',');
   if (comma < 0) return undefined;
@@ -21,10 +24,10 @@ export function readDataUrl(url: string): Buffer | undefined {
     : Buffer.from(decodeURIComponent(payload));
 }
 
-/** Whether the text is nothing but base64 characters, with its padding at the end. */
+/** Whether the text is valid base64 in a single line. */
 export const isBase64 = (text: string) => /^[A-Za-z\d+/]+={0,2}$/.test(text);
 
-/** Inline pictures and videos that become files of their own type. */
+/** The media types that are saved as files when they are found inline. */
 const SAVED_TYPES = [
   'image/png',
   'image/jpeg',
@@ -34,7 +37,7 @@ const SAVED_TYPES = [
   'video/webm',
 ];
 
-/** What a file for the data URL needs, and its size as people read it. */
+/** The bytes, the extension and the readable size of an inline picture or video. */
 export function decodeMedia(value: unknown, furtherTypes: string[] = []) {
   const { type = '', payload = '' } = (typeof value === 'string' && splitDataUrl(value)) || {};
   if (![...SAVED_TYPES, ...furtherTypes].includes(type)) return undefined;

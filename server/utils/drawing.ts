@@ -5,8 +5,8 @@ const LONGEST_WORK_MS = 20_000;
 const SCRIPT = fileURLToPath(new URL('./drawing-process.ts', import.meta.url));
 
 /**
- * Makes a PNG of an SVG file. A few lines can ask for hours of work that nothing in the same process
- * could stop.
+ * Converts an SVG file to PNG in a process of its own, since a few lines of SVG can cause hours of
+ * work that can't be stopped within the same process.
  */
 export const drawSvg = (source: string, target: string, timeoutMs = LONGEST_WORK_MS) =>
   runProgram(process.execPath, [SCRIPT, source, target], { label: 'Drawing', timeoutMs });

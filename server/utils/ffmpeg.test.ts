@@ -4,7 +4,7 @@ import { isFFmpegAvailable } from './ffmpeg.ts';
 afterEach(() => vi.unstubAllEnvs());
 
 test.each([
-  // Node does not know the option and ends with an error.
+  // Node doesn't know the option `-version` and ends with an error.
   { program: process.execPath, available: false },
   { program: '/no/such/ffmpeg', available: false },
   { program: '', available: true },

@@ -1,13 +1,16 @@
-import { MOST_PIXELS } from './pictures.ts';
+import { MAX_PIXELS } from './pictures.ts';
 import { runProgram } from './run-program.ts';
 
-/** The program that cuts videos and takes frames out of them. */
+/** The FFmpeg program, which cuts videos and extracts frames. */
 const ffmpegProgram = () => process.env.FFMPEG_PATH || 'ffmpeg';
 
-/** It comes with the other one and lies beside it. */
+/** The FFprobe program, which is installed in the same folder as FFmpeg. */
 const ffprobeProgram = () => ffmpegProgram().replace(/ffmpeg(?=[^/\\]*$)/i, 'ffprobe');
 
-/** Asked before each use: people install it while the application runs. */
+/**
+ * Whether both programs can be started. Checked before each use, since people install them while
+ * the application runs.
+ */
 export async function isFFmpegAvailable() {
   const programs = await Promise.all([ffmpegProgram(), ffprobeProgram()].map(runs));
   return programs.every(Boolean);
@@ -20,8 +23,9 @@ const runs = (program: string) =>
   );
 
 /**
- * A playlist may call itself a film, and would have other files read and addresses asked. So only
- * what holds its media itself is opened, and no picture that would fill the memory.
+ * Options that make it safe to open files from outside. A playlist could make FFmpeg read other
+ * files and web addresses, so only formats that contain their own media are allowed. The pixel
+ * limit protects the memory.
  */
 const SAFE_INPUT = [
   '-protocol_whitelist',
@@ -29,18 +33,18 @@ const SAFE_INPUT = [
   '-format_whitelist',
   'mov,matroska,avi,asf,flv,mpeg,mpegts,mp3,wav,aac,ogg,flac,aiff,amr,bmp_pipe',
   '-max_pixels',
-  `${MOST_PIXELS}`,
+  `${MAX_PIXELS}`,
 ];
 
 interface Work {
   input: string;
-  /** Seconds that are skipped before anything is decoded. */
+  /** The number of seconds to skip at the start of the input. */
   from?: number;
-  /** What follows the input: options of the output, and its path. */
+  /** The options and the path of the output. */
   output: string[];
 }
 
-/** Every run of FFmpeg goes through here. */
+/** Runs FFmpeg with the safe input options. Use it for every call of FFmpeg. */
 export const runFFmpeg = (
   { input, from, output }: Work,
   wording: Parameters<typeof runProgram>[2],
@@ -58,7 +62,7 @@ export const runFFmpeg = (
     wording,
   );
 
-/** What FFprobe tells, as far as it was asked. */
+/** The parts of FFprobe's answer that are used here. */
 interface Answer {
   streams: Stream[];
   packets: { pts_time?: string }[];
@@ -79,14 +83,14 @@ async function askFFprobe(input: string, questions: string[]): Promise<Answer> {
   );
 }
 
-/** What a recording holds; any other file is an error. */
+/** The streams, length and tags of a recording. Throws for any other file. */
 export async function readRecording(input: string) {
   const ofStreams = 'stream=index,codec_type,codec_name:stream_disposition=attached_pic';
   const { streams, format } = await askFFprobe(input, [
     '-show_entries',
     `${ofStreams}:format=duration:format_tags`,
   ]);
-  // The cover of a song is no film.
+  // The cover picture of a song is stored as a video stream, but isn't one.
   const streamOf = (type: string) =>
     streams.find((one) => one.codec_type === type && !one.disposition?.attached_pic);
   return {
@@ -94,12 +98,12 @@ export async function readRecording(input: string) {
     audio: streamOf('audio'),
     duration: Number(format.duration) || 0,
     tags: Object.keys(format.tags ?? {}),
-    /** Such as subtitles, or the flight data of a drone. */
+    /** Whether there are other streams, such as subtitles or a drone's flight data. */
     hasNotes: streams.some(({ codec_type: type }) => type !== 'video' && type !== 'audio'),
   };
 }
 
-/** When the last picture of a film comes, in seconds from its beginning. */
+/** The time of the last frame, in seconds from the start of the video. */
 export async function findLastFrame(input: string) {
   const { packets, format } = await askFFprobe(input, [
     '-select_streams',

@@ -18,8 +18,8 @@ const OWNER_ONLY = 0o600;
 let written = 0;
 
 /**
- * Replaces a file whole: whoever reads it meets the old content or the new, also after a crash.
- * Files that hold credentials or tokens are `secret`: only their owner may read them.
+ * Replaces a file in one step: readers see either the old content or the new, even after a crash.
+ * With `secret`, only the file's owner can read it.
  */
 export function writeFileAtomic(
   path: string,
@@ -33,19 +33,19 @@ export function writeFileAtomic(
     moveFile(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
-    throw inWords(error);
+    throw withReadableMessage(error);
   }
 }
 
-/** The same failure; a full disk is told in words, since people can do something about it. */
-export const inWords = (error: unknown) =>
+/** The error itself, or for a full disk one with a message that people understand. */
+export const withReadableMessage = (error: unknown) =>
   (error as NodeJS.ErrnoException).code === 'ENOSPC'
     ? new Failure('The disk is full.', { code: 'ENOSPC', statusCode: 507, cause: error })
     : error;
 
-/** Gives a finished file the name under which it is looked for, safe from a power cut. */
+/** Moves a finished file to its final path, so that it survives a power cut. */
 export function moveFile(from: string, to: string) {
-  // Windows flushes only what may be written.
+  // Opened for writing, since Windows flushes only such files.
   const file = openSync(from, 'r+');
   try {
     fsyncSync(file);
@@ -56,7 +56,10 @@ export function moveFile(from: string, to: string) {
   flushFolder(dirname(to));
 }
 
-/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+/**
+ * Renames a file and repeats that for a while on Windows, which refuses to replace a file while a
+ * virus scanner has it open.
+ */
 function moveOver(temporary: string, path: string) {
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -70,7 +73,9 @@ function moveOver(temporary: string, path: string) {
   }
 }
 
-/** Without this a power cut may undo a rename that was already reported as saved. */
+/**
+ * Flushes the folder. Otherwise a power cut may undo a rename that was already reported as saved.
+ */
 function flushFolder(folder: string) {
   if (process.platform === 'win32') return;
   const handle = openSync(folder, 'r');
@@ -89,8 +94,8 @@ export class DamagedFile extends Error {
 }
 
 /**
- * The parsed document, or nothing when there is no such file. A file that does not parse throws
- * `DamagedFile`; one that cannot be read throws the reason, so that nobody writes over it.
+ * Reads a JSON file; undefined when there is none. Throws `DamagedFile` for invalid JSON, and the
+ * original error when the file can't be read, so that callers don't overwrite it.
  */
 export function readJson(path: string): unknown {
   const text = unlessMissing(() => readFileSync(path, 'utf8'));
@@ -102,7 +107,7 @@ export function readJson(path: string): unknown {
   }
 }
 
-/** A text's first bytes; the last letter may be cut in two. */
+/** The first bytes of a file as text. The last character may be incomplete. */
 export function readStart(path: string, length: number) {
   const file = openSync(path, 'r');
   try {
@@ -113,14 +118,17 @@ export function readStart(path: string, length: number) {
   }
 }
 
-/** Keeps a copy of a damaged file beside it, so that it may be written anew. */
+/** Copies a damaged file, so that the original can be overwritten. */
 export function keepDamagedCopy(path: string) {
   const copy = `${path}.corrupt-${fileStamp()}`;
   copyFileSync(path, copy);
   return copy;
 }
 
-/** What a document holds before it is written anew; a damaged one is copied aside and holds nothing. */
+/**
+ * Reads a document that is about to be replaced. A damaged one is copied aside and counts as
+ * missing.
+ */
 export function readBeforeReplacing<Document>(path: string, read: (path: string) => Document) {
   try {
     return read(path);
@@ -131,7 +139,7 @@ export function readBeforeReplacing<Document>(path: string, read: (path: string)
   }
 }
 
-/** The time in a form that every file system takes in a name. */
+/** The time as text that can be part of a file name on every system. */
 export const fileStamp = (time = new Date()) => time.toISOString().replace(/[:.]/g, '-');
 
 export function unlessMissing<Result>(read: () => Result): Result | undefined {
@@ -148,20 +156,18 @@ const SQLITE_BUSY = 5;
 const held = new Set<string>();
 
 /**
- * Runs a change of the folder's shared documents while no other process runs one. The backend and
- * the process of the messages work on the same library, so whatever reads a document, tests it and
- * writes it back belongs in here.
- *
- * The lock is SQLite's own, on an empty database: it waits, and the system releases it when its
- * process is killed. With its journal in memory it writes nothing, and so works on a full disk too. A
- * lock file of our own would have to be taken over from a dead process, and two processes that take it
- * over at once both believe that they hold it.
+ * Runs a change of the folder's shared documents while no other process makes one. The backend and
+ * the message process work on the same library, so reading a document, checking it and writing it
+ * back have to happen in here together. The lock is SQLite's own, on an empty database: it waits
+ * for its turn, and the system releases it when its process is killed. The journal is kept in
+ * memory, so locking works on a full disk too. A lock file of our own would have to be taken over
+ * from a dead process, and two processes doing that at once could both believe that they hold it.
  */
 export function withFolderLock<Result>(folder: string, change: () => Result): Result {
   const path = resolve(folder);
   if (held.has(path)) return change();
   mkdirSync(path, { recursive: true });
-  // Opened anew each time: a kept one would go on locking a folder that was moved or replaced.
+  // Opened anew each time: an open file would keep locking a folder that was moved or replaced.
   const lock = new DatabaseSync(join(path, '.lock'), { timeout: LOCK_WAIT_MS });
   try {
     begin(lock);

@@ -5,12 +5,14 @@ import type { Metadata } from 'sharp';
 import { openPicture } from './pictures.ts';
 
 const TIMEOUT_MS = 60_000;
-/** Where the first chunk of a PNG ends. */
+/**
+ * The length of a PNG file's signature and first chunk, after which other chunks can be inserted.
+ */
 const AFTER_HEADER = 33;
 
 /**
- * The photos of iPhones, upright and with their colour profile, as PNG. `sharp` comes without a decoder
- * for them; the one here takes seconds, so it works beside the process and not in it.
+ * Converts a HEIC photo, as iPhones take them, to PNG: upright and with its colour profile. `sharp`
+ * can't decode HEIC, and the decoder used here takes seconds, so it runs in a worker thread.
  */
 export async function readHeic(path: string, { icc, hasAlpha }: Metadata) {
   const worker = new Worker(new URL('./heic-worker.ts', import.meta.url), { workerData: path });

@@ -1,14 +1,17 @@
 import type { Agent, RequestInit } from 'undici';
 
-/** The backend ends its own requests after 25 minutes, and the result has to be saved as well. */
-export const LONGEST_ANSWER_MS = 20 * 60_000;
-/** Finished pictures and clips may stand in the answer itself, a third longer than they are. */
+/**
+ * The longest wait for an answer. The backend ends its own requests after 25 minutes, and the
+ * result still has to be saved.
+ */
+export const MAX_ANSWER_MS = 20 * 60_000;
+/** The size limit for an answer, which may contain pictures and clips as base64 text. */
 const LARGEST_ANSWER = 256 * 1024 ** 2;
 let connections: Agent | undefined;
 
 /**
- * For services that answer only when their work is done. Node's own `fetch` gives up after five
- * minutes, and what was paid for is lost; and it reads whatever comes, also without end.
+ * A `fetch` for services that answer only when their work is done. Node's own gives up after five
+ * minutes, which would lose a paid result, and has no size limit.
  */
 export async function fetchPatiently(
   address: string,
@@ -17,8 +20,8 @@ export async function fetchPatiently(
 ) {
   const { Agent, fetch } = await import('undici');
   const { boundedResponse } = await import('./bounded-response.ts');
-  connections ??= new Agent({ headersTimeout: LONGEST_ANSWER_MS, bodyTimeout: LONGEST_ANSWER_MS });
-  const signal = options.signal ?? AbortSignal.timeout(LONGEST_ANSWER_MS);
+  connections ??= new Agent({ headersTimeout: MAX_ANSWER_MS, bodyTimeout: MAX_ANSWER_MS });
+  const signal = options.signal ?? AbortSignal.timeout(MAX_ANSWER_MS);
   const dispatcher = options.dispatcher ?? connections;
   const response = await fetch(address, { ...options, signal, dispatcher });
   return boundedResponse(response, largestAnswer);

@@ -1,19 +1,23 @@
 import type { SharpOptions } from 'sharp';
 
-/** The largest photo that phones take in one piece. Turned upright, one of this size takes 1 GB. */
-export const MOST_PIXELS = 12_000 * 9_000;
+/**
+ * The most pixels that a picture may have: the size of the largest phone photos. Turning one
+ * upright takes 1 GB of memory.
+ */
+export const MAX_PIXELS = 12_000 * 9_000;
 
 /**
- * Every picture is opened here: a few kilobytes may claim to be a picture that fills the memory.
- * By default one with a part missing is an error.
+ * Opens a picture with a limit on its size, since a file of a few kilobytes can decode to a picture
+ * that fills the memory. Use it for every picture. An incomplete picture is an error by default.
  */
 export async function openPicture(
   source: string | Uint8Array,
   options: Pick<SharpOptions, 'density' | 'failOn' | 'raw'> = {},
 ) {
-  // Loaded with the first picture, since it would hold up the start.
+  // `sharp` is loaded with the first picture, because loading it would delay the start.
   const { default: sharp } = await import('sharp');
-  // Its cache knows files by their names, and goes on answering for a picture that was replaced.
+  // The cache of `sharp` goes by file name, and would return the old picture after a file was
+  // replaced.
   sharp.cache(false);
-  return sharp(source, { failOn: 'truncated', limitInputPixels: MOST_PIXELS, ...options });
+  return sharp(source, { failOn: 'truncated', limitInputPixels: MAX_PIXELS, ...options });
 }

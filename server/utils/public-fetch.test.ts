@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startLocalService } from '../../shared/testing/local-service.ts';
-import { fetchOfService, fetchPublicly, isPublicAddress } from './public-fetch.ts';
+import { fetchFromService, fetchPublicly, isPublicAddress } from './public-fetch.ts';
 
 test.each([
   ['93.184.216.34', true],
@@ -32,10 +32,12 @@ test('an address on this computer is refused however it is written, and after a 
   vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', `${service.url}/queue`);
   await expect(fetchPublicly(`${service.url}/file`)).rejects.toThrow('fetch failed');
   vi.unstubAllEnvs();
-  await expect(fetchOfService(service.url, `${service.url}/file`)).rejects.toThrow('fetch failed');
+  await expect(fetchFromService(service.url, `${service.url}/file`)).rejects.toThrow(
+    'fetch failed',
+  );
   expect(inside.requests).toEqual([]);
-  const own = await fetchOfService(inside.url, `${inside.url}/file`);
+  const own = await fetchFromService(inside.url, `${inside.url}/file`);
   expect(await own.text()).toBe('secret');
   const order = { method: 'POST', body: '{}' };
-  await expect(fetchOfService(service.url, service.url, order)).rejects.toThrow('fetch failed');
+  await expect(fetchFromService(service.url, service.url, order)).rejects.toThrow('fetch failed');
 });

@@ -5,14 +5,14 @@ import { Agent, buildConnector, fetch, type RequestInit, type Response } from 'u
 import { Failure } from '../../shared/failure.ts';
 import { MAX_DOWNLOAD_BYTES } from '../../shared/services/bounded-body.ts';
 import { boundedResponse } from './bounded-response.ts';
-import { fetchPatiently, LONGEST_ANSWER_MS } from './patient-fetch.ts';
+import { fetchPatiently, MAX_ANSWER_MS } from './patient-fetch.ts';
 
 const CONNECT_TIMEOUT_MS = 30_000;
 
 /**
- * Fetches an address that came from outside. It may lead to the public network only, whatever its
- * spelling, its name's entry or a redirect says, or else a service could read what this computer and
- * its neighbours show to nobody else. A proxy in `dispatcher` finds the way itself.
+ * Fetches an address that came from outside. Only public addresses are allowed, however they are
+ * written, resolved or redirected; otherwise a web service could read data from this computer and
+ * its local network. With a proxy in `dispatcher`, the proxy has to check the address.
  */
 export const fetchPublicly = (address: string, options: RequestInit = {}) =>
   fetch(address, { ...options, dispatcher: options.dispatcher ?? connections });
@@ -20,15 +20,16 @@ export const fetchPublicly = (address: string, options: RequestInit = {}) =>
 const MOST_HOPS = 5;
 
 /**
- * Asks a service, wherever it stands, or fetches one of its files. Whatever it leads on to must be
- * public, gets no credentials, and is read only.
+ * Sends a request to a service, or fetches one of its files. The service itself may be anywhere,
+ * but a redirect to another host must be public, and is followed without credentials and only as a
+ * GET request.
  */
-export async function fetchOfService(
+export async function fetchFromService(
   service: string,
   address: string,
   request: RequestInit = {},
 ): Promise<Response> {
-  const answer = await askHost(service, address, request, (target, options) =>
+  const answer = await fetchWithinHost(service, address, request, (target, options) =>
     fetchPatiently(target, options, MAX_DOWNLOAD_BYTES),
   );
   if (typeof answer !== 'string') return answer;
@@ -36,8 +37,11 @@ export async function fetchOfService(
   return boundedResponse(await fetchPublicly(answer, { signal }), MAX_DOWNLOAD_BYTES);
 }
 
-/** Follows where a host leads for as long as it leads to itself. A foreign address is only told. */
-export async function askHost(
+/**
+ * Sends a request and follows redirects within the same host. Returns the address of a redirect to
+ * another host instead of following it.
+ */
+export async function fetchWithinHost(
   host: string,
   address: string,
   request: RequestInit,
@@ -60,7 +64,8 @@ export async function askHost(
 
 export function isPublicAddress(address: string) {
   const parsed = ipaddr.process(address);
-  // Networks without IPv4 reach its hosts by addresses that end in theirs.
+  // A NAT64 address, with which IPv6 networks reach IPv4 hosts. Its last four bytes are the IPv4
+  // address.
   if (parsed.range() === 'rfc6052')
     return isPublicAddress(parsed.toByteArray().slice(-4).join('.'));
   if (parsed.range() !== 'unicast') return false;
@@ -71,7 +76,7 @@ export function isPublicAddress(address: string) {
 const refusal = (host: string) =>
   new Failure(`${host} is no public address`, { code: 'ADDRESS_NOT_PUBLIC' });
 
-/** Finds only public addresses for a name. */
+/** Resolves a name like `dns.lookup`, but fails if any of its addresses isn't public. */
 export const publicLookup: LookupFunction = (host, options, callback) =>
   lookup(host, { ...options, all: true }, (error, found = []) => {
     const isPublic = found.every(({ address }) => isPublicAddress(address));
@@ -81,8 +86,11 @@ export const publicLookup: LookupFunction = (host, options, callback) =>
     callback(null, address, family);
   });
 
-/** An address that is written out is looked up nowhere. */
-export function refuseWrittenAddress(hostname: string) {
+/**
+ * Refuses a host that is written as a private IP address. Such a host is never looked up, so
+ * `publicLookup` can't check it.
+ */
+export function refusePrivateIp(hostname: string) {
   const host = hostname.replace(/^\[|\]$/g, '');
   return isIP(host) && !isPublicAddress(host) ? refusal(host) : undefined;
 }
@@ -91,20 +99,23 @@ const connectAnywhere = buildConnector({ timeout: CONNECT_TIMEOUT_MS });
 const connectPublicly = buildConnector({ timeout: CONNECT_TIMEOUT_MS, lookup: publicLookup });
 
 const connections = new Agent({
-  headersTimeout: LONGEST_ANSWER_MS,
-  bodyTimeout: LONGEST_ANSWER_MS,
+  headersTimeout: MAX_ANSWER_MS,
+  bodyTimeout: MAX_ANSWER_MS,
   connect(options, callback) {
     const { protocol, hostname, port } = options;
     if (isOwnService(`${protocol}//${hostname}${port ? `:${port}` : ''}`)) {
       return connectAnywhere(options, callback);
     }
-    const refused = refuseWrittenAddress(hostname);
+    const refused = refusePrivateIp(hostname);
     if (refused) return callback(refused, null);
     connectPublicly(options, callback);
   },
 });
 
-/** A service that a setting puts in the place of the real one may stand on this computer. */
+/**
+ * Whether the address belongs to a service that an environment variable sets. Such a replacement
+ * may run on this computer.
+ */
 const isOwnService = (origin: string) =>
   Object.entries(process.env).some(
     ([name, value = '']) =>

@@ -2,29 +2,32 @@ import { once } from 'node:events';
 import { createServer, request as forward } from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
-import { publicLookup, refuseWrittenAddress } from './public-fetch.ts';
+import { publicLookup, refusePrivateIp } from './public-fetch.ts';
 
-/** What comes over one connection. A page without an end would fill the memory of whoever reads it. */
+/**
+ * The most bytes that one connection may transfer, since a page without end would fill the reader's
+ * memory.
+ */
 const MOST_BYTES = 200 * 1024 ** 2;
 
 /**
- * A way to the public network for programs that follow whatever a page says: through it they reach
- * nothing of this computer and its neighbours.
+ * Starts a proxy for programs that open whatever address a page names. Through it they can reach
+ * the public network, but not this computer or its local network.
  */
 export async function startPublicProxy() {
   const sockets = new Set<Socket>();
   const server = createServer((request, response) => {
     const url = URL.parse(request.url ?? '');
-    if (url?.protocol !== 'http:' || refuseWrittenAddress(url.hostname)) {
+    if (url?.protocol !== 'http:' || refusePrivateIp(url.hostname)) {
       return void response.writeHead(403).end();
     }
     const { 'proxy-connection': _, ...headers } = request.headers;
     const { method } = request;
-    // A connection of somebody else's may lead anywhere, so none is used again.
+    // No connection is reused, because one opened by other code may lead to a private address.
     const options = { method, headers, lookup: publicLookup, agent: false };
     const onward = forward(url, options, (answer) => {
       const { statusCode: status = 0 } = answer;
-      // Servers may call it anything.
+      // Servers may send an invalid status, which would make `writeHead` throw.
       response.writeHead(status < 200 ? 502 : status, answer.headers);
       endWhenTooLong(answer, response);
       pipeline(answer, response, () => {});
@@ -41,7 +44,7 @@ export async function startPublicProxy() {
     const { hostname = '', port } = URL.parse(`https://${request.url}`) ?? {};
     const end = () => client.destroy();
     client.on('error', end);
-    if (!hostname || refuseWrittenAddress(hostname)) {
+    if (!hostname || refusePrivateIp(hostname)) {
       return void client.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     }
     const host = hostname.replace(/^\[|\]$/g, '');

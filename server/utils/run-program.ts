@@ -1,24 +1,30 @@
 import { spawn } from 'cross-spawn';
 
 const LAST_WORDS = 500;
-/** Of a crafted film, a program could tell more than any text can hold. */
+/**
+ * The limit for a program's output. A manipulated video can make a program print more than a string
+ * can hold.
+ */
 const LONGEST_OUTPUT = 100 * 1024 ** 2;
 
 interface Options {
-  /** What the program is doing, for the message of a failure. */
+  /** What the program does, for error messages. */
   label: string;
   notStarted?: string;
-  /** Words the end of a program that did not succeed, from its last words and how it ended. */
+  /** Makes the error message from the last output and the exit code or signal. */
   wordFailure?(said: string, code: number | string | null): string;
-  /** The program is ended after this time. */
+  /** The program is killed after this time. */
   timeoutMs?: number;
-  /** Ends the program. The run fails with the signal's reason once nothing of it is left. */
+  /**
+   * Kills the program when aborted. The run fails with the signal's reason once the program has
+   * ended.
+   */
   signal?: AbortSignal;
 }
 
 /**
- * Runs a program to its end, or to that of this process, without a command shell, and tells what it
- * printed. A failure tells what the program said last.
+ * Runs a program without a command shell and returns its output. The program is killed when this
+ * process ends. The error message of a failed program contains the last lines it wrote.
  */
 export function runProgram(
   program: string,
@@ -40,7 +46,7 @@ export function runProgram(
       killSignal: 'SIGKILL',
     });
     const end = () => child.kill('SIGKILL');
-    child.once('close', doAtEnd(end));
+    child.once('close', runAtExit(end));
     stop?.addEventListener('abort', end);
     let printed = '';
     let said = '';
@@ -64,8 +70,11 @@ export function runProgram(
 const lastSteps = new Set<() => unknown>();
 let isWatching = false;
 
-/** Done when this process ends, the newest first. Answers how to take it back. */
-export function doAtEnd(step: () => unknown) {
+/**
+ * Runs a function when this process ends. The latest one runs first. Returns a function that
+ * cancels it.
+ */
+export function runAtExit(step: () => unknown) {
   lastSteps.add(step);
   watchForEnd();
   return () => {
@@ -73,7 +82,7 @@ export function doAtEnd(step: () => unknown) {
   };
 }
 
-/** By themselves, these signals end a process without a word to its listeners. */
+/** The signals that would end the process without its "exit" event, with their exit codes. */
 const SIGNALS = { SIGINT: 130, SIGTERM: 143 };
 
 function watchForEnd() {

@@ -2,11 +2,12 @@ import { format } from 'node:util';
 
 const LEVELS = ['debug', 'log', 'info', 'warn', 'error'] as const;
 const SECRET_NAME = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SERVICE_ACCOUNT/;
-/** Shorter values are settings, or stand in every other line. */
+/** Shorter values are not treated as secrets: they are ordinary settings, or part of many lines. */
 const SHORTEST_SECRET = 12;
 
 const TRACES: [RegExp, string][] = [
-  // Signed links, keys and tokens all travel in the query, a proxy's password before the host.
+  // Signed links, keys and tokens are in the query of an address; a proxy's password is before the
+  // host.
   [/(:\/\/)[^\s/?#@"']+@/gi, '$1'],
   [/(:\/\/[^\s?"'<>]+\?)[^\s"'<>]*/gi, '$1…'],
   [/(\bBearer\s+)[\w.~+/=-]{8}[\w.~+/=-]*/gi, '$1…'],
@@ -14,7 +15,7 @@ const TRACES: [RegExp, string][] = [
   [/\beyJ[\w-]{8}[\w-]*\.[\w-]+\.[\w-]*/g, 'eyJ…'],
 ];
 
-/** A line of the log without what would open something to its reader. */
+/** A log line in which secrets are replaced by "…". */
 export function withoutSecrets(line: string, env: NodeJS.ProcessEnv = process.env) {
   let rest = line;
   for (const [name, value = ''] of Object.entries(env)) {
@@ -25,7 +26,7 @@ export function withoutSecrets(line: string, env: NodeJS.ProcessEnv = process.en
   return TRACES.reduce((text, [trace, mark]) => text.replace(trace, mark), rest);
 }
 
-/** From now on nothing that this process logs tells a secret, whoever writes the line. */
+/** Removes secrets from everything that this process logs from now on. */
 export function keepSecretsOutOfLog(log: Console = console) {
   for (const level of LEVELS) {
     const write = log[level].bind(log);

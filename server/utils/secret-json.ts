@@ -8,8 +8,8 @@ export const isSection = (value: unknown): value is Section =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /**
- * A file of the configuration folder that holds credentials: one JSON object, for its owner's eyes
- * only. A missing file holds nothing; the errors of a damaged or unreadable one never quote it.
+ * Reads a configuration file with credentials, which is a JSON object that only its owner can read.
+ * A missing file counts as empty. Errors never contain the file's content.
  */
 export function readSecretJson(path: string): Section {
   try {
@@ -22,8 +22,9 @@ export function readSecretJson(path: string): Section {
 }
 
 /**
- * Writes what `change` makes of the content, or nothing when it answers nothing. A damaged file is
- * kept beside the new one; one that cannot be read fails the change, rather than losing its keys.
+ * Changes a configuration file with credentials. `change` returns the new content, or undefined to
+ * leave the file as it is. A damaged file is copied aside first. If the file can't be read, the
+ * change fails, so that no keys are lost.
  */
 export function changeSecretJson(path: string, change: (content: Section) => Section | undefined) {
   let isDamaged = false;

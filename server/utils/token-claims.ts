@@ -1,12 +1,15 @@
 export interface TokenClaims {
-  /** Whose token it is. */
+  /** The id of the token's user. */
   sub?: unknown;
   email?: unknown;
-  /** In seconds since 1970. */
+  /** When the token expires, in seconds since 1970. */
   exp?: unknown;
 }
 
-/** What a sign-in token says, unchecked: believe it only of a token that its service has just taken. */
+/**
+ * Reads a sign-in token without checking its signature. Trust the content only if the service has
+ * just accepted the token.
+ */
 export function readTokenClaims(token = ''): TokenClaims {
   const parts = token.split('.');
   if (parts.length !== 3) return {};

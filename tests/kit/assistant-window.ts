@@ -7,7 +7,7 @@ import { createApp } from '../../server/app.ts';
 import { createAppLocals } from '../../server/app-locals.ts';
 import { openDatabase } from '../../server/db/database.ts';
 import { createGenerationJobs } from '../../server/db/generation-jobs.ts';
-import { createNewAgentChat } from '../../server/db/new-agent-chat.ts';
+import { createNewAgentChatRepository } from '../../server/db/new-agent-chat.ts';
 import { createNewAgent } from '../../server/new-agent/index.ts';
 import { createGenerationLedgerProjection } from '../../server/new-agent/state/generationLedgerProjection.ts';
 import { openAgentStores } from '../../server/new-agent/store/agent-stores.ts';
@@ -35,7 +35,7 @@ export async function openAssistantWindow(picture: Uint8Array) {
   const windowToken = 'w'.repeat(32);
   const newAgent = createNewAgent({
     ...parts,
-    agentChat: createNewAgentChat(database),
+    newAgentChatRepository: createNewAgentChatRepository(database),
     generationLedger: createGenerationLedgerProjection({ jobs: generationJobs, states }),
   });
   const app = createApp({

@@ -1,13 +1,19 @@
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import type { NewAgentChat, NewAgentChatMessage } from '../../db/new-agent-chat.ts';
+import type { NewAgentChatMessage, NewAgentChatRepository } from '../../db/new-agent-chat.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
 
 export type RunConversation = ReturnType<typeof createRunConversation>;
 
 /** Keeps what is said in a run, for the person and for later turns. */
-export function createRunConversation({ runs, chat }: { runs: RunStore; chat: NewAgentChat }) {
+export function createRunConversation({
+  runs,
+  chat,
+}: {
+  runs: RunStore;
+  chat: NewAgentChatRepository;
+}) {
   /** A run goes on when its words can't be kept: whoever is there has read them. */
   function keep(run: AgentRunRecord, message: Omit<NewAgentChatMessage, 'conversationId'>) {
     const { runId, conversationId, workflowId } = run;

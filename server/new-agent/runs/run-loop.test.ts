@@ -195,7 +195,7 @@ test('a stopped run stops at once, whatever it waits for', async () => {
   expect(run.transcript.at(-1)?.content).toBe('Once upon a time');
   expect(talking.asked[0]!.signal!.aborted).toBe(true);
   expect(talking.runs.getRun(tale.runId)).toBeUndefined();
-  expect(talking.agentChat.listNewAgentChatMessages('chat')).toEqual([]);
+  expect(talking.newAgentChatRepository.listNewAgentChatMessages('chat')).toEqual([]);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import type { AgentRunRequest } from '../../../shared/agent/run.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import { observeAgentTrace } from '../../../shared/product-analytics.ts';
-import type { NewAgentChat } from '../../db/new-agent-chat.ts';
+import type { NewAgentChatRepository } from '../../db/new-agent-chat.ts';
 import type { requireAgentDataConsent } from '../../services/providers/managed-provider-credentials.ts';
 import { conversationTitleSource, type generateConversationTitle } from '../conversation-title.ts';
 import { getNewAgentModelStatusForOptions } from '../model/index.ts';
@@ -26,7 +26,7 @@ export type NewRunRequest = Pick<AgentRunRequest, 'workflowId' | 'canvasContext'
 export function createRunStart(parts: {
   runs: RunStore;
   states: WorkflowAgentStates;
-  chat: NewAgentChat;
+  chat: NewAgentChatRepository;
   conversation: RunConversation;
   loop: RunLoop;
   reconcileGenerationLedger(workflowId: string): void;

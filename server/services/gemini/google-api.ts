@@ -4,8 +4,8 @@ import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
+import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
-import { withinSilence } from '../../utils/within-silence.ts';
 import { modelEnded } from '../providers/failures.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
@@ -139,7 +139,7 @@ export async function sendToGoogle(
     return { response, answer: await readAnswer(response, onPart) };
   };
   const { response, answer } = await (longestSilenceMs
-    ? withinSilence(longestSilenceMs, ask)
+    ? abortWhenSilent(longestSilenceMs, ask)
     : ask());
   const { ok, status: httpStatus, headers } = response;
   if (ok) return { answer, headers };

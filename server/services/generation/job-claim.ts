@@ -1,7 +1,7 @@
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
-import { recordOrder } from '../../db/record-order.ts';
+import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { describeJob, isOpen, wasSubmitted } from './job-status.ts';
 import type { GenerationParts, HandlerAnswer } from './parts.ts';
 import type { GenerationRun } from './run.ts';
@@ -39,7 +39,7 @@ export async function reuseExplicitGenerationJob(
   const { recovery } = parts;
   const { generationJobId: jobId, workflowId } = run.identity;
   if (!jobId || !workflowId || !run.nodeId) return undefined;
-  const claim = recordOrder(() => claimJob(parts, run, jobId));
+  const claim = writeBeforeOrder(() => claimJob(parts, run, jobId));
   if (!claim) return { statusCode: 409, payload: { error: GIVEN_UP } };
   const { job, claimed, conflict } = claim;
   if (claimed) return undefined;

@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED, wasUnreachable } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import { createSlots } from '../../utils/slots.ts';
+import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
@@ -34,7 +34,7 @@ export function createRecoverySweep({
   recovery: GenerationRecovery;
 }) {
   const tries = new Map<string, Tries>();
-  const taskSlot = createSlots(TASKS_AT_ONCE);
+  const taskSlot = limitConcurrency(TASKS_AT_ONCE);
 
   async function reconcileRecoverableGenerationJobs(
     settings: GenerationSettings,

@@ -18,7 +18,7 @@ import {
   MAX_ASSET_UPLOAD_BYTES,
 } from '../../../shared/media-types.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { inWords, moveFile, withFolderLock } from '../../utils/files.ts';
+import { moveFile, withFolderLock, withReadableMessage } from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
 import { mediaIdOfTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
@@ -154,7 +154,7 @@ async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>)
       : await makeUsable(KINDS[media.type], received, folder);
     return enterHistory(media, path, extension);
   } catch (error) {
-    throw inWords(error);
+    throw withReadableMessage(error);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -5,14 +5,14 @@ import type { MediaFormat } from '../../../shared/media-types.ts';
 import { drawSvg } from '../../utils/drawing.ts';
 import { runFFmpeg } from '../../utils/ffmpeg.ts';
 import { readHeic } from '../../utils/heic.ts';
-import { MOST_PIXELS, openPicture } from '../../utils/pictures.ts';
-import { createSlots } from '../../utils/slots.ts';
+import { limitConcurrency } from '../../utils/limit-concurrency.ts';
+import { MAX_PIXELS, openPicture } from '../../utils/pictures.ts';
 
 export const UNREADABLE_PICTURE =
   'This file holds no picture that can be read here. Save it as PNG or JPEG and try again.';
 
 /** The largest ones take 1 GB while they are turned, so it is one after the other. */
-const inSlot = createSlots(1);
+const inSlot = limitConcurrency(1);
 
 /**
  * The picture's own file, or a copy in the folder: upright, in the colours that everybody expects,
@@ -86,7 +86,7 @@ function tellsPlace({ exif, xmp, iptc }: Pick<Metadata, 'exif' | 'xmp' | 'iptc'>
 
 function describe(reason: string) {
   if (reason.includes('pixel limit')) {
-    return `The picture is too large: more than ${MOST_PIXELS / 1_000_000} megapixels can't be used.`;
+    return `The picture is too large: more than ${MAX_PIXELS / 1_000_000} megapixels can't be used.`;
   }
   if (reason.includes('SIGKILL')) {
     return 'This drawing takes too long to draw. Save it as PNG and try again.';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
 import { isFFmpegAvailable, readRecording, runFFmpeg, type Stream } from '../../utils/ffmpeg.ts';
-import { createSlots } from '../../utils/slots.ts';
+import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 
 type Kind = 'video' | 'audio';
 
@@ -18,7 +18,7 @@ const FILM_SOUNDS = ['aac', 'mp3', 'opus', 'vorbis'];
 const CONVERSION_TIMEOUT_MS = 20 * 60_000;
 
 /** Each uses every core, but a quick one shouldn't wait for a long film. */
-const inSlot = createSlots(2);
+const inSlot = limitConcurrency(2);
 
 /**
  * The recording's own file, or a copy in the folder with codecs that play everywhere and without the

@@ -14,7 +14,7 @@ import {
   threadsToInstagramUrl,
 } from '../../../shared/link-urls.ts';
 import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
-import { doAtEnd } from '../../utils/run-program.ts';
+import { runAtExit } from '../../utils/run-program.ts';
 import {
   deleteAssetHistoryItem,
   type MediaFolders,
@@ -83,7 +83,7 @@ export async function importLinkMedia(order: LinkImport): Promise<LinkImportResu
   running.set(nodeId, control);
   removeForgotten();
   const folder = mkdtempSync(join(tmpdir(), PREFIX));
-  const forget = doAtEnd(() => rmSync(folder, REMOVAL));
+  const forget = runAtExit(() => rmSync(folder, REMOVAL));
   try {
     return await download(order, link, folder, control.signal);
   } catch (error) {

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
-import { doAtEnd } from '../../utils/run-program.ts';
+import { runAtExit } from '../../utils/run-program.ts';
 
 export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
 const LOOK_EVERY_MS = 500;
@@ -64,7 +64,7 @@ export function runYtDlp(run: Run) {
     const watch = setInterval(() => {
       if (largestIn(folder) > MAX_DOWNLOAD_BYTES) end(tooLarge());
     }, LOOK_EVERY_MS);
-    const forget = doAtEnd(() => killGroup(child));
+    const forget = runAtExit(() => killGroup(child));
 
     const texts = { stdout: '', stderr: '' };
     for (const name of ['stdout', 'stderr'] as const) {

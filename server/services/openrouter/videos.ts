@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { listOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
-import { msFrom } from '../../utils/ms-from.ts';
+import { durationFromEnvironment } from '../../utils/duration-from-environment.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -12,10 +12,14 @@ import { askOpenRouter, costOf, openRouterAddress, reasonIn } from './api.ts';
 import { toOpenRouterVideoRequest } from './video-request.ts';
 
 const KIND = 'openrouter-videos';
-const FIRST_POLL_MS = msFrom('OPENROUTER_VIDEO_INITIAL_POLL_MS', 10_000);
-const LONGEST_POLL_MS = msFrom('OPENROUTER_VIDEO_MAX_POLL_MS', 30_000, FIRST_POLL_MS);
+const FIRST_POLL_MS = durationFromEnvironment('OPENROUTER_VIDEO_INITIAL_POLL_MS', 10_000);
+const LONGEST_POLL_MS = durationFromEnvironment(
+  'OPENROUTER_VIDEO_MAX_POLL_MS',
+  30_000,
+  FIRST_POLL_MS,
+);
 const LATER_POLLS_MS = Math.min(LONGEST_POLL_MS, Math.ceil(FIRST_POLL_MS * 1.5));
-const LONGEST_WAIT_MS = msFrom('OPENROUTER_VIDEO_MAX_WAIT_MS', 600_000, 1000);
+const LONGEST_WAIT_MS = durationFromEnvironment('OPENROUTER_VIDEO_MAX_WAIT_MS', 600_000, 1000);
 
 interface OpenRouterTask extends ProviderTaskRecord {
   providerState: string;

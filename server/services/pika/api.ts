@@ -18,8 +18,8 @@ export const isPikaAddress = (address: string) =>
 
 async function send(address: string, request: RequestInit) {
   // It comes with the first question, since it would hold up the start.
-  const { fetchOfService } = await import('../../utils/public-fetch.ts');
-  return fetchOfService(pikaAddress(), address, request);
+  const { fetchFromService } = await import('../../utils/public-fetch.ts');
+  return fetchFromService(pikaAddress(), address, request);
 }
 
 interface Request {

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, textOf } from '../../../shared/fields.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { fetchPublicly, refuseWrittenAddress } from '../../utils/public-fetch.ts';
+import { fetchPublicly, refusePrivateIp } from '../../utils/public-fetch.ts';
 import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 import { lookTimeout, uploadTimeout } from '../providers/ask-service.ts';
 import { askPika } from './api.ts';
@@ -56,7 +56,7 @@ function isPublic(address: string) {
   return (
     /^https?:$/.test(url?.protocol ?? '') &&
     !/(?:^|\.)localhost$/.test(url!.hostname) &&
-    !refuseWrittenAddress(url!.hostname)
+    !refusePrivateIp(url!.hostname)
   );
 }
 

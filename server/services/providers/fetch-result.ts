@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { MAX_DOWNLOAD_BYTES } from '../../../shared/services/bounded-body.ts';
 import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
-import { withinSilence } from '../../utils/within-silence.ts';
+import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import type { GeneratedMedia } from './provider-adapter.ts';
 
@@ -67,7 +67,7 @@ type Address = Extract<GeneratedMedia, { url: string }>;
 
 /** However long it takes, as long as something comes. */
 const download = (address: Address, label: string, path: string) =>
-  withinSilence(LONGEST_SILENCE_MS, async (signal, onPart) => {
+  abortWhenSilent(LONGEST_SILENCE_MS, async (signal, onPart) => {
     const response = await open(address, signal);
     const { ok, status: statusCode, body } = response;
     if (!ok) {
@@ -80,9 +80,11 @@ const download = (address: Address, label: string, path: string) =>
 
 /** A key that a service wants to see stays with its own host, also when that host leads elsewhere. */
 async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortSignal) {
-  const { askHost, fetchPublicly } = await import('../../utils/public-fetch.ts');
+  const { fetchWithinHost, fetchPublicly } = await import('../../utils/public-fetch.ts');
   const options = { dispatcher, signal };
-  const answer = headers ? await askHost(url, url, { ...options, headers }, fetchPublicly) : url;
+  const answer = headers
+    ? await fetchWithinHost(url, url, { ...options, headers }, fetchPublicly)
+    : url;
   return typeof answer === 'string' ? fetchPublicly(answer, options) : answer;
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lookUp } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { msFrom } from '../../utils/ms-from.ts';
+import { durationFromEnvironment } from '../../utils/duration-from-environment.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { orderFromRunware, RUNWARE_TASK } from './order.ts';
@@ -12,9 +12,9 @@ import { toRunwareVideoTask } from './video-request.ts';
 export const isRunwareVideoModel = (modelId: string) =>
   lookUp(RUNWARE_VIDEO_MODELS, normalizeModelId(modelId)) !== undefined;
 
-const LONGEST_WAIT_MS = msFrom('RUNWARE_VIDEO_MAX_WAIT_MS', 20 * 60_000, 1000);
-const FIRST_POLL_MS = msFrom('RUNWARE_VIDEO_INITIAL_POLL_MS', 2000);
-const LONGEST_POLL_MS = msFrom('RUNWARE_VIDEO_MAX_POLL_MS', 8000);
+const LONGEST_WAIT_MS = durationFromEnvironment('RUNWARE_VIDEO_MAX_WAIT_MS', 20 * 60_000, 1000);
+const FIRST_POLL_MS = durationFromEnvironment('RUNWARE_VIDEO_INITIAL_POLL_MS', 2000);
+const LONGEST_POLL_MS = durationFromEnvironment('RUNWARE_VIDEO_MAX_POLL_MS', 8000);
 const LATER_POLLS_MS = Math.min(LONGEST_POLL_MS, Math.ceil(FIRST_POLL_MS * 1.5));
 
 export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) {

@@ -1,5 +1,5 @@
-/** Lets at most `count` pieces of work run at once. The others wait in the order they came. */
-export function createSlots(count: number) {
+/** Runs at most `count` tasks at once. The others wait in their order. */
+export function limitConcurrency(count: number) {
   const waiting: (() => void)[] = [];
   let free = count;
 

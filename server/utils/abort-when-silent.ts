@@ -1,5 +1,8 @@
-/** Ends a request once nothing has come for so long. What comes may take its time. */
-export async function withinSilence<Result>(
+/**
+ * Runs a request and aborts it when nothing has arrived for the given time. The whole answer may
+ * take longer.
+ */
+export async function abortWhenSilent<Result>(
   ms: number,
   work: (signal: AbortSignal, onPart: () => void) => Promise<Result>,
 ) {

@@ -2,8 +2,11 @@ import { Failure } from '../../shared/failure.ts';
 
 const SQLITE_FULL = 13;
 
-/** Writes what has to be on the disk before an order goes out. */
-export function recordOrder<Result>(write: () => Result): Result {
+/**
+ * Runs a write that has to succeed before a paid order is sent. On a full disk the error says that
+ * nothing was ordered.
+ */
+export function writeBeforeOrder<Result>(write: () => Result): Result {
   try {
     return write();
   } catch (error) {

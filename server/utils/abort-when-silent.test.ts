@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { withinSilence } from './within-silence.ts';
+import { abortWhenSilent } from './abort-when-silent.ts';
 
 test('an answer may take its time as long as something comes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -8,7 +8,7 @@ test('an answer may take its time as long as something comes', async () => {
     vi.useRealTimers();
   });
   const receive = (gaps: number[]) =>
-    withinSilence(1000, async (signal, onPart) => {
+    abortWhenSilent(1000, async (signal, onPart) => {
       for (const gap of gaps) {
         vi.advanceTimersByTime(gap);
         await pause(0);
