@@ -14,10 +14,8 @@ export const VARIATION_OPTIONS = [1, 2, 4] as const;
 
 const PROVIDERS_WITH_VARIATIONS = ['google', 'openai', 'xai', 'runware', 'openrouter'];
 
-/** Everything that can be chosen for a picture right now; an empty list has no control. */
-export interface ImageChoices {
-  /** The models that take the node's inputs. */
-  models: readonly ImageModelEntry[];
+/** Everything that a model lets one choose for a picture; an empty list has no control. */
+export interface ImageOptions {
   model: ImageModelEntry | undefined;
   aspectRatios: readonly string[];
   resolutions: readonly string[];
@@ -27,18 +25,14 @@ export interface ImageChoices {
   extra: ModelExtraCapabilities;
 }
 
-export function getImageChoices(
-  modelId: string | undefined,
-  inputCount: number,
-  activeModelIds: ReadonlySet<string>,
-): ImageChoices {
+export interface ImageChoices extends ImageOptions {
+  /** The models that take the node's inputs. */
+  models: readonly ImageModelEntry[];
+}
+
+export function getImageOptions(modelId: string | undefined, inputCount: number): ImageOptions {
   const model = findImageModel(modelId);
   return {
-    models: IMAGE_MODELS.filter(
-      (entry) =>
-        [entry.id, ...(entry.aliases ?? [])].some((id) => activeModelIds.has(id)) &&
-        takesInputs(entry, inputCount),
-    ),
     model,
     ...sizesOf(model, inputCount),
     qualities: model?.qualities ?? [],
@@ -50,19 +44,34 @@ export function getImageChoices(
   };
 }
 
+export const getImageChoices = (
+  modelId: string | undefined,
+  inputCount: number,
+  activeModelIds: ReadonlySet<string>,
+): ImageChoices => ({
+  ...getImageOptions(modelId, inputCount),
+  models: IMAGE_MODELS.filter(
+    (entry) =>
+      [entry.id, ...(entry.aliases ?? [])].some((id) => activeModelIds.has(id)) &&
+      takesInputs(entry, inputCount),
+  ),
+});
+
 /** A style is one square picture of moderate size. */
-export function getStyleChoices(...given: Parameters<typeof getImageChoices>): ImageChoices {
-  const choices = getImageChoices(...given);
-  const resolution = snapOption('1K', choices.resolutions);
+export function forStyle<Options extends ImageOptions>(options: Options): Options {
+  const resolution = snapOption('1K', options.resolutions);
   return {
-    ...choices,
+    ...options,
     aspectRatios: ['1:1'],
     resolutions: resolution ? [resolution] : [],
     hasVariations: false,
     hasTransparency: false,
-    extra: { ...choices.extra, webSearch: undefined },
+    extra: { ...options.extra, webSearch: undefined },
   };
 }
+
+export const getStyleChoices = (...given: Parameters<typeof getImageChoices>) =>
+  forStyle(getImageChoices(...given));
 
 /** Whoever changes a picture through the managed gateway can say its shape alone, and that in part. */
 export function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
@@ -102,7 +111,7 @@ export function settingsForImageModel(modelId: string, inputCount: number, curre
 /** What has to change in the settings so that the model can take them; nothing when they are fine. */
 export function repairImageSettings(
   settings: ModelSettings,
-  choices: ImageChoices,
+  choices: ImageOptions,
   inputRatio: number | undefined,
 ): ModelSettings | undefined {
   const { aspectRatios, resolutions, qualities, extra } = choices;

@@ -1,4 +1,5 @@
-import type { VideoSetup } from './video-mode.ts';
+import type { NodeType, VideoMode } from '../workflow-node.ts';
+import { resolveVideoMode, type VideoSetup } from './video-mode.ts';
 
 /** What a picture or a clip is made from, as far as its model and settings depend on it. */
 export interface NodeFeed extends VideoSetup {
@@ -7,3 +8,9 @@ export interface NodeFeed extends VideoSetup {
   /** Some input holds nothing yet: what a model makes of it shows only once it does. */
   isIncomplete?: boolean;
 }
+
+/** The same for whoever has no canvas, only media of these types. */
+export const feedFrom = (types: readonly NodeType[], videoMode?: VideoMode): NodeFeed => ({
+  mode: resolveVideoMode({ connectedNodes: types.map((type) => ({ type })), videoMode }),
+  inputs: types.map((type, index) => ({ id: `${index}`, type })),
+});

@@ -1,20 +1,11 @@
 import { type ModelSettings, pickModelSettings } from '../generation-settings.ts';
 import type { NodePatch, WorkflowNode } from '../workflow-node.ts';
-import {
-  getImageChoices,
-  getStyleChoices,
-  repairImageSettings,
-  replaceImageModel,
-} from './image-choices.ts';
+import { getImageChoices, getStyleChoices, replaceImageModel } from './image-choices.ts';
 import { buildModelPatch } from './model-patch.ts';
 import { getNodeModelId } from './model-settings.ts';
 import type { NodeFeed } from './node-feed.ts';
-import {
-  getVideoChoices,
-  lacksReferences,
-  repairVideoSettings,
-  replaceVideoModel,
-} from './video-choices.ts';
+import { repairSettings } from './orders.ts';
+import { getVideoChoices, lacksReferences, replaceVideoModel } from './video-choices.ts';
 
 type GeneratingNode = ModelSettings &
   Pick<WorkflowNode, 'type' | 'model' | 'imageModel' | 'videoModel'>;
@@ -46,7 +37,7 @@ function findRepair(
     const choices = getChoices(modelId, inputCount, activeModelIds);
     const replacement = replaceImageModel(choices);
     if (replacement) return buildModelPatch(node, replacement.id, inputCount);
-    return choices.model && repairImageSettings(settings, choices, feed.ratio);
+    return choices.model && repairSettings({ type: node.type, modelId, settings, feed });
   }
   if (node.type === 'Video') {
     const choices = getVideoChoices({ modelId, ...settings }, feed, activeModelIds);
@@ -56,7 +47,7 @@ function findRepair(
     const { model } = choices;
     if (!model) return undefined;
     if (modelId !== model.id && lacksReferences(modelId, feed)) return { videoModel: model.id };
-    return repairVideoSettings(settings, choices, feed.ratio);
+    return repairSettings({ type: node.type, modelId, settings, feed });
   }
   return undefined;
 }

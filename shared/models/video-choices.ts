@@ -35,10 +35,8 @@ export interface FastMode {
   alias: string;
 }
 
-/** Everything that can be chosen for a clip right now; an empty list has no control. */
-export interface VideoChoices {
-  /** The models that can do it. */
-  models: readonly VideoModelEntry[];
+/** Everything that a model lets one choose for a clip; an empty list has no control. */
+export interface VideoOptions {
   model: VideoModelEntry | undefined;
   resolutions: readonly string[];
   aspectRatios: readonly string[];
@@ -51,20 +49,22 @@ export interface VideoChoices {
   needsCharacter: boolean;
 }
 
-export function getVideoChoices(
-  { modelId, resolution }: { modelId?: string; resolution?: string },
+export interface VideoChoices extends VideoOptions {
+  /** The models that can do it. */
+  models: readonly VideoModelEntry[];
+}
+
+interface AskedModel {
+  modelId?: string;
+  resolution?: string;
+}
+
+export function getVideoOptions(
+  { modelId, resolution }: AskedModel,
   { ratio, ...setup }: NodeFeed,
-  activeModelIds: ReadonlySet<string>,
-): VideoChoices {
+): VideoOptions {
   const model = findVideoModel(modelId);
-  const isActive = ({ id, aliases = [] }: VideoModelEntry) =>
-    [id, ...aliases].some((name) => activeModelIds.has(name));
-  const choices = {
-    models: VIDEO_MODELS.filter((entry) =>
-      setup.mode === 'draft-enhance'
-        ? entry === model
-        : isActive(entry) && canMakeVideo(entry, setup, entry === model),
-    ),
+  const options = {
     model,
     hasAudio: model?.supportsAudio === true,
     hasWebSearch: isModelWebSearchAvailable(model?.id, setup.mode),
@@ -75,13 +75,31 @@ export function getVideoChoices(
   if (controlsMotion || setup.mode === 'video-edit') {
     const { imageInputCount } = classifyInputNodes(setup.inputs);
     const needsCharacter = controlsMotion && imageInputCount === 0;
-    return { ...choices, resolutions: [], aspectRatios: [], durations: [], needsCharacter };
+    return { ...options, resolutions: [], aspectRatios: [], durations: [], needsCharacter };
   }
   return {
-    ...choices,
+    ...options,
     resolutions: resolutionsOf(model, setup),
     ...ratiosOf(model, setup, ratio),
     ...durationsOf(model, setup, resolution),
+  };
+}
+
+export function getVideoChoices(
+  asked: AskedModel,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+): VideoChoices {
+  const options = getVideoOptions(asked, feed);
+  const isActive = ({ id, aliases = [] }: VideoModelEntry) =>
+    [id, ...aliases].some((name) => activeModelIds.has(name));
+  return {
+    ...options,
+    models: VIDEO_MODELS.filter((entry) =>
+      feed.mode === 'draft-enhance'
+        ? entry === options.model
+        : isActive(entry) && canMakeVideo(entry, feed, entry === options.model),
+    ),
   };
 }
 
@@ -166,7 +184,7 @@ function ratiosOf(
   model: VideoModelEntry | undefined,
   setup: VideoSetup,
   inputRatio: number | undefined,
-): Pick<VideoChoices, 'aspectRatios' | 'lockedRatio'> {
+): Pick<VideoOptions, 'aspectRatios' | 'lockedRatio'> {
   const { mode } = setup;
   const aspectRatios = model?.aspectRatios ?? [];
   const isKieVeo = model?.id === 'kie-veo3-fast' || model?.id === 'kie-veo3-lite';
@@ -200,7 +218,7 @@ function durationsOf(
   model: VideoModelEntry | undefined,
   { mode }: VideoSetup,
   resolution = '',
-): Pick<VideoChoices, 'durations' | 'lockedDuration'> {
+): Pick<VideoOptions, 'durations' | 'lockedDuration'> {
   if (!model) return { durations: [5] };
   const { durations: withheld = [] } = getWithheldOptions(model.id);
   const durations = model.durations.filter((length) => !withheld.includes(length));
@@ -241,7 +259,7 @@ export function settingsForVideoModel(modelId: string, current: ModelSettings): 
 /** What has to change in the settings so that the model can take them; nothing when they are fine. */
 export function repairVideoSettings(
   settings: ModelSettings,
-  choices: VideoChoices,
+  choices: VideoOptions,
   inputRatio: number | undefined,
 ): ModelSettings | undefined {
   const { resolutions, aspectRatios, durations, lockedRatio, lockedDuration } = choices;

@@ -1,9 +1,7 @@
 import { create } from 'zustand';
-import { takesInputs } from '../../shared/models/image-choices.ts';
-import { type CatalogModel, isVideoModel } from '../../shared/models/model-settings.ts';
+import type { CatalogModel } from '../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../shared/models/node-feed.ts';
-import { canMakeVideo } from '../../shared/models/video-choices.ts';
-import type { ResolvedVideoMode } from '../../shared/models/video-mode.ts';
+import { refuseInputs } from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
 import { labelOfProvider, nameAmong } from './provider-labels.ts';
@@ -52,23 +50,10 @@ const whoPays = ({ provider }: CatalogModel) =>
     : `It is charged to your own ${labelOfProvider(provider)} key.`;
 
 function whyNot(model: CatalogModel, feed: NodeFeed, activeModelIds: ReadonlySet<string>) {
-  const count = feed.inputs.length;
-  if (isVideoModel(model) && !canMakeVideo(model, feed, true)) return CANNOT[feed.mode];
-  if (!isVideoModel(model) && !takesInputs(model, count)) {
-    return `doesn’t take ${count === 1 ? 'an input picture' : 'several input pictures'}`;
-  }
+  const trouble = refuseInputs(model, feed);
+  if (trouble) return trouble;
   if (activeModelIds.has(model.id)) return undefined;
   return useEnabledModelIds.getState().has(model.id)
     ? `needs your own ${labelOfProvider(model.provider)} key`
     : 'is switched off';
 }
-
-const CANNOT: Record<ResolvedVideoMode, string> = {
-  'text-to-video': 'needs a connected picture',
-  'image-to-video': 'doesn’t start from a picture',
-  'frame-to-frame': 'doesn’t take a start and an end frame',
-  reference: 'doesn’t take these references',
-  extend: 'doesn’t go on from a clip',
-  'video-edit': 'doesn’t edit clips',
-  'draft-enhance': 'doesn’t finish drafts',
-};

@@ -1,0 +1,192 @@
+import type { ModelSettings, SettingOf } from '../generation-settings.ts';
+import { getImageInputLimit } from '../providers.ts';
+import {
+  forStyle,
+  getImageOptions,
+  type ImageOptions,
+  repairImageSettings,
+  takesInputs,
+  VARIATION_OPTIONS,
+} from './image-choices.ts';
+import { type CatalogModel, findCatalogModel, isVideoModel } from './model-settings.ts';
+import { feedFrom, type NodeFeed } from './node-feed.ts';
+import {
+  canMakeVideo,
+  getVideoOptions,
+  repairVideoSettings,
+  type VideoOptions,
+} from './video-choices.ts';
+import type { ResolvedVideoMode } from './video-mode.ts';
+
+/**
+ * What can be ordered of a model, for everybody who orders: the window, the backend, the assistant and
+ * agents from outside.
+ *
+ * - `getOrderOptions` tells what can be chosen. What a service would refuse is not among it.
+ * - `getKeptOfSource` tells what an edit or an extension takes from the media that it starts from.
+ * - `checkOrder` tells what has to change before the order can be sent, each with a sentence.
+ *
+ * Whoever has no canvas makes the feed with `feedFrom(['Image', 'Video'], 'reference')`. Which models
+ * are switched on and paid for is not asked here.
+ */
+export interface Order {
+  type: 'Image' | 'Style' | 'Video';
+  /** The id of a model, or one of its aliases. */
+  modelId: string;
+  settings?: ModelSettings;
+  /** What it is made from; words alone without it. */
+  feed?: NodeFeed;
+}
+
+export interface OrderChange {
+  what: 'model' | SettingOf;
+  /** The nearest that can be had; nothing where the setting has to go, or another model is needed. */
+  instead?: ModelSettings[SettingOf];
+  reason: string;
+  /** The service isn't told of it: a node may keep it, but nobody should think that it counts. */
+  hasNoEffect?: true;
+}
+
+const WORDS = feedFrom([]);
+
+const imageOptionsOf = ({ type, modelId, feed = WORDS }: Order): ImageOptions => {
+  const options = getImageOptions(modelId, feed.inputs.length);
+  return type === 'Style' ? forStyle(options) : options;
+};
+const videoOptionsOf = ({ modelId, settings, feed = WORDS }: Order): VideoOptions =>
+  getVideoOptions({ modelId, resolution: settings?.resolution }, feed);
+
+/** The values that can be chosen for each setting; an empty list where there is no choice. */
+export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly unknown[] } {
+  const isVideo = order.type === 'Video';
+  const image = isVideo ? undefined : imageOptionsOf(order);
+  const video = isVideo ? videoOptionsOf(order) : undefined;
+  const { aspectRatios, resolutions } = image ?? video!;
+  const toggle = (isThere: boolean | undefined) => (isThere ? [true, false] : []);
+  return {
+    aspectRatio: video?.lockedRatio ? [video.lockedRatio.value] : aspectRatios,
+    resolution: resolutions,
+    imageQuality: image?.qualities ?? [],
+    transparentBackground: toggle(image?.hasTransparency),
+    videoDuration: video?.durations ?? [],
+    generateAudio: toggle(video?.hasAudio),
+    variationCount: image?.hasVariations ? VARIATION_OPTIONS : [],
+    webSearch: toggle(image ? image.extra.webSearch : video?.hasWebSearch),
+    thinkingLevel: image?.extra.thinkingLevels ?? [],
+    // No model that can be chosen has these.
+    grokImagineMode: [],
+    autoCrop: [],
+    klingReferenceMode: [],
+    klingFaceIntensity: [],
+    klingSubjectIntensity: [],
+  };
+}
+
+const MEASURES = ['aspectRatio', 'resolution', 'videoDuration'] as const;
+
+/** What the media decide that the order starts from, although the model lets one choose it otherwise. */
+export function getKeptOfSource(order: Order): (typeof MEASURES)[number][] {
+  const { feed = WORDS, modelId } = order;
+  const model = findCatalogModel(modelId);
+  if (!model || feed.inputs.length === 0) return [];
+  const options = getOrderOptions(order);
+  const isShapedByInput =
+    order.type === 'Video' &&
+    feed.mode !== 'reference' &&
+    videoOptionsOf(order).lockedRatio !== undefined;
+  const usual = {
+    aspectRatio: model.aspectRatios,
+    resolution: model.resolutions,
+    videoDuration: isVideoModel(model) ? model.durations : [],
+  };
+  return MEASURES.filter(
+    (name) =>
+      usual[name].length > 0 &&
+      (options[name].length === 0 || (name === 'aspectRatio' && isShapedByInput)),
+  );
+}
+
+/** The settings that have to be others; nothing when they are fine. A node's own go through here too. */
+export function repairSettings(order: Order): ModelSettings | undefined {
+  const { settings = {}, feed = WORDS } = order;
+  return order.type === 'Video'
+    ? repairVideoSettings(settings, videoOptionsOf(order), feed.ratio)
+    : repairImageSettings(settings, imageOptionsOf(order), feed.ratio);
+}
+
+/** Why a model can't make anything from these inputs, as the end of a sentence about it. */
+export function refuseInputs(model: CatalogModel, feed: NodeFeed) {
+  const count = feed.inputs.length;
+  if (isVideoModel(model)) return canMakeVideo(model, feed, true) ? undefined : CANNOT[feed.mode];
+  if (takesInputs(model, count)) return undefined;
+  return `doesn’t take ${count === 1 ? 'an input picture' : 'several input pictures'}`;
+}
+
+const CANNOT: Record<ResolvedVideoMode, string> = {
+  'text-to-video': 'needs a connected picture',
+  'image-to-video': 'doesn’t start from a picture',
+  'frame-to-frame': 'doesn’t take a start and an end frame',
+  reference: 'doesn’t take these references',
+  extend: 'doesn’t go on from a clip',
+  'video-edit': 'doesn’t edit clips',
+  'draft-enhance': 'doesn’t finish drafts',
+};
+
+/** What has to change before the order can be sent; an empty list when it fits. */
+export function checkOrder(order: Order): OrderChange[] {
+  const { modelId, settings = {}, feed = WORDS } = order;
+  const model = findCatalogModel(modelId);
+  if (!model || isVideoModel(model) !== (order.type === 'Video')) {
+    const kind = order.type === 'Video' ? 'clips' : 'pictures';
+    return [{ what: 'model', reason: `No model for ${kind} is called “${modelId}”.` }];
+  }
+  const trouble = refuseInputs(model, feed) ?? refuseCount(model, feed);
+  if (trouble) return [{ what: 'model', reason: `${model.name} ${trouble}.` }];
+
+  const fitting = { ...settings, ...repairSettings(order) };
+  // Another size may leave fewer lengths.
+  const instead = { ...fitting, ...repairSettings({ ...order, settings: fitting }) };
+  const options = getOrderOptions({ ...order, settings: instead });
+  const kept: readonly SettingOf[] = getKeptOfSource(order);
+  return (Object.keys(settings) as SettingOf[]).flatMap((what): OrderChange | [] => {
+    const value = settings[what];
+    if (value === undefined || value === false) return [];
+    if (value !== instead[what]) {
+      return { what, instead: instead[what], reason: explain(model, what, value, instead[what]) };
+    }
+    if (options[what].length > 0 || value === 1) return [];
+    const reason = kept.includes(what)
+      ? `${model.name} takes the ${NAMES[what]} from what it starts with.`
+      : `${model.name} has no ${NAMES[what]} to choose here.`;
+    return { what, reason, hasNoEffect: true };
+  });
+}
+
+function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
+  const most = getImageInputLimit(model.id);
+  return !isVideoModel(model) && inputs.length > most
+    ? `takes at most ${most} input pictures`
+    : undefined;
+}
+
+const explain = (model: CatalogModel, what: SettingOf, value: unknown, instead: unknown) =>
+  instead === undefined
+    ? `${model.name} has no ${NAMES[what]} here.`
+    : `${model.name} doesn’t take the ${NAMES[what]} ${value} here. Use ${instead}.`;
+
+const NAMES: Record<SettingOf, string> = {
+  aspectRatio: 'aspect ratio',
+  resolution: 'resolution',
+  imageQuality: 'image quality',
+  transparentBackground: 'transparent background',
+  videoDuration: 'duration',
+  generateAudio: 'audio',
+  variationCount: 'number of variations',
+  grokImagineMode: 'mode',
+  webSearch: 'web search',
+  autoCrop: 'automatic cropping',
+  thinkingLevel: 'thinking level',
+  klingReferenceMode: 'reference mode',
+  klingFaceIntensity: 'face intensity',
+  klingSubjectIntensity: 'subject intensity',
+};
