@@ -1,7 +1,8 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createCanvas } from '../document/store.ts';
-import { createQueue, type NodeGenerator } from './queue.ts';
+import type { NodeGenerator } from './node-generator.ts';
+import { createQueue } from './queue.ts';
 import type { QueueStorage } from './queue-snapshot.ts';
 
 type Outcome = 'success' | 'error' | 'thrown';

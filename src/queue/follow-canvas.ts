@@ -1,0 +1,68 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { Canvas, CanvasState } from '../document/store.ts';
+import type { Launcher } from './launcher.ts';
+import { EMPTY_QUEUE, isLive } from './queue-job.ts';
+import { logQueue } from './queue-log.ts';
+import { type QueueStorage, readSnapshot, removeSnapshot, restoreQueue } from './queue-snapshot.ts';
+import type { QueueStore } from './queue-store.ts';
+import { findGone, type RemovedNodes } from './removed-nodes.ts';
+
+interface FollowOptions {
+  canvas: Canvas;
+  queue: QueueStore;
+  launcher: Launcher;
+  removed: RemovedNodes;
+  storage: QueueStorage;
+}
+
+/** Keeps the queue to the project that is open, and to its nodes. */
+export function followCanvas({ canvas, queue, launcher, removed, storage }: FollowOptions) {
+  const { store, snapshot } = queue;
+  let { openings } = canvas.getState();
+
+  /** The queue of the project before waits in its snapshot. */
+  function openProject({ workflowId }: CanvasState) {
+    snapshot.keepNow();
+    launcher.reset();
+    removed.clear();
+    store.setState({ ...EMPTY_QUEUE, workflowId }, true);
+  }
+
+  function restore() {
+    const { nodes, workflowId } = canvas.getState();
+    const kept = workflowId ? readSnapshot(storage, workflowId) : undefined;
+    const { state, patches } = restoreQueue(kept, nodes, new Date().toISOString());
+    launcher.resume(state.jobs.filter(isLive).map(({ jobId }) => jobId));
+    if (state.jobs.length > 0) logQueue('recovery:queue-hydrated', { jobs: state.jobs.length });
+    if (kept || patches.size > 0) queue.install(state, patches);
+    queue.look();
+  }
+
+  /** It was saved for the first time, or as a copy. */
+  function renameProject(workflowId: string | undefined) {
+    const before = store.getState().workflowId;
+    if (before) removeSnapshot(storage, before);
+    store.setState({ workflowId });
+    snapshot.keepSoon();
+  }
+
+  function followNodes(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
+    const gone = findGone(before, nodes);
+    if (gone.length > 0) removed.remember(gone, store.getState());
+    const returned = removed.takeBack(nodes);
+    if (returned.length > 0) queue.handle({ kind: 'return', jobs: returned });
+    queue.look();
+  }
+
+  return canvas.subscribe((state, before) => {
+    if (state.openings !== openings) {
+      openings = state.openings;
+      openProject(state);
+      // Changes that were never saved are put back right after a canvas opens.
+      queueMicrotask(() => state.openings === openings && restore());
+      return;
+    }
+    if (state.workflowId !== store.getState().workflowId) renameProject(state.workflowId);
+    if (state.nodes !== before.nodes) followNodes(state.nodes, before.nodes);
+  });
+}

@@ -1,0 +1,48 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { promisesInputs } from './failed-inputs.ts';
+import type { QueueJob } from './queue-job.ts';
+import { findMissingInputs } from './queue-waits.ts';
+
+/** Those of the nodes that need what has failed, and what they need of that. */
+export function findFailedInputs(
+  nodeIds: readonly string[],
+  jobs: readonly QueueJob[],
+  nodes: readonly WorkflowNode[],
+) {
+  const index = indexNodes(nodes);
+  const attempts = Map.groupBy(jobs, ({ nodeId }) => nodeId);
+  const hasFailed = (id: string) => index.get(id)?.status === 'error';
+  const failedInputsOf = (id: string) => {
+    const node = index.get(id);
+    if (!node) return [];
+    // What a failed node waited for in vain is still what it is to be made from.
+    const dependencies = (hasFailed(id) && attempts.get(id)?.at(-1)?.dependencies) || [];
+    return findMissingInputs({ dependencies }, node, index, attempts)
+      .map(({ parent }) => parent.id)
+      .filter(hasFailed);
+  };
+  const found = new Set(
+    nodeIds.filter((id) => {
+      const node = index.get(id);
+      return node && (promisesInputs(node) || failedInputsOf(id).length > 0);
+    }),
+  );
+  // A Set also visits what is added during the loop.
+  for (const id of found) for (const failed of failedInputsOf(id)) found.add(failed);
+  return [...found];
+}
+
+/** Whether one of the nodes would wait for something that nobody has asked for. */
+export function wouldWaitInVain(
+  nodeIds: readonly string[],
+  jobs: readonly QueueJob[],
+  nodes: readonly WorkflowNode[],
+) {
+  const index = indexNodes(nodes);
+  const attempts = Map.groupBy(jobs, ({ nodeId }) => nodeId);
+  return nodeIds
+    .flatMap((id) => index.get(id) ?? [])
+    .flatMap((node) => findMissingInputs({ dependencies: [] }, node, index, attempts))
+    .some(({ parent, job }) => !job && parent.status === 'idle' && !nodeIds.includes(parent.id));
+}

@@ -1,0 +1,8 @@
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import type { Canvas } from '../document/store.ts';
+
+/** Changes nodes by their ids, also in the states that undo remembers. */
+export function patchNodes(canvas: Canvas, patches: Iterable<readonly [string, NodePatch]>) {
+  const all = [...patches].map(([id, patch]) => ({ ...patch, id }));
+  if (all.length > 0) canvas.amend({ kind: 'patch-each', patches: all });
+}

@@ -1,0 +1,81 @@
+import { createStore } from 'zustand/vanilla';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import type { Canvas } from '../document/store.ts';
+import { patchNodes } from './patch-nodes.ts';
+import { EMPTY_QUEUE, type QueueState } from './queue-job.ts';
+import { createStepLog } from './queue-log.ts';
+import type { QueueAddition } from './queue-plan.ts';
+import type { QueueStorage } from './queue-snapshot.ts';
+import { createSnapshotKeeper } from './snapshot-keeper.ts';
+import { advanceQueue } from './steps/advance-queue.ts';
+import type { QueueEvent } from './steps/queue-event.ts';
+
+interface QueueStoreOptions {
+  canvas: Canvas;
+  storage: QueueStorage;
+  isPromptBeingImproved(nodeId: string): boolean;
+  /** Jobs may have been set running. */
+  onStep(): void;
+}
+
+export type QueueStore = ReturnType<typeof createQueueStore>;
+
+/** The jobs and runs, which change by events only. Their nodes and the snapshot follow. */
+export function createQueueStore(options: QueueStoreOptions) {
+  const { canvas, storage, isPromptBeingImproved, onStep } = options;
+  const store = createStore<QueueState>(() => ({
+    ...EMPTY_QUEUE,
+    workflowId: canvas.getState().workflowId,
+  }));
+  const snapshot = createSnapshotKeeper(store, storage);
+  const logStep = createStepLog(canvas.getNode);
+  let isAdding = false;
+  let isClosed = false;
+
+  function install(state: QueueState, patches: ReadonlyMap<string, NodePatch>) {
+    const before = store.getState();
+    if (state !== before) {
+      store.setState({ ...state, workflowId: before.workflowId }, true);
+      if (isAdding) snapshot.keepLater();
+      else snapshot.keepSoon();
+    }
+    patchNodes(canvas, patches);
+    onStep();
+  }
+
+  function handle(event: QueueEvent) {
+    if (isClosed) return;
+    const before = store.getState();
+    const step = advanceQueue(before, event, {
+      nodes: canvas.getState().nodes,
+      now: new Date().toISOString(),
+      isPromptBeingImproved,
+    });
+    logStep(before, step);
+    install(step.state, step.patches);
+  }
+
+  return {
+    store,
+    snapshot,
+    install,
+    handle,
+
+    /** Only says that the nodes are queued. Whoever adds them keeps the snapshot and looks after them. */
+    add(addition: QueueAddition) {
+      isAdding = true;
+      handle({ kind: 'add', ...addition });
+      isAdding = false;
+    },
+
+    /** Something around the queue has changed. */
+    look() {
+      if (!isAdding && store.getState().jobs.length > 0) handle({ kind: 'look' });
+    },
+
+    close() {
+      snapshot.keepNow();
+      isClosed = true;
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { indexNodes, type NodeIndex } from '../document/node-index.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
+import { findNodeOrStack, idsWithin } from '../document/stacks/combined-nodes.ts';
+import type { Canvas } from '../document/store.ts';
+import type { NodeGenerator } from './node-generator.ts';
+import { settle } from './node-readiness.ts';
+import { patchNodes } from './patch-nodes.ts';
+import { isLive, type QueueState } from './queue-job.ts';
+import { describeRun } from './run-record.ts';
+import type { RemovedJob } from './steps/queue-event.ts';
+
+interface RemovedNode {
+  node: WorkflowNode;
+  jobs: readonly RemovedJob[];
+}
+
+export type RemovedNodes = ReturnType<typeof createRemovedNodes>;
+
+/** The nodes that were deleted with jobs of theirs: undo brings both back. */
+export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
+  const removed = new Map<string, RemovedNode>();
+  return {
+    clear: () => removed.clear(),
+
+    /** Undo may bring a node back: it then goes on with what is being made for it, or waits again. */
+    remember(gone: readonly WorkflowNode[], { jobs, runs }: QueueState) {
+      const runOf = new Map(runs.map((run) => [run.runId, run]));
+      const jobsOf = Map.groupBy(jobs, ({ nodeId }) => nodeId);
+      const starting: WorkflowNode[] = [];
+      for (const node of gone) {
+        const own = [node.id, ...idsWithin(node)].flatMap((id) => jobsOf.get(id) ?? []);
+        const live = own.find(isLive);
+        if (own.length > 0) {
+          removed.set(node.id, {
+            node,
+            jobs: own.map((job) => ({ job, run: runOf.get(job.runId)! })),
+          });
+        }
+        const jobId = live?.status === 'running' ? live.jobId : node.generationJobId;
+        if (jobId) generator.abandon(node.id, jobId);
+        // Given up before anything was ordered: nobody would go on with it.
+        if (node.status === 'queued' && live?.status !== 'queued') starting.push(node);
+      }
+      patchNodes(
+        canvas,
+        starting.map((node) => [node.id, settle(node)]),
+      );
+    },
+
+    /** The jobs of those that are there again. */
+    takeBack(nodes: readonly WorkflowNode[]): RemovedJob[] {
+      if (removed.size === 0) return [];
+      const index = indexNodes(nodes);
+      const returned = [...removed.values()].filter(({ node }) => index.has(node.id));
+      for (const { node } of returned) removed.delete(node.id);
+      return returned.flatMap((one) => describeReturn(one, index));
+    },
+
+    /** Undo then brings the nodes back at rest: nobody expects it to start what was cancelled. */
+    cancelWaiting(runId?: string) {
+      const waiting = [...removed.values()].filter(({ jobs }) =>
+        jobs.some(({ job }) => job.status === 'queued' && (!runId || job.runId === runId)),
+      );
+      patchNodes(
+        canvas,
+        waiting.map(({ node }) => [node.id, settle(node)]),
+      );
+    },
+  };
+}
+
+/** A job goes on only if its node still waits for it, or has got what it made meanwhile. */
+function describeReturn(removed: RemovedNode, nodes: NodeIndex): RemovedJob[] {
+  const node = nodes.get(removed.node.id)!;
+  // Its run may have ended meanwhile, or have been given up.
+  const hasNews =
+    node.status === 'error' || getNodeDisplayUrl(node) !== getNodeDisplayUrl(removed.node);
+  return removed.jobs.map(({ job, run }) => {
+    const goesOn = isNodeAtWork(node) || (job.status === 'running' && hasNews);
+    if (!isLive(job) || goesOn) return { job, run };
+    const { record = describeRun(removed.node, nodes) } = job;
+    return { job: { ...job, record, status: 'cancelled' }, run };
+  });
+}
+
+/** The nodes that are neither on the canvas any more nor in one that is. */
+export const findGone = (before: readonly WorkflowNode[], now: readonly WorkflowNode[]) =>
+  now.length < before.length ? before.filter(({ id }) => !findNodeOrStack(id, now)) : [];
