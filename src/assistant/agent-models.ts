@@ -8,7 +8,7 @@ interface AgentModel {
   label: string;
 }
 
-/** The chat models to choose from; the first is the one to begin with. */
+/** The chat models to choose from. The first one is the default. */
 export const AGENT_MODEL_OPTIONS: readonly [AgentModel, ...AgentModel[]] = [
   { id: MORLAVEX_LUNA_CHAT_MODEL.gatewayId, label: 'Pro' },
   { id: MORLAVEX_FLASH_CHAT_MODEL.gatewayId, label: 'Flash' },
@@ -17,17 +17,17 @@ export const AGENT_MODEL_OPTIONS: readonly [AgentModel, ...AgentModel[]] = [
 
 const find = (id: string) => AGENT_MODEL_OPTIONS.find((option) => option.id === id);
 
-/** It can't be made to think harder. */
+/** The free model has no setting for deeper thinking. */
 export const isFreeModel = (id: string) => find(id)?.label === 'Free';
 
-/** Those that the account may use; all of them as long as that isn't known. */
+/** The models that the account may use; all of them until the account has loaded. */
 export const listAgentModels = (managedModels?: readonly string[]) =>
   AGENT_MODEL_OPTIONS.filter(({ id }) => managedModels?.includes(id) ?? true);
 
-/** On the button that chooses the model. */
+/** The model's name on the button that chooses it. */
 export const agentModelLabel = (id: string) => find(id)?.label ?? (id || 'Select model');
 
-/** As the gateway reports it. */
+/** The name to show for a model that the gateway reports. */
 export const agentModelDisplayName = (name = '') =>
   find(name)?.label ?? (name.replace(/^openrouter\//, '') || 'Selected model');
 

@@ -10,15 +10,15 @@ import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { readStoredAgentModel } from './agent-models.ts';
 import { getModelTags } from './model-tags.ts';
+import type { CanvasAccess } from './run/environment.ts';
 import { createAssistant } from './run/index.ts';
-import type { CanvasHands } from './run/surroundings.ts';
 
 function openProject() {
   const { workflowId, openings } = canvas.getState();
   return workflowId === undefined ? undefined : { workflowId, openings };
 }
 
-const hands: CanvasHands = {
+const canvasAccess: CanvasAccess = {
   openProject,
   async ensureProjectSaved() {
     await ensureWorkflowSaved();
@@ -30,13 +30,13 @@ const hands: CanvasHands = {
   async executeToolCall(call, origin) {
     const result = await assistantTools.executeToolCall(call, origin);
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes);
-    // A clip that was made stays as it is when its words change: they are in a copy.
+    // Changing the prompt of a finished clip makes a copy of it, which is then shown.
     else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
     return result;
   },
   restoreClientRefs: assistantTools.restoreClientRefs,
   recallToolCall: assistantTools.recallToolCall,
-  async keepChange() {
+  async saveChange() {
     if (canvas.hasUnsavedChanges() && !(await project.save())) {
       throw new Failure('Workflow save was rejected');
     }
@@ -45,7 +45,10 @@ const hands: CanvasHands = {
 
 const PLACING_TOOLS = ['createNodes', 'connectNodes'];
 
-/** They stay selected until the person turns to something else, whose view is left in peace. */
+/**
+ * Moves the view to new nodes. They stay selected until the person selects something else; then the view
+ * stays.
+ */
 function showNewNodes(show: (nodes: readonly WorkflowNode[]) => void) {
   const { selectedNodeIds } = canvas.getState();
   const ids = assistantTools.getRecentlyCreatedNodeIds();
@@ -63,7 +66,7 @@ export const assistant = createAssistant(
     hasAgreed,
     modelTags: getModelTags,
     storage: localStorage,
-    hands,
+    canvasAccess,
     onRunCompleted() {
       playSuccessCue();
       window.dispatchEvent(new Event(USAGE_EVENT));
@@ -72,7 +75,7 @@ export const assistant = createAssistant(
   { modelName: readStoredAgentModel() },
 );
 
-// The first save gives a canvas its id; only another canvas is another project.
+// A first save only gives the canvas its id. Another project is another opening of the canvas.
 let { openings } = canvas.getState();
 canvas.subscribe((state) => {
   if (state.openings === openings) return;

@@ -21,7 +21,7 @@ const tagsOf = (active: ReadonlySet<string>): ModelTagEntry[] =>
       providerValid: true,
     }));
 
-/** The models that a message can name: those that may be picked. */
+/** The models that a message can refer to: those that are available for generating. */
 export function useModelTags() {
   const active = useActiveModelIds();
   return useMemo(() => tagsOf(active), [active]);

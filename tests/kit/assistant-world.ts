@@ -9,8 +9,8 @@ import type { AgentRunEvent, AgentToolCall } from '../../shared/agent/run.ts';
 import { buildAgentCanvasContext } from '../../src/agents/canvas-snapshot.ts';
 import { createAgentCanvasTools } from '../../src/agents/canvas-tools.ts';
 import { syncQueueLedger } from '../../src/agents/queue-ledger-sync.ts';
+import type { CanvasAccess } from '../../src/assistant/run/environment.ts';
 import { createAssistant } from '../../src/assistant/run/index.ts';
-import type { CanvasHands } from '../../src/assistant/run/surroundings.ts';
 import type { StreamListener } from '../../src/backend/stream-listener.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../../src/document/document.ts';
 import { CAPABILITIES } from '../../src/document/transactions/testing.ts';
@@ -171,7 +171,7 @@ export function createAssistantWorld(
         disk.set(openProject().workflowId, { ...document, nodes: asSaved(document.nodes) });
       }
 
-      const hands: CanvasHands = {
+      const canvasAccess: CanvasAccess = {
         openProject,
         async ensureProjectSaved() {
           await alive(lag());
@@ -209,7 +209,7 @@ export function createAssistantWorld(
         },
         restoreClientRefs: tools.restoreClientRefs,
         recallToolCall: tools.recallToolCall,
-        async keepChange() {
+        async saveChange() {
           await alive(lag());
           if (fails(0.1)) throw new Error('The disk is full.');
           keep();
@@ -219,7 +219,7 @@ export function createAssistantWorld(
       const assistant = createAssistant({
         fetch: (path, request) => alive(fetch(path, request)),
         openEventSource,
-        hands,
+        canvasAccess,
         getIdToken: async () => signIn.idToken,
         hasAgreed: () => true,
         modelTags: () => [],

@@ -9,7 +9,7 @@ import { createPageCutter } from './markdown-blocks.ts';
 const namesModel = (text: string) =>
   splitModelTagSegments(text).some(({ type }) => type === 'model-tag');
 
-/** What the assistant says. While it still writes, new words appear one after the other. */
+/** An answer of the assistant. While it is being written, new words appear one after the other. */
 export function AssistantAnswer({
   children: text,
   animate = false,
@@ -45,9 +45,9 @@ const Page = memo(function Page({
           <Markdown
             // biome-ignore lint/suspicious/noArrayIndexKey: an answer only grows at its end.
             key={index}
-            // What was begun and not yet ended, such as bold words, is shown as if it had ended.
+            // Markdown that has no end yet, such as bold text, is shown as if it had ended.
             text={isGrowing ? remend(block) : block}
-            // The last words of the block before may still be appearing.
+            // The last words of the previous block may still be appearing.
             animate={animate && index >= blocks.length - 2}
           />
         );

@@ -1,16 +1,16 @@
 import { ArrowDown } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import styles from './conversation.module.css';
-import { followEnd } from './follow-end.ts';
+import { keepScrolledToEnd } from './keep-scrolled-to-end.ts';
 
-/** The conversation, which goes on at its end. */
+/** The scrolling list of the conversation. It follows new content at its end. */
 export function Conversation({ children }: { children: ReactNode }) {
   const viewport = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
-  const scroller = useRef<ReturnType<typeof followEnd>>(undefined);
+  const scroller = useRef<ReturnType<typeof keepScrolledToEnd>>(undefined);
   const [isAtEnd, setAtEnd] = useState(true);
   useEffect(() => {
-    scroller.current = followEnd(viewport.current!, column.current!, setAtEnd);
+    scroller.current = keepScrolledToEnd(viewport.current!, column.current!, setAtEnd);
     return scroller.current.stop;
   }, []);
   return (
@@ -44,9 +44,9 @@ export function Conversation({ children }: { children: ReactNode }) {
 
 interface ConversationEntryProps {
   messageId: string;
-  /** What the person says: the conversation comes to rest there. */
+  /** Marks a message of the person, which scrolls to the top when it is sent. */
   scrollAnchor?: boolean;
-  /** Out of sight, and not drawn yet: it is when it comes near, or when this ends. */
+  /** An older entry, which is drawn when it comes near the visible part or when this ends. */
   isEarlier?: boolean;
   children: ReactNode;
 }
@@ -74,7 +74,7 @@ export function ConversationEntry({
     <div
       ref={entry}
       className={styles.entry}
-      // What was said long ago is no news when it is drawn.
+      // Screen readers shouldn't read out old entries when they are drawn.
       aria-live={isOld ? 'off' : undefined}
       data-message-id={messageId}
       data-scroll-anchor={scrollAnchor || undefined}

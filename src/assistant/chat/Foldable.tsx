@@ -3,21 +3,21 @@ import { type ReactNode, useState } from 'react';
 import styles from './foldable.module.css';
 
 interface FoldableProps {
-  /** On the left of the title. */
+  /** Shown on the left of the title. */
   icon?: ReactNode;
   title: ReactNode;
-  /** On the right. */
+  /** Shown at the right end of the line. */
   note?: ReactNode;
-  /** Where the sign stands that there is more. */
+  /** The side of the title on which the arrow stands. */
   chevron?: 'left' | 'right';
   defaultOpen?: boolean;
-  /** Without this there is nothing inside to show. */
+  /** Without this there is no content to unfold, and no arrow. */
   expandable?: boolean;
   isBright?: boolean;
   children?: ReactNode;
 }
 
-/** A line that unfolds. */
+/** A line that shows or hides its content. */
 export function Foldable({
   icon,
   title,

@@ -9,24 +9,24 @@ import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
-import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import type { ToolCard } from '../trace/tool-cards.ts';
 import { approvalTargets } from './approval-targets.ts';
 import styles from './generation-approval-card.module.css';
 
 interface GenerationApprovalCardProps {
   card: ToolCard;
-  /** What all other cards know of the nodes. */
+  /** The names of nodes that other cards know. */
   sharedNodeLabels: AgentToolNodeLabels;
-  /** All that would be paid for, also what the assistant hasn't named. */
+  /** All nodes that would be generated and paid for, also those that the assistant hasn't named. */
   nodesToMake: readonly WorkflowNode[];
   onApprove(toolCall: AgentToolCall): void;
   onReject(toolCall: AgentToolCall): void;
   onFocusNode?(nodeId: string): void;
 }
 
-/** The question before something is deleted or costs money. */
+/** Asks the person before nodes are deleted or generated, which costs money. */
 export function GenerationApprovalCard({
   card,
   sharedNodeLabels,
@@ -45,8 +45,8 @@ export function GenerationApprovalCard({
   const withSound = (act: () => void) => ({
     onPointerEnter: playHoverSound,
     onPointerLeave: stopHoverSound,
-    // Another question may take the place of the one that was just answered.
-    onClick: unlessDoubled(() => {
+    // A second click could answer the next question, which appears in the same place.
+    onClick: ignoreDoubleClick(() => {
       playClickSound();
       act();
     }),

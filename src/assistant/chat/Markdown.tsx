@@ -5,7 +5,7 @@ import { authBackendClient } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import styles from './markdown.module.css';
-import { hasDrawableFormula, isBeyondReading } from './markdown-blocks.ts';
+import { hasDrawableFormula, isTooComplexToDraw } from './markdown-blocks.ts';
 import { wordByWord } from './word-by-word.ts';
 
 type Plugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
@@ -15,13 +15,16 @@ const openOutside = (url: string) =>
     .openExternal(url)
     .catch(() => showAlert('The page could not be opened in your browser.'));
 
-/** What a model writes is anybody's text: it can't load, open or run anything by itself. */
+/**
+ * The elements for an answer's markdown. The text may come from anybody, so it can't load, open or run
+ * anything without a click.
+ */
 const components: Components = {
   a: ({ href = '', children }) =>
     /^(?:https?|mailto):/i.test(href) ? (
       <a
         href={href}
-        // The words of a link may name another place than it leads to.
+        // Shows the real address, since the link's text may name another one.
         title={href}
         rel="noreferrer"
         onClick={(event) => {
@@ -34,7 +37,7 @@ const components: Components = {
     ) : (
       children
     ),
-  // A picture's address could carry away what the assistant has read.
+  // Images are not loaded: their address could send away what the assistant has read.
   img: ({ alt }) => alt,
   table: (props: ComponentProps<'table'> & { node?: unknown }) => {
     const { node: _, ...table } = props;
@@ -51,10 +54,10 @@ interface MarkdownProps {
   animate: boolean;
 }
 
-/** One block of an answer. It is drawn anew only when its own text changes. */
+/** One block of an answer, which is drawn again only when its own text changes. */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const asWritten = <p className={styles.asWritten}>{props.text}</p>;
-  if (isBeyondReading(props.text)) return asWritten;
+  if (isTooComplexToDraw(props.text)) return asWritten;
   return (
     <CrashGuard instead={asWritten}>
       <Drawn {...props} />
@@ -78,7 +81,10 @@ function Drawn({ text, animate }: MarkdownProps) {
 
 let loadedMath: Plugins | undefined;
 
-/** Larger than all the rest together, and few answers have a formula. */
+/**
+ * Loads the plugins for formulas on demand: they are larger than the rest of the assistant, and few
+ * answers need them.
+ */
 function useMath(isNeeded: boolean): Plugins {
   const [plugins, setPlugins] = useState(loadedMath);
   useEffect(() => {

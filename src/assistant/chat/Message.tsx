@@ -3,12 +3,14 @@ import styles from './message.module.css';
 
 interface MessageProps {
   from: 'user' | 'assistant';
-  /** Time and buttons, which show under the pointer. */
+  /** The time and the buttons, visible under the pointer. */
   footer?: ReactNode;
   children: ReactNode;
 }
 
-/** What the person said stands on the right in a bubble, what the assistant says across the column. */
+/**
+ * A message. Those of the person are bubbles on the right, those of the assistant take the whole width.
+ */
 export const Message = ({ from, footer, children }: MessageProps) => (
   <div className={styles.message} data-role={from}>
     {children}

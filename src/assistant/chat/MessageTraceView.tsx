@@ -6,7 +6,7 @@ import { Reasoning } from './Reasoning.tsx';
 import { ToolCallCard } from './ToolCallCard.tsx';
 import type { FocusActions } from './ToolDetailText.tsx';
 
-/** What was done for an answer of an earlier day. */
+/** The steps and thoughts behind an answer of a saved conversation. */
 export const MessageTraceView = ({
   trace: { tasks, reasoningText, toolCards },
   ...focus

@@ -1,7 +1,7 @@
 import { splitModelTagSegments } from '../../../shared/model-tags.ts';
 import styles from './model-tag-text.module.css';
 
-/** Words as they were written, with the models that they name as chips. */
+/** Text in which the tags of models are shown as chips. */
 export const ModelTagText = ({ text }: { text: string }) => (
   <span className={styles.text}>
     {splitModelTagSegments(text).map((segment, index) =>

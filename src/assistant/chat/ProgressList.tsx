@@ -1,12 +1,12 @@
 import type { ProgressTask } from '../trace/progress.ts';
 import { Foldable } from './Foldable.tsx';
-import { Newest } from './Newest.tsx';
+import { NewestLines } from './NewestLines.tsx';
 import styles from './progress-list.module.css';
 import { StateIcon } from './StateIcon.tsx';
 
 const SHOWN_OF_MANY = 4;
 
-/** What the assistant has done so far, step by step. While it works, the newest steps are enough. */
+/** The steps that the assistant has taken. While it works, only the newest ones are shown. */
 export const ProgressList = ({
   tasks,
   isLive = false,
@@ -17,7 +17,7 @@ export const ProgressList = ({
   defaultOpen?: boolean;
 }) => (
   <Foldable title="Agent progress" chevron="left" defaultOpen={defaultOpen}>
-    <Newest isLong={isLive && tasks.length > SHOWN_OF_MANY} what="steps">
+    <NewestLines isLong={isLive && tasks.length > SHOWN_OF_MANY} what="steps">
       <ul className={styles.tasks}>
         {tasks.map(({ id, status, text }) => (
           <li key={id}>
@@ -26,6 +26,6 @@ export const ProgressList = ({
           </li>
         ))}
       </ul>
-    </Newest>
+    </NewestLines>
   </Foldable>
 );

@@ -1,12 +1,12 @@
 import { Brain } from 'lucide-react';
 import { Foldable } from './Foldable.tsx';
-import { Newest } from './Newest.tsx';
+import { NewestLines } from './NewestLines.tsx';
 import styles from './reasoning.module.css';
 
-/** More than fits into a few lines. */
+/** Whether the text needs more than a few lines. */
 const isLongText = (text: string) => text.length > 200 || text.split('\n').length > 5;
 
-/** What the model thought before it answered. While it thinks, its last words are enough. */
+/** The model's thoughts before its answer. While it thinks, only the last lines are shown. */
 export const Reasoning = ({
   text,
   title = 'Reasoning',
@@ -27,8 +27,8 @@ export const Reasoning = ({
     defaultOpen={defaultOpen}
     isBright={isStreaming}
   >
-    <Newest isLong={isLive && isLongText(text)} what="thoughts">
+    <NewestLines isLong={isLive && isLongText(text)} what="thoughts">
       <p className={styles.text}>{text.trim()}</p>
-    </Newest>
+    </NewestLines>
   </Foldable>
 );

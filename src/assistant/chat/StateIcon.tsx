@@ -10,7 +10,7 @@ const icons = {
   running: LoaderCircle,
 };
 
-/** How far something is. */
+/** The icon for the state of a step. */
 export function StateIcon({ state }: { state: ToolCardStatus }) {
   const Icon = icons[state] ?? Circle;
   return <Icon size={13} aria-hidden className={styles.icon} data-state={state} />;

@@ -14,7 +14,7 @@ interface ToolCallCardProps extends FocusActions {
   onReject?(toolCall: AgentToolCall): void;
 }
 
-/** One step of the assistant on the canvas, and the question whether it may take it. */
+/** One step of the assistant on the canvas. If it needs a permission, the card asks for it. */
 export function ToolCallCard({ card, onApprove, onReject, ...focus }: ToolCallCardProps) {
   const { toolCall, status } = card;
   const shown = presentAgentTool({ ...card, labels: card.nodeLabels });

@@ -6,7 +6,7 @@ export interface FocusActions {
   onFocusConnection?(connection: { parentId: string; childId: string }): void;
 }
 
-/** One line about nodes, in which each of them leads to its card. */
+/** A line of text in which each node's name is a link to its card. */
 export const ToolDetailText = ({
   text,
   segments,

@@ -15,7 +15,7 @@ export interface ApprovalTarget {
 
 const CANVAS_NODE_ID = /^(?:[0-9a-f]{8}-[0-9a-f-]{27,}|agent-[a-z0-9-]+-[0-9a-f]{8})$/i;
 
-/** The nodes that the person is asked about; `nodesToMake` are all that a generation would start. */
+/** The nodes that the question names. `nodesToMake` are all nodes that would be generated. */
 export function approvalTargets(
   { input }: AgentToolCall,
   labels: AgentToolNodeLabels,
@@ -32,13 +32,13 @@ export function approvalTargets(
     return {
       nodeId: entry?.nodeId ?? (CANVAS_NODE_ID.test(key) ? key : undefined),
       label: entry?.label ?? 'Untitled node',
-      // Of a new node it is known under its id alone.
+      // For a node that was just created, only its id is known here.
       modelLabel: entry?.modelLabel ?? labels.get(entry?.nodeId ?? '')?.modelLabel,
     };
   });
   const namedIds = new Set(named.map(({ nodeId }) => nodeId));
   const needed = nodesToMake.filter(({ id }) => !namedIds.has(id));
-  // A finished clip whose words were changed stays as it is: its copy is made.
+  // A finished clip whose prompt was changed is not in this set: its copy is generated.
   const idsToMake = new Set(nodesToMake.map(({ id }) => id));
   const isMeant = ({ nodeId }: ApprovalTarget) =>
     !nodeId || idsToMake.size === 0 || idsToMake.has(nodeId);

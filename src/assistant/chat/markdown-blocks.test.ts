@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createPageCutter, isBeyondReading, splitMarkdownBlocks } from './markdown-blocks.ts';
+import { createPageCutter, isTooComplexToDraw, splitMarkdownBlocks } from './markdown-blocks.ts';
 
 const texts = {
   'two paragraphs': ['One\nline', 'Two'],
@@ -48,5 +48,5 @@ test.each([
   ['links in links', `${'['.repeat(4000)}a${'](b)'.repeat(4000)}`, true],
   ['a word that never ends', 'rain '.repeat(100_000), true],
 ])('%s', (_name, block, isBeyond) => {
-  expect(isBeyondReading(block)).toBe(isBeyond);
+  expect(isTooComplexToDraw(block)).toBe(isBeyond);
 });

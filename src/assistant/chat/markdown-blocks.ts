@@ -3,8 +3,8 @@ const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])\s/;
 const INDENTED = /^(?: {2,}|\t)\S/;
 
 /**
- * Cuts a text where a new piece of markdown begins that has nothing to do with the one before. Joined by
- * line breaks, the blocks are the text again.
+ * Splits markdown into blocks that can be drawn independently. Joined by line breaks, they give the text
+ * again.
  */
 export function splitMarkdownBlocks(text: string) {
   const blocks: string[] = [];
@@ -26,7 +26,9 @@ export function splitMarkdownBlocks(text: string) {
   return [...blocks, block.join('\n')];
 }
 
-/** Lists go on after an empty line, and so does what stands further in. */
+/**
+ * Whether this line begins a new block. A list goes on after an empty line, and so does indented text.
+ */
 function hasEnded(block: readonly string[], line: string) {
   const first = block.find((each) => each.trim());
   if (first === undefined) return false;
@@ -36,8 +38,8 @@ function hasEnded(block: readonly string[], line: string) {
 const PAGE_LENGTH = 16;
 
 /**
- * Cuts a text that grows into pages of a few blocks. All but the last page stay the very same, so that
- * a word costs no more at the end of a book than at its beginning.
+ * Groups the blocks of a growing text into pages. All pages but the last stay the same objects, so that
+ * a new word takes no longer in a long answer than in a short one.
  */
 export function createPageCutter() {
   let pages: readonly (readonly string[])[] = [];
@@ -61,14 +63,17 @@ const MOST_NESTED = 40;
 const MOST_MARKS = 1000;
 const MOST_COLUMNS = 100;
 const LONGEST_LINE = 20_000;
-/** Of lines, levels and cells together: 800 rows of eight columns, or 2,500 items of a list. */
+/**
+ * The limit for lines, levels of lists and table cells together: 800 table rows with eight columns, or
+ * 2,500 list items.
+ */
 const MOST_PARTS = 8000;
 
 /**
- * Whether a block is built so that drawing it would keep the window busy for seconds or end it: no person
- * reads a list in a list in a list, forty times over, but a model that lost its way may write one.
+ * Whether drawing the block would block the window for seconds or crash it. A confused model may write
+ * such text, for example forty nested lists.
  */
-export function isBeyondReading(block: string) {
+export function isTooComplexToDraw(block: string) {
   const text = afterCode(block);
   if ((text.match(/[*_~]+|\[/g)?.length ?? 0) > MOST_MARKS) return true;
   let parts = 0;
@@ -77,7 +82,7 @@ export function isBeyondReading(block: string) {
     const [lead = ''] = /^(?:[\s>]|[-+*](?=\s)|\d+[.)](?=\s))*/.exec(line) ?? [];
     const levels = lead.replace(/\s+/g, ' ').split(/[>\s]/).length;
     const columns = line.split('|').length;
-    // The rows of a table are all as wide as its widest.
+    // All rows of a table get as many cells as its widest row.
     widest = Math.max(widest, columns);
     parts += Math.max(levels, lead.length / 2) + widest;
     return (
@@ -92,7 +97,7 @@ export function isBeyondReading(block: string) {
 
 const CODE = /^(?:\s*\n)? {0,3}(?:(`{3,})[^`\n]*|(~{3,}).*)(?:\n|$)/;
 
-/** Code costs little, however it looks. What follows it in the same block is read like any other text. */
+/** The text after a code block. Code itself is drawn quickly, whatever it looks like. */
 function afterCode(block: string) {
   const [opening, ticks, tildes] = CODE.exec(block) ?? [];
   if (opening === undefined) return block;
@@ -104,7 +109,10 @@ function afterCode(block: string) {
 const DEFINITION = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)\b/;
 const MOST_CELLS = 400;
 
-/** Formulas that define others can grow without end, and very long ones take seconds. */
+/**
+ * Whether the block has a formula that can be drawn quickly. Long ones take seconds, and those that
+ * define others may never end.
+ */
 export const hasDrawableFormula = (block: string) =>
   block.includes('$$') &&
   block.length < 2500 &&

@@ -2,7 +2,7 @@ import type { Element, ElementContent, Root } from 'hast';
 
 const NOT_CUT = new Set(['pre', 'code', 'math', 'svg']);
 
-/** Puts each word into an element of its own, which appears by itself. */
+/** Wraps each word in an element of its own, so that the words can appear one after the other. */
 export const wordByWord = () => (tree: Root) => {
   tree.children = tree.children.map((child) => (child.type === 'element' ? cut(child) : child));
 };

@@ -4,7 +4,7 @@ import styles from './attachments.module.css';
 
 const FITS = { isOverflowing: false, left: false, right: false };
 
-/** A row that begins on the right, and fades where it goes on. */
+/** A row of attachments that is scrolled to its newest one and fades where it goes on. */
 export function AgentAttachmentStrip({
   children,
   itemCount,

@@ -21,12 +21,12 @@ interface AgentPromptEditorProps {
 }
 
 /**
- * As if it were typed, but all at once: the command for plain text takes each line by itself, and minutes
- * for a screenplay.
+ * Inserts plain text as one step for undo. The browser's own command for text inserts line by line and
+ * takes minutes for a long text.
  */
 function insertPlain(editor: HTMLElement, text: string) {
   if (!text) return;
-  // Commands don't announce themselves, and what was there before is kept for undo.
+  // `execCommand` sends no such event, which the field's undo history needs.
   editor.dispatchEvent(
     new InputEvent('beforeinput', { bubbles: true, inputType: 'insertFromPaste' }),
   );
@@ -34,7 +34,7 @@ function insertPlain(editor: HTMLElement, text: string) {
   document.execCommand('insertHTML', false, plain);
 }
 
-/** A field of plain words in which the named models are chips. */
+/** A text field in which the tags of models are shown as chips. */
 export function AgentPromptEditor({
   editor,
   value,
@@ -47,7 +47,8 @@ export function AgentPromptEditor({
 }: AgentPromptEditorProps) {
   useLayoutEffect(() => {
     const element = editor.current!;
-    // As long as both agree, the browser keeps its cursor and whatever is being composed.
+    // The content is only replaced when it differs, since that would lose the cursor and unfinished
+    // input.
     if (readComposerText(element) === value) return;
     if (!value) forgetHistoryOf(element);
     renderComposerContent(element, value, styles.chip);
@@ -109,7 +110,7 @@ export function AgentPromptEditor({
           insertPlain(editor.current!, text);
         }}
         onKeyDown={(event) => {
-          // Enter ends a word that is being composed, not the message.
+          // During text composition, as for Japanese, Enter ends a word and doesn't send the message.
           if (event.nativeEvent.isComposing) return;
           onKeyDown(event, readComposerSelection(editor.current!));
         }}

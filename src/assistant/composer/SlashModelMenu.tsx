@@ -33,7 +33,7 @@ export function SlashModelMenu({ menu }: { menu: SlashMenu }) {
           aria-selected={position === index}
           data-testid="agent-model-tag-option"
           onPointerDown={(event) => {
-            // The words keep the cursor.
+            // The cursor stays in the text field.
             event.preventDefault();
             pick(model);
           }}

@@ -15,8 +15,8 @@ interface StoredFile {
 }
 
 /**
- * Puts files into the project or the library, and into the next message. The shell lets the person choose
- * them; in a browser they are given.
+ * Uploads files and attaches them to the next message. In the desktop application, the shell asks for
+ * the files; in a browser they are passed here.
  */
 export async function attachFilesToComposer(files?: readonly File[]) {
   assistant.store.setState({ error: undefined });
@@ -31,7 +31,7 @@ export async function attachFilesToComposer(files?: readonly File[]) {
           account: getCurrentSignInUser(),
         })
       : await callShell('upload-documents', { workflowId });
-    // They belong to the project that was open, and to what was being said about it.
+    // If another conversation is open by now, the files are not attached to it.
     if (conversationId !== assistant.store.getState().conversationId) return;
     attach([...documents.map(toDocumentAttachment), ...media.map(buildUploadedFileAttachment)]);
   } catch (failure) {

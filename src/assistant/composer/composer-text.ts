@@ -1,8 +1,8 @@
 import { splitModelTagSegments } from '../../../shared/model-tags.ts';
 
 /**
- * The field of the composer shows a model as a chip, while its text has the whole tag. Positions count in
- * that text.
+ * The attribute with the whole tag of a model. The field shows the tag as a short chip, but positions in
+ * the text count all its letters.
  */
 
 export const RAW_TAG = 'data-agent-model-raw';
@@ -15,7 +15,7 @@ export interface Selection {
 const isChip = (node: Node): node is HTMLElement =>
   node instanceof HTMLElement && node.hasAttribute(RAW_TAG);
 
-/** What counts as one piece of the text: letters, a chip or a line break. */
+/** The pieces of the field's content in order: text, chips and line breaks. */
 function* leavesOf(parent: Node): Generator<{ node: Node; text: string }> {
   for (const node of parent.childNodes) {
     if (node instanceof Text) yield { node, text: node.data };
@@ -33,7 +33,7 @@ const join = (leaves: readonly { text: string }[]) =>
 
 export function readComposerText(editor: HTMLElement) {
   const leaves = [...leavesOf(editor)].filter(({ text }) => text);
-  // Browsers hold a last empty line open with a break of their own, which nobody has typed.
+  // Browsers add a line break at the end to keep an empty last line visible.
   if (leaves.at(-1)?.node instanceof HTMLBRElement) leaves.pop();
   return join(leaves);
 }
@@ -51,7 +51,7 @@ export function readComposerSelection(editor: HTMLElement): Selection {
       if (node === container) return length + offset;
       length += text.length;
     }
-    // Between two pieces.
+    // The cursor is between two pieces, so the length of everything before it is counted.
     const before = document.createRange();
     before.setStart(editor, 0);
     before.setEnd(container, offset);
@@ -83,7 +83,7 @@ export function setComposerCaret(editor: HTMLElement, offset: number) {
   selection?.addRange(range);
 }
 
-/** Where a letter is on the screen. */
+/** The place of a letter on the screen. */
 export function getComposerCharRect(editor: HTMLElement, offset: number) {
   let rest = Math.max(0, offset);
   for (const { node, text } of leavesOf(editor)) {

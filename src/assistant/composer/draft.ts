@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 
-/** What the person is about to say. */
+/** The message that the person is writing. */
 export interface ComposerDraft {
   text: string;
   cursorIndex: number;
@@ -12,7 +12,7 @@ export const EMPTY_DRAFT: ComposerDraft = { text: '', cursorIndex: 0, attachment
 
 export const useDraft = create<ComposerDraft>(() => EMPTY_DRAFT);
 
-/** Whether this is what stands in the composer, and no earlier or edited message. */
+/** Whether this is the message in the composer, and not an earlier or an edited one. */
 export function isDraft(turn?: Pick<ComposerDraft, 'text' | 'attachments'>) {
   const { text, attachments } = useDraft.getState();
   return turn?.text === text && turn.attachments === attachments;
@@ -23,7 +23,7 @@ export const clearDraft = () => useDraft.setState(EMPTY_DRAFT);
 export const writeDraft = (text: string, cursorIndex: number) =>
   useDraft.setState({ text, cursorIndex });
 
-/** Behind what the person has written, on a line of its own. */
+/** Adds a line to the end of the message. */
 export function appendToDraft(words: string) {
   const { text } = useDraft.getState();
   const added = words.trim();
@@ -31,7 +31,7 @@ export function appendToDraft(words: string) {
   writeDraft(whole, whole.length);
 }
 
-/** What is there already is not added again. */
+/** Attaches files that are not attached yet. */
 export const attach = (added: readonly AgentRunAttachment[]) =>
   useDraft.setState(({ attachments }) => {
     const known = new Set(attachments.map(({ id }) => id));
@@ -43,12 +43,14 @@ export const detach = (id: string | undefined) =>
     attachments: attachments.filter((attachment) => attachment.id !== id),
   }));
 
-/** An earlier message that is being said anew. It outlives the closed panel like the rest. */
-export const useEdited = create<{ messageId?: string; text: string; cursorIndex: number }>(() => ({
-  text: '',
-  cursorIndex: 0,
-}));
+/** The earlier message that is being edited. It is kept while the panel is closed. */
+export const useEditedMessage = create<{ messageId?: string; text: string; cursorIndex: number }>(
+  () => ({
+    text: '',
+    cursorIndex: 0,
+  }),
+);
 
 export const editMessage = ({ id, text }: { id: string; text: string }) =>
-  useEdited.setState({ messageId: id, text, cursorIndex: text.length });
-export const endEditing = () => useEdited.setState({ messageId: undefined });
+  useEditedMessage.setState({ messageId: id, text, cursorIndex: text.length });
+export const endEditing = () => useEditedMessage.setState({ messageId: undefined });

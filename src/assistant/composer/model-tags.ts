@@ -6,7 +6,10 @@ import {
 
 const MOST_WITHOUT_QUERY = 8;
 
-/** Whole tags go with one key, and one of the blanks beside them. Nothing when none is meant. */
+/**
+ * Deletes a whole tag, with one of the spaces beside it, on one press of Backspace or Delete. Undefined
+ * when there is no tag at the cursor.
+ */
 export function removeModelTagAtCaret(
   text: string,
   start: number,
@@ -29,7 +32,7 @@ export function removeModelTagAtCaret(
   return { value: text.slice(0, first) + text.slice(last), cursorIndex: first };
 }
 
-/** The models for a menu that opens upwards: the best stands last, beside the words. */
+/** The matching models. The menu opens upwards, so the best one is last, next to the text. */
 export function rankModelTags(
   tags: readonly ModelTagEntry[],
   query: string,

@@ -11,10 +11,10 @@ interface SlashMenuPlace {
 const GAP = 4;
 const MARGIN = 8;
 const LEAST_HEIGHT = 36;
-/** Further right than this the menu opens to the left. */
+/** From this share of the field's width on, the menu opens to the left. */
 const TURN = 0.62;
 
-/** Above the line that is being written, beside its slash, within the panel. */
+/** Places the menu beside the slash, above its line and inside the panel. */
 export function placeSlashMenu({ slash, editor, container, menuWidth, maxHeight }: SlashMenuPlace) {
   const openLeft = (slash.left - editor.left) / Math.max(1, editor.width) >= TURN;
   const wanted = openLeft ? slash.left - menuWidth - GAP : slash.right + GAP;

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { UploadedDocuments } from '../../../shared/library-documents.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../../../shared/media-types.ts';
 
-/** What the file picker of a browser offers. */
+/** The file types that a browser's file dialog offers. */
 export const AGENT_ATTACHMENT_ACCEPT =
   'image/*,video/*,audio/*,.md,.doc,.docx,.docm,.ppt,.pps,.pot,.pptx,.pptm,.ppsx,.ppsm,' +
   '.xls,.xlsx,.xlsm,.xlsb,.odt,.ods,.odp,.rtf,.epub,.csv,.pdf';
@@ -18,7 +18,7 @@ interface Destination {
 const isMedia = ({ type }: File) => /^(?:image|video|audio)\//.test(type);
 
 /**
- * Where no shell picks and keeps files, the page sends them: documents to the project, media to the library.
+ * Uploads files from a browser, where no shell does it: documents to the project, media to the library.
  */
 export async function sendFiles(
   files: readonly File[],

@@ -16,14 +16,14 @@ interface SlashMenuInput {
   text: string;
   cursorIndex: number;
   tags: readonly ModelTagEntry[];
-  /** Whatever else moves the field. */
+  /** Another width moves the slash, so the menu is placed again. */
   panelWidth: number;
   write(text: string, cursorIndex: number): void;
 }
 
 export type SlashMenu = ReturnType<typeof useSlashMenu>;
 
-/** The models that fit the "/word" being typed. */
+/** The menu with the models that match the "/word" at the cursor. */
 export function useSlashMenu({
   editor,
   text,
@@ -82,7 +82,7 @@ export function useSlashMenu({
     write(value, cursor);
   }
 
-  /** True when the key was for the menu. */
+  /** Handles the keys of the open menu. Answers whether the key was one of them. */
   function handleKey(event: KeyboardEvent) {
     if (!isOpen) return false;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -104,7 +104,7 @@ export function useSlashMenu({
     width: WIDTH,
     pick,
     handleKey,
-    /** Each edit may open it again. */
+    /** Lets the menu open again after Escape. Called on each edit. */
     allow: () => setDismissedKey(undefined),
   };
 }

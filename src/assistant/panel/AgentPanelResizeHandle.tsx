@@ -4,7 +4,7 @@ import { AGENT_PANEL_MAX_WIDTH, AGENT_PANEL_MIN_WIDTH } from './panel-width.ts';
 
 const STEP = 32;
 
-/** On the left edge of the panel, which it widens and narrows. */
+/** The left edge of the panel, which changes its width. */
 export function AgentPanelResizeHandle({
   width,
   onResize,

@@ -2,7 +2,7 @@ import { openAssistant, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import styles from './ask-agent-button.module.css';
 
-/** The way to the assistant, in the corner of the window. */
+/** The button in the corner of the window that opens the assistant. */
 export function AskAgentButton() {
   const isOpen = useOpenView((view) => view.isAssistantOpen);
   if (isOpen) return null;

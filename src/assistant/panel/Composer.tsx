@@ -26,10 +26,10 @@ import { useModelTags } from '../model-tags.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import styles from './composer.module.css';
 
-/** From this width on, a panel has room for all words below the field. */
+/** From this width on, the buttons below the field have room for their text. */
 const ROOMY = 408;
 
-/** Where the person writes. */
+/** The field for the next message, with its attachments and buttons. */
 export function Composer({ panelWidth }: { panelWidth: number }) {
   const { text, cursorIndex, attachments } = useDraft();
   const editor = useRef<HTMLDivElement>(null);
@@ -43,7 +43,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     write: writeAndReturn,
   });
 
-  /** The field draws what was written for it before the cursor can stand there. */
+  /** Changes the text and puts the cursor back. The field has to be drawn in between. */
   function writeAndReturn(value: string, cursor: number) {
     writeDraft(value, cursor);
     requestAnimationFrame(() => {
@@ -61,14 +61,14 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
   }, [added]);
 
   async function send() {
-    // What is written meanwhile waits for the end of the run.
+    // A message can't be sent while the assistant is working.
     if (assistant.store.getState().isRunning) return;
     const draft = useDraft.getState();
     const sending = assistant.sendAgentMessage(draft);
-    // Whatever is written from now on belongs to the next message.
+    // The field is emptied at once, so that the person can write the next message.
     if (assistant.store.getState().isRunning) clearDraft();
     await sending;
-    // It waits for the person's agreement, and stays theirs until then.
+    // Without the person's agreement the message was not sent, so it returns to the field.
     const isKeptBack = assistant.store.getState().unsentTurn === draft;
     if (isKeptBack && isDraft(EMPTY_DRAFT)) useDraft.setState(draft);
   }

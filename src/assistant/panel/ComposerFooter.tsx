@@ -1,5 +1,6 @@
 import { Brain, Hand, Mic, Paperclip, Square } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import {
   PromptInputButton,
   PromptInputFooter,
@@ -8,7 +9,6 @@ import {
 } from '../../ui/prompt-input/prompt-input.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
-import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import { isFreeModel } from '../agent-models.ts';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer } from '../composer/attach-files.ts';
@@ -23,7 +23,7 @@ interface ComposerFooterProps {
   onDictate?(): void;
 }
 
-/** How the assistant is to work, and the way to send it off or to stop it. */
+/** The settings of the assistant, and the button that sends the message or stops the run. */
 export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFooterProps) {
   const isRunning = useConversation((state) => state.isRunning);
   const modelName = useConversation((state) => state.modelName);
@@ -51,7 +51,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
           data-testid="new-agent-document-input"
           onChange={({ target }) => {
             const files = [...(target.files ?? [])];
-            // The same files may be chosen again.
+            // Without this, choosing the same files again would cause no event.
             target.value = '';
             if (files.length > 0) void upload(files);
           }}
@@ -102,7 +102,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
               aria-label="Start voice input"
               data-testid="new-agent-voice-input"
               disabled={isRunning || isDictating}
-              // The words keep the cursor.
+              // The cursor stays in the text field.
               onPointerDown={(event) => event.preventDefault()}
               onClick={onDictate}
             >
@@ -115,7 +115,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             type="button"
             className={styles.cancel}
             data-testid="new-agent-cancel-run"
-            onClick={unlessDoubled(assistant.cancelRun)}
+            onClick={ignoreDoubleClick(assistant.cancelRun)}
           >
             <Square size={10} fill="currentColor" aria-hidden />
             Cancel run

@@ -18,7 +18,7 @@ export const focusActions = {
   onFocusConnection: focusCanvasConnection,
 };
 
-/** What was said and done, in its order, and what is being done now. */
+/** The messages and the steps on the canvas in order, and what the assistant is doing now. */
 export function ConversationItems() {
   const messages = useConversation((state) => state.messages);
   const toolCards = useConversation((state) => state.toolCards);
@@ -85,13 +85,13 @@ const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
   );
 });
 
-/** What one sees at first, and a little more to scroll to. */
+/** As many items as fit on the screen, and a few more to scroll to. */
 const SHOWN_AT_FIRST = 8;
 const SHOWN_AT_ONCE = 4;
 
 /**
- * How many items are still to be drawn. A long conversation opens at its end, and the rest of it is drawn
- * from there when the window has nothing else to do.
+ * The number of items that are not drawn yet. A long conversation opens at its end; the rest is drawn
+ * when the window is idle.
  */
 function useEarlier(count: number) {
   const [rest, setRest] = useState(count - SHOWN_AT_FIRST);
@@ -103,14 +103,14 @@ function useEarlier(count: number) {
   return rest;
 }
 
-/** What happens in the run that goes on. */
+/** The steps, the thoughts and the error of the running answer. */
 function LiveTrace() {
   const tasks = useConversation((state) => state.tasks);
   const reasoningText = useConversation((state) => state.reasoningText);
   const isRunning = useConversation((state) => state.isRunning);
   const isDeep = useConversation((state) => state.dazoRedaring);
   const error = useConversation((state) => state.error);
-  // Folded while nothing went on, it unfolds for the next run. After that it stays as the person wants it.
+  // The list of steps opens when a run begins. After that, the person opens and closes it.
   const [hasRun, setHasRun] = useState(isRunning);
   if (isRunning && !hasRun) setHasRun(true);
   return (

@@ -8,19 +8,19 @@ import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
 
-/** What has to be agreed to before the first words leave. */
+/** Asks for the agreement to how the assistant handles data, before the first message is sent. */
 export function DataAgreement() {
   const [isSaving, setSaving] = useState(false);
   const agreeButton = useRef<HTMLButtonElement>(null);
   useEffect(() => agreeButton.current?.focus(), []);
 
-  async function agree() {
+  async function saveAgentDataConsent() {
     setSaving(true);
     assistant.store.setState({ error: undefined });
     try {
       await acceptAgreement();
       if (isDraft(assistant.store.getState().unsentTurn)) clearDraft();
-      // One goes on where one writes, unless the panel was closed meanwhile.
+      // The focus returns to the message field, unless the panel was closed meanwhile.
       if (agreeButton.current) openAssistant();
       await assistant.sendUnsentTurn();
     } catch (failure) {
@@ -54,7 +54,7 @@ export function DataAgreement() {
           look="primary"
           size="large"
           disabled={isSaving}
-          onClick={agree}
+          onClick={saveAgentDataConsent}
         >
           Agree and continue
         </Button>

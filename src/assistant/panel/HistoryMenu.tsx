@@ -21,7 +21,7 @@ function formatHistoryTime({ updatedAt, createdAt }: AgentRunSummary) {
   return Number.isNaN(time) ? '' : timeFormat.format(time);
 }
 
-/** The earlier conversations about this project. */
+/** The menu with the earlier conversations of this project. */
 export const HistoryMenu = () => (
   <MenuButton
     testId="new-agent-history-button"
@@ -42,7 +42,7 @@ function HistoryList({ close }: { close(): void }) {
     assistant.loadConversationHistory().then(setEntries);
   }, []);
 
-  /** A long conversation takes a moment. */
+  /** Shows which conversation is loading, since a long one takes a moment. */
   async function open(entry: AgentRunSummary) {
     setOpening(entry);
     await assistant.openSavedConversation(entry.runId);

@@ -30,7 +30,7 @@ import { useConversation } from './use-conversation.ts';
 
 const AGENT_PANEL_CLOSE_MS = 360;
 
-/** The conversation with the assistant, beside the canvas. It goes on while this is closed. */
+/** The assistant's panel beside the canvas. The assistant goes on working while it is closed. */
 export function NewAgentPanel() {
   const isOpen = useOpenView((view) => view.isAssistantOpen);
   const { shown, isLeaving } = useLingering(isOpen || undefined, AGENT_PANEL_CLOSE_MS);
@@ -77,9 +77,9 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
       data-testid="new-agent-panel"
       inert={isLeaving}
       onKeyDown={(event) => {
-        // What is on the canvas is not meant.
+        // Keys in the panel must not run shortcuts of the canvas.
         event.stopPropagation();
-        // An open menu goes first, wherever the keys are.
+        // Escape first closes an open menu, wherever the focus is.
         const hasMenu = event.currentTarget.querySelector(':popover-open') !== null;
         if (event.key === 'Escape' && !event.defaultPrevented && !hasMenu) closeAssistant();
       }}
@@ -105,7 +105,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
           <X size={16} aria-hidden />
         </IconButton>
       </header>
-      {/* What the question lies over can't be reached by keys either. */}
+      {/* While the agreement covers this part, the keyboard can't reach it either. */}
       <div className={styles.below} inert={isAsked}>
         {isEmpty && <ConversationPlaceholder />}
         <Conversation>
@@ -141,7 +141,10 @@ function ConversationPlaceholder() {
   );
 }
 
-/** The questions that wait for the person; without any, what the next words are about. */
+/**
+ * The questions that wait for an answer, or else the number of selected nodes that the next message is
+ * about.
+ */
 function AboveComposer() {
   const toolCards = useConversation((state) => state.toolCards);
   const waiting = toolCards.filter(isGenerationApprovalCard).toSorted((a, b) => a.order - b.order);
@@ -157,7 +160,7 @@ function AboveComposer() {
 }
 
 function Question({ card, labels }: { card: ToolCard; labels: AgentToolNodeLabels }) {
-  // What is allowed is done to the canvas as it is by then, so that is what has to be counted.
+  // The canvas may change before the person answers, so the nodes are counted again after each change.
   useNodes((nodes) => nodes);
   return (
     <GenerationApprovalCard
@@ -171,7 +174,10 @@ function Question({ card, labels }: { card: ToolCard; labels: AgentToolNodeLabel
   );
 }
 
-/** It lies over the end of the conversation, which doesn't move when it comes and goes. */
+/**
+ * Shows how many nodes are selected. It covers the end of the conversation, which doesn't move when it
+ * appears.
+ */
 function SelectedNodesTab() {
   const selected = useScene(({ selectedNodeIds, workflowId }) =>
     workflowId ? selectedNodeIds.length : 0,
@@ -194,7 +200,7 @@ function SelectedNodesTab() {
   );
 }
 
-/** Whoever opens the panel on a project finds what was last said about it. */
+/** Opens the project's newest conversation together with the panel. */
 function useOpenNewestConversation() {
   const workflowId = useScene((scene) => scene.workflowId);
   useEffect(() => {

@@ -12,17 +12,17 @@ import { AgentAttachmentCard } from '../composer/AgentAttachmentCard.tsx';
 import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
 import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
 import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
-import { editMessage, endEditing, useEdited } from '../composer/draft.ts';
+import { editMessage, endEditing, useEditedMessage } from '../composer/draft.ts';
 import { removeModelTagAtCaret } from '../composer/model-tags.ts';
 import type { AgentChatMessage } from '../trace/messages.ts';
 import { useConversation } from './use-conversation.ts';
 import styles from './user-message.module.css';
 
-/** What the person said. The last of it may be said anew. */
+/** A message of the person. The last one can be edited and sent again. */
 export function UserMessage({ message, isLast }: { message: AgentChatMessage; isLast: boolean }) {
   const { text, attachments, timestamp, dazoRedaring } = message;
-  // Once something else was said, it is too late.
-  const isEditing = useEdited(({ messageId }) => messageId === message.id) && isLast;
+  // A message that is no longer the last one can't be edited.
+  const isEditing = useEditedMessage(({ messageId }) => messageId === message.id) && isLast;
   const isRunning = useConversation((state) => state.isRunning);
   const footer = (
     <>
@@ -68,15 +68,15 @@ export function UserMessage({ message, isLast }: { message: AgentChatMessage; is
 
 function EditBox({ message }: { message: AgentChatMessage }) {
   const editor = useRef<HTMLDivElement>(null);
-  const { text, cursorIndex } = useEdited();
-  const { setState: write } = useEdited;
+  const { text, cursorIndex } = useEditedMessage();
+  const { setState: write } = useEditedMessage;
   useEffect(() => {
     editor.current?.focus();
-    if (editor.current) setComposerCaret(editor.current, useEdited.getState().cursorIndex);
+    if (editor.current) setComposerCaret(editor.current, useEditedMessage.getState().cursorIndex);
   }, []);
   const close = () => {
     endEditing();
-    // One goes on where one writes.
+    // The focus returns to the message field.
     openAssistant();
   };
 

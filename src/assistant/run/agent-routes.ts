@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/agent/run.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, filledTextOf, textOf } from '../../../shared/fields.ts';
-import type { Surroundings } from './surroundings.ts';
+import type { AssistantEnvironment } from './environment.ts';
 
 const RUNS = '/api/new-agent/runs';
 const PAUSES_BEFORE_POSTING_MS = [0, 250, 750];
@@ -17,7 +17,7 @@ type PostedResult = Omit<AgentToolResult, 'nodes'>;
 
 export type AgentRoutes = ReturnType<typeof createAgentRoutes>;
 
-export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
+export function createAgentRoutes(fetchBackend: AssistantEnvironment['fetch']) {
   const post = (path: string, body?: object) =>
     fetchBackend(path, {
       method: 'POST',
@@ -58,7 +58,7 @@ export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
       await read(await fetchBackend(path, { method: 'DELETE' }), 'Delete');
     },
 
-    /** Once is enough for the backend, however often it arrives. */
+    /** Sends a tool's result, several times if needed. The backend counts it only once. */
     async postToolResult(runId: string, toolCallId: string, result: PostedResult) {
       let failure: unknown;
       for (const ms of PAUSES_BEFORE_POSTING_MS) {
@@ -81,7 +81,7 @@ export function createAgentRoutes(fetchBackend: Surroundings['fetch']) {
     resume: (runId: string, signIn: { idToken: string; timezone?: string }) =>
       post(`${RUNS}/${runId}/resume`, signIn),
 
-    /** Asked for until it has arrived: a run that nobody stops goes on spending. */
+    /** Repeats the request until it has arrived: a run that isn't cancelled goes on costing money. */
     async cancel(runId: string) {
       for (const ms of [0, 250, 750, 2000, 5000, 10_000]) {
         await pause(ms);

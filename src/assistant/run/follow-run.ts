@@ -8,8 +8,8 @@ import { followProgress, type ProgressTask, upsertProgressTask } from '../trace/
 import { appendReasoning } from '../trace/replay.ts';
 import { applyToolResultToCards, endToolCards } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
+import type { AssistantEnvironment } from './environment.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
-import type { Surroundings } from './surroundings.ts';
 import type { ToolCalls } from './tool-calls.ts';
 
 const RESUME_AGAIN_MS = 15_000;
@@ -18,13 +18,13 @@ interface Parts {
   store: AssistantStore;
   routes: AgentRoutes;
   toolCalls: ToolCalls;
-  surroundings: Surroundings;
+  environment: AssistantEnvironment;
   currentContext(): AgentCanvasContext | undefined;
 }
 
-/** Shows what happens in a run, from the stream of its events. One run at a time is followed. */
+/** Shows the events of a run in the conversation. Only one run is followed at a time. */
 export function createRunFollower(parts: Parts) {
-  const { store, routes, toolCalls, surroundings, currentContext } = parts;
+  const { store, routes, toolCalls, environment, currentContext } = parts;
   const { getState, setState } = store;
   let seen = new Set<string>();
   let close = () => {};
@@ -45,7 +45,7 @@ export function createRunFollower(parts: Parts) {
     leave();
     seen = new Set(seenIds);
     const cursor = after ? `?${new URLSearchParams({ afterEventId: after })}` : '';
-    close = surroundings.openEventSource(`/api/new-agent/runs/${run.runId}/events${cursor}`, {
+    close = environment.openEventSource(`/api/new-agent/runs/${run.runId}/events${cursor}`, {
       onOpen() {
         const wasLost = getState().tasks.some(({ id }) => id === 'connection');
         if (wasLost) showConnection('Run stream reconnected', 'completed');
@@ -71,8 +71,9 @@ export function createRunFollower(parts: Parts) {
   }
 
   /**
-   * A run that waits for pictures goes on after a restart only for the account that began it. Nobody may
-   * be signed in yet, or the account service be out of reach.
+   * After a restart, a run that waits for generations is continued for the account that started it. The
+   * person may not have signed in yet, or the account service may be unreachable, so this is tried
+   * again.
    */
   async function resumeWait(run: FollowedRun, signal: AbortSignal) {
     while (!signal.aborted && !(await isGoingOn(run))) await pause(RESUME_AGAIN_MS, signal);
@@ -81,10 +82,10 @@ export function createRunFollower(parts: Parts) {
   async function isGoingOn(run: FollowedRun) {
     try {
       const { status } = await routes.getRun(run.runId);
-      const isWithoutSignIn = surroundings.mustBringSignIn && status === 'waiting_for_tool_results';
+      const isWithoutSignIn = environment.mustBringSignIn && status === 'waiting_for_tool_results';
       if (status !== 'waiting_for_generation' && !isWithoutSignIn) return true;
       if (!isFollowed(run)) return true;
-      const idToken = await surroundings.getIdToken();
+      const idToken = await environment.getIdToken();
       if (!idToken) return false;
       const { ok } = await routes.resume(run.runId, { idToken, ...timeZone() });
       return ok;
@@ -126,7 +127,7 @@ export function createRunFollower(parts: Parts) {
         return;
       }
       case 'run_completed':
-        surroundings.onRunCompleted?.();
+        environment.onRunCompleted?.();
         end(run.runId);
         return;
       case 'run_cancelled':
@@ -138,7 +139,7 @@ export function createRunFollower(parts: Parts) {
     }
   }
 
-  /** Whatever the run still asked for can no longer be answered. */
+  /** Ends the run. Its open questions can no longer be answered and are removed. */
   function end(runId: string) {
     setState(({ messages, toolCards, run }) => ({
       isRunning: false,

@@ -7,6 +7,7 @@ import { timeZone } from '../../backend/time-zone.ts';
 import { blankMessage, finishMessages, toRunAttachments } from '../trace/messages.ts';
 import { followProgress } from '../trace/progress.ts';
 import { createAgentRoutes } from './agent-routes.ts';
+import type { AssistantEnvironment } from './environment.ts';
 import { createRunFollower } from './follow-run.ts';
 import {
   answeredToolCallsOfRun,
@@ -24,40 +25,47 @@ import {
   type Turn,
 } from './state.ts';
 import { createStoppedRuns } from './stopped-runs.ts';
-import type { Surroundings } from './surroundings.ts';
 import { createToolCalls } from './tool-calls.ts';
 
 export type Assistant = ReturnType<typeof createAssistant>;
 
-/** The window's side of the assistant: one conversation about the open project. */
-export function createAssistant(surroundings: Surroundings, settings?: Partial<AssistantSettings>) {
-  const { hands } = surroundings;
+/**
+ * Creates the assistant for a window. It has one open conversation, which belongs to the open project.
+ */
+export function createAssistant(
+  environment: AssistantEnvironment,
+  settings?: Partial<AssistantSettings>,
+) {
+  const { canvasAccess } = environment;
   const store = createAssistantStore(settings);
   const { getState, setState } = store;
-  const routes = createAgentRoutes(surroundings.fetch);
-  const stoppedRuns = createStoppedRuns(surroundings.storage, routes.cancel);
+  const routes = createAgentRoutes(environment.fetch);
+  const stoppedRuns = createStoppedRuns(environment.storage, routes.cancel);
   let context: AgentCanvasContext | undefined;
-  /** Goes up when another conversation takes the place of this one: what was on its way is dropped. */
-  let era = 0;
-  /** The project in which the person began anew: nothing old is opened there behind their back. */
+  /** Counts the conversations. Answers for an earlier one are ignored. */
+  let conversationCount = 0;
+  /**
+   * The project for which the person has started a new conversation. There, no older one is opened
+   * automatically.
+   */
   let leftEmptyFor: string | undefined;
 
-  const see = async () => {
-    context = await hands.describe();
+  const describeCanvas = async () => {
+    context = await canvasAccess.describe();
     return context;
   };
   const toolCalls = createToolCalls({
     store,
     routes,
-    hands,
-    storage: surroundings.storage,
-    context: { current: () => context, refresh: async () => void (await see()) },
+    canvasAccess,
+    storage: environment.storage,
+    context: { current: () => context, refresh: async () => void (await describeCanvas()) },
   });
   const follower = createRunFollower({
     store,
     routes,
     toolCalls,
-    surroundings,
+    environment,
     currentContext: () => context,
   });
 
@@ -81,12 +89,12 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     return said.id;
   }
 
-  /** False when nothing was sent, so that the words stay where they are. */
+  /** Sends a message. Answers false when it wasn't sent, so that the text stays in the field. */
   async function sendAgentMessage(turn: Turn) {
     const text = turn.text.trim();
     const { isRunning, modelName, conversationId } = getState();
     if (isRunning || (!text && turn.attachments.length === 0)) return false;
-    if (!surroundings.hasAgreed()) {
+    if (!environment.hasAgreed()) {
       setState({ unsentTurn: turn });
       return false;
     }
@@ -95,37 +103,41 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
       return false;
     }
     const messageId = beginTurn({ ...turn, text });
-    // An older conversation may be about to open: it must not take the place of what is said now.
-    era += 1;
-    const mine = era;
+    // A saved conversation that is still loading must not replace this one.
+    conversationCount += 1;
+    const count = conversationCount;
     try {
-      const target = await hands.ensureProjectSaved();
-      const [idToken, canvasContext] = await Promise.all([surroundings.getIdToken(), see()]);
-      if (mine !== era) return true;
+      const target = await canvasAccess.ensureProjectSaved();
+      const [idToken, canvasContext] = await Promise.all([
+        environment.getIdToken(),
+        describeCanvas(),
+      ]);
+      if (count !== conversationCount) return true;
       const { workflowId, workflowTitle } = canvasContext;
       const run = await routes.start({
         workflowId,
         workflowTitle,
         canvasContext,
         chatId: conversationId,
-        message: canonicalizeModelTags(text, surroundings.modelTags()),
+        message: canonicalizeModelTags(text, environment.modelTags()),
         attachments: toRunAttachments(turn.attachments),
         idToken,
         modelOptions: modelOptionsOf(getState()),
       });
-      if (mine !== era) {
+      if (count !== conversationCount) {
         stoppedRuns.stop(run.runId);
         return true;
       }
-      surroundings.onRunStarted?.({ workflowId, prompt: text });
+      environment.onRunStarted?.({ workflowId, prompt: text });
       const followed = { runId: run.runId, target };
       setState({ run: followed });
       toolCalls.forget();
       follower.follow(followed);
     } catch (failure) {
-      if (mine !== era) return true;
+      if (count !== conversationCount) return true;
       if ((failure as Failure).code === 'AGENT_DATA_CONSENT_REQUIRED') {
-        // Agreed to an older text, perhaps: the same words go out after the new one.
+        // The person may have agreed to an older version. The message is sent after the agreement to the
+        // new one.
         setState(({ messages }) => ({
           messages: messages.filter(({ id }) => id !== messageId),
           tasks: [],
@@ -144,11 +156,11 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     return true;
   }
 
-  /** At once here, whatever the backend says and when. */
+  /** Stops the run in this window at once, whatever the backend answers. */
   function cancelRun() {
     const { run, isRunning } = getState();
     if (!isRunning && !run) return;
-    era += 1;
+    conversationCount += 1;
     const runId = run?.runId ?? '';
     const stopped = { type: 'run_cancelled', runId, eventId: '', createdAt: '' } as const;
     setState(({ tasks }) => ({ tasks: followProgress(tasks, stopped) }));
@@ -156,24 +168,24 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
     if (run) stoppedRuns.stop(run.runId);
   }
 
-  /** An empty conversation in place of the open one, whose run ends. */
+  /** Stops the run and opens an empty conversation. */
   function startNewConversation() {
     const { run } = getState();
     if (run) stoppedRuns.stop(run.runId);
     reset();
-    leftEmptyFor = hands.openProject()?.workflowId;
-    hands.restoreClientRefs({});
+    leftEmptyFor = canvasAccess.openProject()?.workflowId;
+    canvasAccess.restoreClientRefs({});
   }
 
   function reset() {
-    era += 1;
+    conversationCount += 1;
     follower.leave();
     toolCalls.forget();
     setState(emptyConversation());
   }
 
   async function loadConversationHistory() {
-    const workflowId = hands.openProject()?.workflowId;
+    const workflowId = canvasAccess.openProject()?.workflowId;
     if (!workflowId) return [];
     try {
       return listConversations(await routes.list(workflowId));
@@ -184,22 +196,22 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
   }
 
   async function openSavedConversation(runId: string) {
-    era += 1;
-    const mine = era;
+    conversationCount += 1;
+    const count = conversationCount;
     try {
       await stoppedRuns.settle(runId);
       const run = await routes.getRun(runId);
       const conversationId = conversationOf(run);
       const others = await routes.listTurns(run.workflowId, conversationId).catch(() => []);
-      // Read last: what has happened meanwhile stands in it.
+      // This run was loaded after the others, so it is the most recent state.
       const turns = [...others.filter((other) => other.runId !== runId), run];
-      const seen = await see();
-      const target = hands.openProject();
-      if (mine !== era || target?.workflowId !== run.workflowId) return;
+      const seen = await describeCanvas();
+      const target = canvasAccess.openProject();
+      if (count !== conversationCount || target?.workflowId !== run.workflowId) return;
       const conversation = readConversation(turns, run, { context: seen, target });
-      hands.restoreClientRefs(collectClientRefMap(turns));
+      canvasAccess.restoreClientRefs(collectClientRefMap(turns));
       for (const [call, result] of settledToolCallsOfRun(run)) {
-        hands.recallToolCall(call, runId, result);
+        canvasAccess.recallToolCall(call, runId, result);
       }
       follower.leave();
       setState(conversation);
@@ -209,17 +221,19 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
       follower.follow(conversation.run, { seenIds, after: seenIds.at(-1) });
       for (const toolCall of pendingToolCallsOfRun(run)) toolCalls.handle(toolCall);
     } catch (failure) {
-      if (mine === era)
+      if (count === conversationCount)
         setState({ error: messageOf(failure) || 'Failed to open saved conversation' });
     }
   }
 
-  /** What was last said about the open project, unless something is being said. */
+  /** Opens the newest conversation of the project, unless one is open already. */
   async function openNewestConversation() {
-    const workflowId = hands.openProject()?.workflowId;
-    const mine = era;
+    const workflowId = canvasAccess.openProject()?.workflowId;
+    const count = conversationCount;
     const isWanted = () =>
-      mine === era && getState().messages.length === 0 && workflowId !== leftEmptyFor;
+      count === conversationCount &&
+      getState().messages.length === 0 &&
+      workflowId !== leftEmptyFor;
     if (!isWanted()) return;
     const [newest] = await loadConversationHistory();
     if (newest && isWanted()) await openSavedConversation(newest.runId);
@@ -234,14 +248,14 @@ export function createAssistant(surroundings: Surroundings, settings?: Partial<A
   return {
     store,
     sendAgentMessage,
-    /** Once the person has agreed. */
+    /** Sends the message that has waited for the person's agreement. */
     sendUnsentTurn: async () => {
       const { unsentTurn } = getState();
       return unsentTurn ? sendAgentMessage(unsentTurn) : false;
     },
     cancelRun,
     startNewConversation,
-    /** Another project was opened: its conversations are others. */
+    /** Closes the conversation, because another project was opened. */
     leaveProject() {
       const { run } = getState();
       if (run) stoppedRuns.stop(run.runId);

@@ -30,7 +30,7 @@ test('a turn changes the canvas once, answers, and ends', async () => {
     modelOptions: { toolPermissionMode: 'request' },
   });
   const call = { ...toolCall('c1', 'createNodes'), eventId: 'same' };
-  // A stream that is opened again may tell once more what was told.
+  // After a reconnect, the stream may repeat events.
   opened.tell(call, call, { type: 'assistant_delta', delta: 'A boat ' });
   opened.tell({ type: 'assistant_delta', delta: 'it is.' });
   await settle();
@@ -97,7 +97,7 @@ test('a stopped run stops at once, however late the backend hears of it', async 
   expect(state()).toMatchObject({ isRunning: false, run: undefined, toolCards: [] });
   await settle();
   expect(opened.posted('/run-1/cancel')).toHaveLength(3);
-  // An old question does nothing in the next run.
+  // Answering an old question changes nothing in the next run.
   await say('Another film');
   void opened.assistant.runCanvasToolCall(question!.toolCall);
   await settle();
@@ -140,7 +140,7 @@ test('a model may number its calls anew in each run', async () => {
   await say('Delete it');
   opened.tell(toolCall('call_0', 'deleteNodes'));
   await settle();
-  // It is asked for, and neither answered with what the first one did nor shown in its place.
+  // The call has the same id as one of the first run, but it is a new question.
   expect(opened.executed).toHaveLength(1);
   expect(state().toolCards).toMatchObject([
     { toolCall: { toolName: 'createNodes' }, status: 'completed' },
@@ -151,7 +151,7 @@ test('a model may number its calls anew in each run', async () => {
 test('what ends after its conversation was left is not shown in the next one', async () => {
   await say('A film');
   const { promise: saved, resolve } = Promise.withResolvers<void>();
-  opened.hands.keepChange.mockReturnValueOnce(saved);
+  opened.canvasAccess.saveChange.mockReturnValueOnce(saved);
   opened.tell(toolCall('c1', 'createNodes'));
   await settle();
   opened.assistant.startNewConversation();
@@ -176,8 +176,8 @@ test('no call of a project changes another one', async () => {
 test('a change that could not be saved is saved and told later, not made again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await say('A film');
-  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
-  opened.hands.keepChange.mockRejectedValueOnce(new Error('The disk is full.'));
+  opened.canvasAccess.saveChange.mockRejectedValueOnce(new Error('full'));
+  opened.canvasAccess.saveChange.mockRejectedValueOnce(new Error('The disk is full.'));
   opened.tell(toolCall('c1', 'createNodes'));
   await settle();
   expect(opened.posted('/tool-results')).toEqual([]);
@@ -215,7 +215,7 @@ test('a conversation that is opened while its run hears of a change does not mak
   await say('A film');
   opened.runs.set('run-1', savedRun());
   const { promise: saved, resolve } = Promise.withResolvers<void>();
-  opened.hands.keepChange.mockReturnValueOnce(saved);
+  opened.canvasAccess.saveChange.mockReturnValueOnce(saved);
   opened.tell(toolCall('c1', 'createNodes'));
   await settle();
   await opened.assistant.openSavedConversation('run-1');
@@ -228,8 +228,8 @@ test('a conversation that is opened while its run hears of a change does not mak
 test('an answer that could not be given is given as soon as that is possible', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await say('A film');
-  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
-  opened.hands.keepChange.mockRejectedValueOnce(new Error('full'));
+  opened.canvasAccess.saveChange.mockRejectedValueOnce(new Error('full'));
+  opened.canvasAccess.saveChange.mockRejectedValueOnce(new Error('full'));
   for (let i = 0; i < 3; i += 1) opened.refusals.push({ path: /tool-results/, status: 503 });
   opened.tell(toolCall('c1', 'createNodes'));
   await vi.advanceTimersByTimeAsync(15_000);
@@ -270,7 +270,7 @@ test('a refused result is posted three times, and then said', async () => {
 });
 
 test('words that need an agreement wait for it, and go out once', async () => {
-  opened.surroundings.hasAgreed.mockReturnValueOnce(false);
+  opened.environment.hasAgreed.mockReturnValueOnce(false);
   await say('A film');
   expect(opened.posted('/runs')).toEqual([]);
   expect(state().unsentTurn?.text).toBe('A film');
@@ -303,7 +303,7 @@ test('a run that waits for its pictures is taken up again by its account', async
 
 test('a run that waits for its pictures is resumed as soon as the account can be asked', async () => {
   const getIdToken = vi
-    .spyOn(opened.surroundings, 'getIdToken')
+    .spyOn(opened.environment, 'getIdToken')
     .mockResolvedValueOnce(null as never);
   opened.refusals.push({ path: /resume$/, status: 503 });
   opened.runs.set('run-1', { ...savedRun(), status: 'waiting_for_generation' });

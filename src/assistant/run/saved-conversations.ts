@@ -19,7 +19,7 @@ const timeOf = ({ updatedAt, createdAt }: AgentRunSummary) =>
 export const conversationOf = ({ conversationId, runId }: AgentRunSummary) =>
   conversationId || runId;
 
-/** Each conversation once, by its newest run; the newest first. */
+/** The conversations with the newest first. Each one is represented by its newest run. */
 export function listConversations(runs: readonly AgentRunSummary[]) {
   const newestFirst = runs.toSorted((a, b) => timeOf(b) - timeOf(a));
   const newest = new Map(newestFirst.toReversed().map((run) => [conversationOf(run), run]));
@@ -33,7 +33,7 @@ interface Place {
   target: CallTarget;
 }
 
-/** A conversation as it stands, from the runs that were kept of it. `run` is the one that was opened. */
+/** Restores a conversation from its saved runs. `run` is the one that was opened. */
 export function readConversation(
   turns: readonly AgentRun[],
   run: AgentRun,
@@ -72,13 +72,13 @@ export function readConversation(
   };
 }
 
-/** Other ends were told when they came. */
+/** The error of an interrupted run. Other errors were shown when they happened. */
 function interruptionOf({ events }: AgentRun) {
   const end = events.at(-1);
   return end?.type === 'run_error' && end.error === RUN_WAS_INTERRUPTED ? end.error : undefined;
 }
 
-/** What the assistant has said since its last whole answer. */
+/** The assistant's text that is not part of a finished answer yet. */
 function untranscribedAssistantText({ transcript }: AgentRun, text: string) {
   const answers = transcript
     .filter(({ role }) => role === 'assistant')
@@ -87,7 +87,10 @@ function untranscribedAssistantText({ transcript }: AgentRun, text: string) {
   return text.startsWith(answers) ? text.slice(answers.length) : '';
 }
 
-/** The nodes of a conversation under the names that the assistant gave them; the latest counts. */
+/**
+ * The ids of the nodes that the assistant has created, by the names that it gave them. The latest use of
+ * a name counts.
+ */
 export function collectClientRefMap(turns: readonly AgentRun[]) {
   const created = inOrder(turns)
     .flatMap(({ events }) => events)
@@ -117,7 +120,7 @@ export function answeredToolCallsOfRun(run: AgentRun) {
     .filter((id) => !pending.has(id));
 }
 
-/** Each call that was answered, with what came of it. */
+/** The answered calls with their results. */
 export function settledToolCallsOfRun(run: AgentRun) {
   const results = new Map(
     run.events.flatMap((event) =>

@@ -6,23 +6,25 @@ import type { AgentChatMessage } from '../trace/messages.ts';
 import type { ProgressTask } from '../trace/progress.ts';
 import type { ToolCard } from '../trace/tool-cards.ts';
 
-/** What the person says in one turn. */
+/** A message of the person with its attachments. */
 export interface Turn {
   text: string;
   attachments: readonly AgentRunAttachment[];
-  /** Said anew: it takes the place of this message and of all that followed. */
+  /**
+   * For an edited message: the id of the message that it replaces, together with everything after it.
+   */
   replaces?: string;
 }
 
-/** How the person wants the assistant to work. */
+/** The person's settings for the assistant. */
 export interface AssistantSettings {
   modelName: string;
   dazoRedaring: boolean;
-  /** Whether deleting and generating wait for the person's word. */
+  /** Whether deleting and generating need the person's permission. */
   toolPermissionMode: 'request' | 'auto';
 }
 
-/** The conversation that is open, and the run that it follows. */
+/** The open conversation and the run that is being followed. */
 export interface AssistantState extends AssistantSettings {
   conversationId: string;
   messages: readonly AgentChatMessage[];
@@ -32,13 +34,13 @@ export interface AssistantState extends AssistantSettings {
   error: string | undefined;
   isRunning: boolean;
   run: FollowedRun | undefined;
-  /** Messages and calls of tools share one order. */
+  /** The order number for the next message or tool card. */
   nextOrder: number;
-  /** Waits until the person has agreed to what the assistant does with data. */
+  /** A message that waits for the person's agreement to how the assistant handles data. */
   unsentTurn: Turn | undefined;
 }
 
-/** A run belongs to one opening of one project: no other canvas is ever changed for it. */
+/** A run and the project that it belongs to. It can't change any other canvas. */
 export interface FollowedRun {
   runId: string;
   target: CallTarget;

@@ -1,30 +1,33 @@
-import { type AssistantStorage, keptList } from './kept-list.ts';
+import { type AssistantStorage, storedList } from './stored-list.ts';
 
-/** Runs that the person has stopped, until the backend knows: also when the window closes before. */
+/**
+ * Remembers the runs that the person has stopped until the backend has received it, even if the window
+ * closes before.
+ */
 export function createStoppedRuns(
   storage: AssistantStorage,
-  /** False when the backend could not be reached. */
+  /** Answers false when the backend could not be reached. */
   cancel: (runId: string) => Promise<boolean>,
 ) {
-  const list = keptList<string>(storage, 'morlavex.assistant.stopped-runs.v1');
-  const untold = new Set(list.read());
+  const list = storedList<string>(storage, 'morlavex.assistant.stopped-runs.v1');
+  const unsentIds = new Set(list.read());
 
   async function tell(runId: string) {
     if (!(await cancel(runId))) return;
-    untold.delete(runId);
-    list.write(untold);
+    unsentIds.delete(runId);
+    list.write(unsentIds);
   }
 
-  for (const runId of untold) void tell(runId);
+  for (const runId of unsentIds) void tell(runId);
   return {
     stop(runId: string) {
-      untold.add(runId);
-      list.write(untold);
+      unsentIds.add(runId);
+      list.write(unsentIds);
       void tell(runId);
     },
-    /** To be awaited before the run is read. */
+    /** Has to be awaited before the run is loaded. */
     async settle(runId: string) {
-      if (untold.has(runId)) await tell(runId);
+      if (unsentIds.has(runId)) await tell(runId);
     },
   };
 }

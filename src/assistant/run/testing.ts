@@ -11,7 +11,7 @@ import type { StreamListener } from '../../backend/stream-listener.ts';
 import { createFakeStorage } from '../../queue/testing.ts';
 import { createAssistant } from './index.ts';
 
-/** A backend that answers as the test wants, and a canvas that only notes what is done to it. */
+/** An assistant with a fake backend, and a fake canvas that records the tool calls. */
 export function openAssistant({ storage = createFakeStorage() } = {}) {
   const project = { workflowId: 'film', openings: 1 };
   const requests: { method: string; path: string; body: Record<string, unknown> }[] = [];
@@ -38,7 +38,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     return answer({ ok: true, runs: [...runs.values()] });
   }
 
-  const hands = {
+  const canvasAccess = {
     openProject: () => ({ ...project }),
     ensureProjectSaved: async () => ({ ...project }),
     describe: async () =>
@@ -61,10 +61,10 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     }),
     restoreClientRefs: vi.fn(),
     recallToolCall: vi.fn(),
-    keepChange: vi.fn(async () => {}),
+    saveChange: vi.fn(async () => {}),
   };
 
-  const surroundings = {
+  const environment = {
     fetch: fetch as never,
     openEventSource(path: string, listener: StreamListener) {
       stream = { ...listener, path };
@@ -77,9 +77,9 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     hasAgreed: vi.fn(() => true),
     modelTags: () => [],
     storage,
-    hands,
+    canvasAccess,
   };
-  const assistant = createAssistant(surroundings);
+  const assistant = createAssistant(environment);
   let sent = 0;
 
   return {
@@ -89,12 +89,12 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     refusals,
     runs,
     executed,
-    hands,
-    surroundings,
+    canvasAccess,
+    environment,
     streamPath: () => stream?.path,
     posted: (end: string) =>
       requests.filter(({ method, path }) => method === 'POST' && path.endsWith(end)),
-    /** What the backend tells of the run that is followed. */
+    /** Sends events of the followed run. */
     tell(...events: NewRunEvent[]) {
       for (const event of events) {
         sent += 1;

@@ -16,10 +16,10 @@ import {
   upsertToolCard,
 } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
-import { createDoneCalls, withoutMedia } from './done-calls.ts';
-import type { AssistantStorage } from './kept-list.ts';
+import type { CanvasAccess } from './environment.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
-import type { CanvasHands } from './surroundings.ts';
+import type { AssistantStorage } from './stored-list.ts';
+import { createToolResultStore, withoutMedia } from './tool-result-store.ts';
 
 const PAUSE_BEFORE_SAVING_AGAIN_MS = 250;
 const PAUSE_BEFORE_ANSWERING_AGAIN_MS = 5000;
@@ -32,31 +32,41 @@ export type ToolCalls = ReturnType<typeof createToolCalls>;
 interface ToolCallParts {
   store: AssistantStore;
   routes: AgentRoutes;
-  hands: CanvasHands;
+  canvasAccess: CanvasAccess;
   storage: AssistantStorage;
-  /** What the assistant was last told of the canvas; made anew after a change. */
+  /**
+   * The last description of the canvas that was sent to the assistant. `refresh` renews it after a
+   * change.
+   */
   context: { current(): AgentCanvasContext | undefined; refresh(): Promise<void> };
 }
 
-/** Does on the canvas what the assistant asks for: in its order, once, and with the person's word. */
-export function createToolCalls({ store, routes, hands, storage, context }: ToolCallParts) {
+/**
+ * Runs the assistant's tool calls on the canvas: one after the other, each only once, and with the
+ * person's permission where it is needed.
+ */
+export function createToolCalls({ store, routes, canvasAccess, storage, context }: ToolCallParts) {
   const { getState, setState } = store;
-  /** Of the run that is followed; empty for the next one. */
+  /** The calls of the followed run that were handled. Empty for the next run. */
   let dispatched = new Set<string>();
-  const done = createDoneCalls(storage);
+  const done = createToolResultStore(storage);
   let lastExecution: Promise<unknown> = Promise.resolve();
 
   const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
-  const isOpen = ({ target }: FollowedRun) => hands.openProject()?.openings === target.openings;
+  const isOpen = ({ target }: FollowedRun) =>
+    canvasAccess.openProject()?.openings === target.openings;
 
-  /** A full disk or a busy library may be over in a moment. */
-  const keepChange = () =>
-    hands.keepChange().catch(async () => {
+  /** Saves again after a pause, since a full disk or a busy library may recover. */
+  const saveChange = () =>
+    canvasAccess.saveChange().catch(async () => {
       await new Promise((done) => setTimeout(done, PAUSE_BEFORE_SAVING_AGAIN_MS));
-      return hands.keepChange();
+      return canvasAccess.saveChange();
     });
 
-  /** What ends after its run was left has no place in the conversation that is open by then. */
+  /**
+   * Shows the state of a call. When its run is no longer followed, the result doesn't belong in the open
+   * conversation.
+   */
   function showCard(toolCall: AgentToolCall, run: FollowedRun, change: Partial<ToolCard>) {
     const { runId } = run;
     const existing = findCard(getState().toolCards, toolCall.toolCallId, runId);
@@ -93,7 +103,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
     setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));
   }
 
-  /** To be called for each call that a run announces. */
+  /** Handles a call that a run has announced. */
   function handle(toolCall: AgentToolCall) {
     const { run, toolPermissionMode } = getState();
     if (!run || dispatched.has(toolCall.toolCallId)) return;
@@ -110,7 +120,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
     }
   }
 
-  /** At once, or when the person has allowed it. */
+  /** Runs a call, either at once or after the person has allowed it. */
   async function runCanvasToolCall(toolCall: AgentToolCall) {
     const run = getState().run;
     if (!run || !belongsTo(run, toolCall)) return;
@@ -121,7 +131,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
     await execution;
   }
 
-  /** An old question must not act in a newer run. */
+  /** Whether the call is one of this run. The answer to an old question must not affect a newer run. */
   const belongsTo = ({ runId }: FollowedRun, { toolCallId }: AgentToolCall) =>
     findCard(getState().toolCards, toolCallId, runId) !== undefined;
 
@@ -130,11 +140,11 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
     const key = keyOf(toolCall, run);
     if (done.isAnswered(key)) return;
     const known = done.find(key);
-    // Stopped, or another project has taken the place of the one that was meant.
+    // The run was stopped, or another project was opened.
     if (!known && !(isFollowed(run) && isOpen(run))) return;
     const result: AgentToolResult =
       known ??
-      (await hands.executeToolCall(toolCall, run).catch((error) => ({
+      (await canvasAccess.executeToolCall(toolCall, run).catch((error) => ({
         ok: false,
         toolCallId,
         toolName,
@@ -144,7 +154,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
 
     if (result.ok && result.nodes) {
       try {
-        await keepChange();
+        await saveChange();
         done.keep();
       } catch (failure) {
         console.error('[Agent Tool] Failed to save canvas change:', failure);
@@ -167,14 +177,17 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
         console.error('[Agent Tool] Failed to continue after canvas change:', failure);
         if (!isFollowed(run)) return;
         setState({ error: NOT_CONTINUED });
-        // What was refused would be refused again.
+        // The backend has rejected the result, and would do so again.
         const { statusCode = 500 } = fieldsOf(failure) as { statusCode?: number };
         if (statusCode >= 500) answerLater(toolCall, run, NOT_CONTINUED);
       },
     );
   }
 
-  /** The run waits for the answer, however long the disk is full or the backend away. */
+  /**
+   * Tries again later. The run waits for the result, even if the disk is full or the backend is gone for
+   * a while.
+   */
   function answerLater(toolCall: AgentToolCall, run: FollowedRun, error: string) {
     setTimeout(() => {
       if (!isFollowed(run)) return;
@@ -205,7 +218,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
     handle,
     runCanvasToolCall,
     rejectToolCall,
-    /** For the next run; those that it announces again but that were answered are given. */
+    /** Prepares for the next run. Calls in `answered` are ignored if it announces them again. */
     forget(answered: Iterable<string> = []) {
       dispatched = new Set(answered);
     },
@@ -214,7 +227,7 @@ export function createToolCalls({ store, routes, hands, storage, context }: Tool
 
 const keyOf = ({ toolCallId }: AgentToolCall, { runId }: FollowedRun) => `${runId} ${toolCallId}`;
 
-/** Why the person is asked first, or nothing. */
+/** The reason why the person has to be asked first; undefined when that isn't needed. */
 export function getToolApprovalReason(
   { toolName, requiresApproval }: AgentToolCall,
   mode: 'request' | 'auto',

@@ -10,17 +10,17 @@ import type {
 import { textOf } from '../../../shared/fields.ts';
 import { type RunTrace, replayRunEvents } from './replay.ts';
 
-/** One entry of the conversation. */
+/** A message in the conversation. */
 export interface AgentChatMessage
   extends Pick<AgentModelOptions, 'dazoRedaring' | 'modelName' | 'toolPermissionMode'> {
   id: string;
   role: 'user' | 'assistant';
-  /** Its place in the conversation, among the calls of tools. */
+  /** Its place among the messages and tool cards. */
   order: number;
   text: string;
   attachments: readonly AgentRunAttachment[];
   timestamp: string;
-  /** More of it is on its way. */
+  /** Whether the rest of the text is still to come. */
   isStreaming?: boolean;
   trace?: RunTrace;
 }
@@ -36,7 +36,7 @@ export function appendAssistantDelta(messages: Messages, delta: string, order: n
   return [...messages, message];
 }
 
-/** What the assistant says after a step doesn't go on in the sentence from before it. */
+/** Starts a new paragraph, since the assistant begins a new sentence after each step. */
 export function beginParagraph(messages: Messages): Messages {
   const last = messages.at(-1);
   if (!last?.isStreaming || /^$|\n\n$/.test(last.text)) return messages;
@@ -72,7 +72,7 @@ export function runToChatMessages(run: AgentRun, { withHistory = true } = {}): M
     }));
 }
 
-/** Hangs what was done for it under the answer, or by itself where there was no answer. */
+/** Adds the run's steps to its answer, or to an empty message when there was no answer. */
 export function attachRunTrace(
   messages: Messages,
   run: AgentRun,
@@ -99,20 +99,20 @@ export function attachRunTrace(
 const startOf = ({ createdAt, updatedAt }: AgentRunSummary) =>
   Date.parse(createdAt || updatedAt) || 0;
 
-/** Each run once, the oldest first. */
+/** The runs without duplicates, the oldest first. */
 export const inOrder = (runs: readonly AgentRun[]) =>
   [...new Map(runs.filter(({ runId }) => runId).map((run) => [run.runId, run])).values()].sort(
     (a, b) => startOf(a) - startOf(b),
   );
 
-/** A conversation as it was. The run that goes on shows live what it does. */
+/** The messages of a saved conversation. The active run shows its steps itself. */
 export function buildConversationMessages(
   runs: readonly AgentRun[],
   activeRunId?: string,
   labels: AgentToolNodeLabels = new Map(),
 ): Messages {
   const turns = inOrder(runs);
-  // Only the first turn of several could tell what was said before, and that was nothing.
+  // The first run may contain older messages. With several runs, those are in the runs themselves.
   const withHistory = turns.length === 1;
   return turns
     .flatMap((run) => {
@@ -143,7 +143,7 @@ const ATTACHMENT_FIELDS = [
   ...(['imageUrls', 'videoUrl', 'audioUrl'] as const),
 ];
 
-/** What of the attachments the backend gets to know. */
+/** The fields of an attachment that the backend needs. */
 export const toRunAttachments = (
   attachments: readonly AgentRunAttachment[] = [],
 ): AgentRunAttachment[] =>

@@ -2,7 +2,7 @@ import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.t
 import { lookUp } from '../../../shared/fields.ts';
 import { agentModelDisplayName } from '../agent-models.ts';
 
-/** One line of what the assistant has done so far. */
+/** A line in the list of the assistant's steps. */
 export interface ProgressTask {
   id: string;
   text: string;
@@ -11,7 +11,7 @@ export interface ProgressTask {
 
 type Tasks = readonly ProgressTask[];
 
-/** A line keeps its place when it changes. */
+/** Adds a line, or changes the one with the same id in place. */
 export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
   return tasks.some(({ id }) => id === task.id)
     ? tasks.map((existing) => (existing.id === task.id ? { ...existing, ...task } : existing))
@@ -32,11 +32,11 @@ const task = (id: string, text: string, status: ProgressTask['status']) => ({ id
 
 const WAITING = task('model', 'Waiting for model output', 'running');
 
-/** The lines after an event, as it arrives. */
+/** The lines after a new event of a running answer. */
 export const followProgress = (tasks: Tasks, event: AgentRunEvent) =>
   linesOf(tasks, event, { isReplay: false }).reduce(upsertProgressTask, tasks);
 
-/** The same for an event of a run that is read back: it tells what came of it. */
+/** The lines after an event of a saved run, which say how the step has ended. */
 export const replayProgress = (tasks: Tasks, event: AgentRunEvent) =>
   linesOf(tasks, event, { isReplay: true }).reduce(upsertProgressTask, tasks);
 
@@ -104,7 +104,10 @@ function linesOf(
 
 const STOPPED_WAIT = { generation: 'Agent generation wait stopped' };
 
-/** Nothing goes on, or is waited for, in a run that has ended; some lines then say something else. */
+/**
+ * The unfinished lines of a run that has ended, shown as errors. `texts` holds other texts for some of
+ * them.
+ */
 const stoppedLines = (tasks: Tasks, texts: Readonly<Record<string, string>>) =>
   tasks
     .filter(({ status }) => status === 'running' || status === 'pending')

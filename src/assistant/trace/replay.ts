@@ -27,13 +27,13 @@ export interface Replay extends RunTrace {
 
 const ENDINGS: readonly AgentRunEventType[] = ['run_completed', 'run_cancelled', 'run_error'];
 
-/** Each step of the model thinks anew, in a paragraph of its own. */
+/** Adds to the model's thoughts. Each of its steps begins a new paragraph. */
 export function appendReasoning(text: string, event: AgentRunEvent) {
   if (event.type === 'reasoning_delta') return text + event.delta;
   return event.type === 'reasoning_start' && text ? `${text}\n\n` : text;
 }
 
-/** What one would have seen who had watched the run. */
+/** Rebuilds the steps and thoughts of a run from its saved events. */
 export function replayRunEvents(
   { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
   knownLabels: AgentToolNodeLabels = new Map(),

@@ -12,14 +12,14 @@ import { isUserRejectedResult } from './progress.ts';
 
 export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
 
-/** One call of a tool, as the conversation shows it. */
+/** A tool call in the conversation. */
 export interface ToolCard {
   toolCall: AgentToolCall;
   status: ToolCardStatus;
-  /** Its place in the conversation, among the messages. */
+  /** Its place among the messages and tool cards. */
   order: number;
   nodeLabels: AgentToolNodeLabels;
-  /** The run that asked: an answer of the person goes to no other. */
+  /** The run that made the call. Only this run gets the person's answer. */
   runId?: string;
   result?: AgentToolResult;
   error?: string;
@@ -29,7 +29,10 @@ export interface ToolCard {
 type Cards = readonly ToolCard[];
 export type ToolResultEvent = Extract<AgentRunEvent, { type: 'tool_result' }>;
 
-/** Many models number their calls anew in each run. */
+/**
+ * The card of a call. The run's id is needed as well, since many models number their calls from 1 in
+ * each run.
+ */
 export const findCard = (cards: Cards, toolCallId: string, runId: string | undefined) =>
   cards.find((card) => card.toolCall.toolCallId === toolCallId && card.runId === runId);
 
@@ -46,7 +49,7 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
     turnIntent: event.turnIntent,
   });
 
-/** How the assistant finds its way is no news: such calls have no card. */
+/** Adds or changes the card of a call. Calls that only look something up have none. */
 export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
   if (isHiddenAgentToolCall(card.toolCall, card.result)) return cards;
   const existing = findCard(cards, card.toolCall.toolCallId, card.runId);
@@ -55,7 +58,7 @@ export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
     : [...cards, card];
 }
 
-/** Whatever a run still asked for when it ended was not done, unless its result is on the way. */
+/** Marks the calls that a run hasn't finished as failed. */
 export const endToolCards = (cards: Cards, runId: string | undefined): Cards =>
   cards.map((card) =>
     card.runId === runId && (card.status === 'pending' || card.status === 'running')
@@ -63,7 +66,7 @@ export const endToolCards = (cards: Cards, runId: string | undefined): Cards =>
       : card,
   );
 
-/** How this call names its nodes, by all that is known of them. */
+/** The names of the nodes in this call, from the canvas, the other cards and the call's result. */
 export function labelsForToolCall(
   context: AgentCanvasContext | undefined,
   cards: Cards,
@@ -80,7 +83,7 @@ export function labelsForToolCall(
 const asksBeforeRunning = ({ toolName }: AgentToolCall) =>
   toolName === 'deleteNodes' || toolName === 'queueNodes';
 
-/** Whoever is asked sees the names that the nodes have by now. */
+/** Updates the names in the open questions, since nodes may have been renamed. */
 export const refreshApprovalCardLabels = (cards: Cards, labels: AgentToolNodeLabels): Cards =>
   labels.size === 0
     ? cards
@@ -93,7 +96,7 @@ export const refreshApprovalCardLabels = (cards: Cards, labels: AgentToolNodeLab
 export const mergeCardNodeLabels = (cards: Cards) =>
   mergeAgentToolNodeLabels(...cards.map(({ nodeLabels }) => nodeLabels));
 
-/** Such a question stands above the composer, not in the conversation. */
+/** Whether the card is a question that is shown above the message field and not in the conversation. */
 export const isGenerationApprovalCard = ({ status, toolCall }: ToolCard) =>
   status === 'approval' && asksBeforeRunning(toolCall);
 

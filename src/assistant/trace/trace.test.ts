@@ -163,7 +163,7 @@ test('a conversation of several turns comes back in its order, each answer with 
     ['One', 0, false],
     ['1', 1, true],
     ['Two', 2, false],
-    // What was done without a word.
+    // Steps without any text.
     ['', 3, true],
   ]);
   expect(buildConversationMessages([second, first], 's')).toHaveLength(3);

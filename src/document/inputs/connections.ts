@@ -16,7 +16,7 @@ export const MAX_CONNECTED_INPUTS = 8;
 const MAX_VIDEO_PARENTS = 3;
 
 /** Which types each type may feed when an agent connects them. */
-export const NODE_CONNECTION_TARGETS: Readonly<Record<NodeType, readonly NodeType[]>> = {
+export const NODE_CONNECTION_TABLE: Readonly<Record<NodeType, readonly NodeType[]>> = {
   Text: ['Image', 'Video'],
   Image: ['Image', 'Video'],
   Video: ['Image', 'Video', 'Video Trim'],
@@ -82,7 +82,7 @@ export function isConnectionAllowed(
 ): boolean {
   return (
     source.id !== target.id &&
-    NODE_CONNECTION_TARGETS[source.type].includes(target.type) &&
+    NODE_CONNECTION_TABLE[source.type].includes(target.type) &&
     getVideoFrameSelectionDefaults(source, target, nodes) !== 'refused' &&
     !exceedsVideoParentLimit(source, target, nodes)
   );

@@ -1,8 +1,8 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { Spinner } from '../../ui/spinner.tsx';
-import { unlessDoubled } from '../../ui/unless-doubled.ts';
 import styles from './mcp-connect.module.css';
 import type { McpConnect } from './use-mcp-connect.ts';
 
@@ -100,7 +100,7 @@ export function ConnectionDetails({
                   look="quiet"
                   icon={busy === 'token' && <Spinner size={13} />}
                   disabled={!mayReplace}
-                  onClick={unlessDoubled(() => {
+                  onClick={ignoreDoubleClick(() => {
                     // The question goes, and the keys stay where it came from.
                     replace.current?.focus();
                     connect.replaceToken(() => {

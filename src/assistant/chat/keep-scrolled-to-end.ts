@@ -1,13 +1,13 @@
-/** Within this much of the end one counts as being there. */
+/** Within this distance from the end, in pixels, the list counts as scrolled to its end. */
 const NEAR_PX = 24;
 const LEAST_PEEK_PX = 88;
 
 /**
- * Scrolls a conversation as people read it. Who is at the end stays there while it grows; who has
- * scrolled up is left in peace. What the person says comes near the top, with room below it for the
- * answer, so that nothing moves while that fills.
+ * Scrolls a conversation. At the end it follows new content; after scrolling up it stays where it is. A
+ * new message of the person moves near the top, with room for the answer below it, so that nothing moves
+ * while the answer is written.
  */
-export function followEnd(
+export function keepScrolledToEnd(
   viewport: HTMLElement,
   column: HTMLElement,
   onAtEnd: (isAtEnd: boolean) => void,
@@ -40,15 +40,15 @@ export function followEnd(
     const latest = findLatestAnchor(column);
     const isNew = latest !== anchor;
     anchor = latest;
-    // It keeps its place when a question or more words below take some of the height.
+    // The distance is set once, so that the message stays in place when the list gets lower.
     if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(height * 0.3));
     const start = latest?.getBoundingClientRect().top ?? 0;
     const { bottom, height: length } = column.getBoundingClientRect();
     const belowAnchor = bottom - room - start;
     const forAnswer = latest ? height - peek - belowAnchor : 0;
-    // What goes away below leaves its room to what comes next: the words above it don't move.
+    // When something below is removed, its room stays free, so that the text above doesn't move.
     const wasFilled = lastTop + height - (length - room);
-    // A larger window shows more of what was said instead.
+    // A larger window shows more of the older messages instead.
     const isSameWindow = window.innerHeight === lastWindowHeight;
     lastWindowHeight = window.innerHeight;
     const freed = isSameWindow ? Math.max(0, height - lastHeight) : 0;
@@ -70,11 +70,14 @@ export function followEnd(
     }
   }
 
-  /** What the person unfolds or folds stays under their hand, also at the end. */
+  /**
+   * While the person folds or unfolds something, it stays under the pointer, also at the end of the
+   * list.
+   */
   const hold = ({ target }: Event) => {
     if (!(target as Element).closest('[aria-expanded]')) return;
     isHeld = true;
-    // Sizes are told after the next frame's scripts and before its end.
+    // The observer reports new sizes after the scripts of the next frame.
     requestAnimationFrame(() =>
       setTimeout(() => {
         isHeld = false;
@@ -85,17 +88,18 @@ export function followEnd(
   const onScroll = () => {
     const { scrollTop } = viewport;
     const rest = distance();
-    // Only who goes up leaves the end: it may have moved on since it was scrolled to.
+    // Only scrolling up leaves the end: the end itself may have moved on since the last scroll.
     if (rest <= NEAR_PX) tell(true);
     else if (scrollTop < lastTop) tell(false);
-    // Where something has gone away below, the browser goes up to the new end, and not the person.
+    // When content below is removed, the browser scrolls up by itself.
     const isPushed = scrollTop < lastTop && rest < 1;
     if (!isPushed) lastTop = scrollTop;
   };
   const growth = new ResizeObserver(settle);
   growth.observe(viewport);
   for (const item of column.children) growth.observe(item);
-  // What is added is measured as well: not now, while what was never drawn has only a supposed height.
+  // New elements are observed too. They are measured later, since elements that were never drawn have
+  // only an estimated height.
   const additions = new MutationObserver((changes) => {
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) if (node instanceof Element) growth.observe(node);
@@ -116,7 +120,7 @@ export function followEnd(
   };
 }
 
-/** Without a search through all that was ever said. */
+/** The last message of the person. The search starts at the end, since a conversation may be long. */
 function findLatestAnchor(column: Element) {
   let item = column.lastElementChild;
   while (item && !item.hasAttribute('data-scroll-anchor')) item = item.previousElementSibling;

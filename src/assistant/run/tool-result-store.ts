@@ -1,20 +1,24 @@
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
-import { type AssistantStorage, keptList } from './kept-list.ts';
+import { type AssistantStorage, storedList } from './stored-list.ts';
 
 const MOST_KEPT = 20;
 
 /**
- * What was done on the canvas, until the run has heard of it. A call that comes again is only answered
- * again, by the next window too as soon as the change is on the disk.
+ * Remembers the results of tool calls until the run has received them. When the run repeats a call, it
+ * gets the stored result, and the canvas isn't changed twice. Results are also kept for the next window
+ * once the canvas is saved.
  */
-export function createDoneCalls(storage: AssistantStorage) {
-  const list = keptList<[key: string, result: AgentToolResult]>(
+export function createToolResultStore(storage: AssistantStorage) {
+  const list = storedList<[key: string, result: AgentToolResult]>(
     storage,
     'morlavex.assistant.done-calls.v1',
   );
   const results = new Map(list.read());
   let saved = new Set(results.keys());
-  /** Whoever opens the conversation just then may still read that the run waits for them. */
+  /**
+   * The calls whose results the run has received. A conversation that was loaded just before may still
+   * list them as waiting.
+   */
   const answered = new Set<string>();
 
   const write = () => list.write([...results].filter(([key]) => saved.has(key)).slice(-MOST_KEPT));
@@ -25,7 +29,7 @@ export function createDoneCalls(storage: AssistantStorage) {
       results.set(key, withoutMedia(result) as AgentToolResult);
     },
 
-    /** The canvas was saved, with all that was done to it so far. */
+    /** Called when the canvas was saved with all changes so far. */
     keep() {
       saved = new Set(results.keys());
       write();
@@ -40,7 +44,7 @@ export function createDoneCalls(storage: AssistantStorage) {
   };
 }
 
-/** Of the whole canvas, which may be large, the backend needs only how it is connected. */
+/** The result without the nodes' content, since the backend only needs their connections. */
 export const withoutMedia = ({ nodes, ...result }: AgentToolResult) => ({
   ...result,
   ...(nodes && { nodes: nodes.map(({ id, parentIds }) => ({ id, parentIds })) }),

@@ -2,8 +2,8 @@ import { listOf } from '../../../shared/fields.ts';
 
 export type AssistantStorage = Pick<Storage, 'getItem' | 'setItem'>;
 
-/** A short list that outlives the window. */
-export const keptList = <Entry>(storage: AssistantStorage, key: string) => ({
+/** A short list in the browser's storage, which outlasts the window. */
+export const storedList = <Entry>(storage: AssistantStorage, key: string) => ({
   read(): Entry[] {
     try {
       return listOf<Entry>(JSON.parse(storage.getItem(key) ?? '[]'));

@@ -2,14 +2,14 @@ import { type ReactNode, useState } from 'react';
 import styles from './newest.module.css';
 
 interface NewestProps {
-  /** Without this everything is shown. */
+  /** Whether there is more text than fits. Otherwise all of it is shown. */
   isLong: boolean;
   what: string;
   children: ReactNode;
 }
 
-/** The end of something that grows, so that the answer above it stays in sight. */
-export function Newest({ isLong, what, children }: NewestProps) {
+/** Shows the end of a growing text, with a button that shows all of it. */
+export function NewestLines({ isLong, what, children }: NewestProps) {
   const [isWhole, setWhole] = useState(false);
   return (
     <>

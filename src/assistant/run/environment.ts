@@ -3,38 +3,40 @@ import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.t
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
 import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
 import type { StreamListener } from '../../backend/stream-listener.ts';
-import type { AssistantStorage } from './kept-list.ts';
+import type { AssistantStorage } from './stored-list.ts';
 
-/** What the assistant's client needs of the window around it. */
-export interface Surroundings {
+/** Everything that the assistant uses of its window. Tests replace it. */
+export interface AssistantEnvironment {
   fetch(path: string, request?: RequestInit): Promise<Response>;
-  /** Follows the events under a path until the returned function is called. */
+  /** Listens to the events under a path, until the returned function is called. */
   openEventSource(path: string, listener: StreamListener): () => void;
   getIdToken(): Promise<string | null>;
-  /** Without a shell a restarted backend knows nobody's sign-in. */
+  /**
+   * Whether each run has to send the sign-in token. Without a shell, a restarted backend has lost it.
+   */
   mustBringSignIn?: boolean;
-  /** Whether the account has agreed to what the assistant does with data. */
+  /** Whether the account has agreed to how the assistant handles data. */
   hasAgreed(): boolean;
   modelTags(): readonly ModelTagEntry[];
-  /** Outlives the window. */
+  /** Storage that outlasts the window. */
   storage: AssistantStorage;
-  /** The open canvas. */
-  hands: CanvasHands;
+  /** Access to the open canvas. */
+  canvasAccess: CanvasAccess;
   onRunStarted?(run: { workflowId: string; prompt: string }): void;
   onRunCompleted?(): void;
 }
 
-export interface CanvasHands {
-  /** Nothing for a canvas that was never saved. */
+export interface CanvasAccess {
+  /** The open project; undefined for a canvas that was never saved. */
   openProject(): CallTarget | undefined;
   ensureProjectSaved(): Promise<CallTarget>;
-  /** What the assistant sees. */
+  /** Describes the canvas for the language model. */
   describe(): Promise<AgentCanvasContext>;
-  /** Changes or reads the canvas, provided that it is still the one that is meant. */
+  /** Runs a tool on the canvas, if it is still the one that the call is for. */
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
   restoreClientRefs(refs: Readonly<Record<string, string>>): void;
-  /** Reminds it of what a call of a run has done that goes on. */
+  /** Tells the canvas tools about a result from an earlier window, for a run that goes on. */
   recallToolCall(call: AgentToolCall, runId: string, result: AgentToolResult): void;
-  /** Brings a change to the disk; fails when it can't. */
-  keepChange(): Promise<void>;
+  /** Saves the canvas; throws when that fails. */
+  saveChange(): Promise<void>;
 }
