@@ -35,6 +35,7 @@ interface Options {
 }
 
 const USUAL_LIMIT = 40;
+const NO_ROOM = ['ENOSPC', 'EDQUOT'];
 const LOST_CONNECTIONS = ['ECONNREFUSED', 'ECONNRESET', 'ENETUNREACH', 'ENOTFOUND', 'ETIMEDOUT'];
 
 /** Turns any failure of an image tool into a code and a message that can be shown. */
@@ -76,6 +77,13 @@ function describe(trouble: Trouble): Pick<ReveError, 'code' | 'message'> {
   const { code, statusCode = 0, isLost } = trouble;
   const codes = REVE_ERROR_CODES;
   if (code === codes.MONTHLY_LIMIT_REACHED) return { code, message: describeLimit(trouble) };
+  if (NO_ROOM.includes(code)) {
+    return {
+      code,
+      message:
+        'There is no room to keep the picture, so nothing was ordered. Free some space and try again.',
+    };
+  }
   if (code === codes.POLICY_REJECTED) {
     return { code, message: POLICY_SENTENCE };
   }

@@ -1,6 +1,7 @@
 import type { AccountSession, AccountUser } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
+import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
 import {
@@ -9,12 +10,7 @@ import {
   type KeyedAccountSession,
   type ManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
-import {
-  buildAuthHeaders,
-  callAuthBackend,
-  isObject,
-  resolveAuthBackendBaseUrl,
-} from './auth-backend.ts';
+import { callAuthBackend, isObject, resolveAuthBackendBaseUrl } from './auth-backend.ts';
 import { audioDataUrlToBlob } from './voice-recording.ts';
 
 const EXCHANGE_TIMEOUT_MS = 30_000;

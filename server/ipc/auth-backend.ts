@@ -7,16 +7,6 @@ export type GetBaseUrl = () => string | undefined;
 export const resolveAuthBackendBaseUrl = (getBackendBaseUrl?: GetBaseUrl) =>
   cloudBaseUrl(getBackendBaseUrl?.());
 
-export const buildAuthHeaders = (
-  idToken?: string,
-  extraHeaders: Record<string, string> = {},
-  timezone = '',
-): Record<string, string> => ({
-  ...(idToken && { Authorization: `Bearer ${idToken}` }),
-  ...(timezone.trim() && { 'X-Morlavex-Timezone': timezone.trim() }),
-  ...extraHeaders,
-});
-
 /** One request to the account service; answers its body. */
 export async function callAuthBackend(
   path: string,

@@ -39,7 +39,7 @@ import {
   type ManagedGenerationRecords,
   openManagedGenerationRecords,
 } from './managed-generation-records.ts';
-import { askService, managedMediaRelay } from './managed-media-relay.ts';
+import { managedMediaReceiver, managedMediaRelay } from './managed-media-relay.ts';
 import { findSavedPictures } from './saved-pictures.ts';
 import { createWaitingOrders } from './waiting-orders.ts';
 
@@ -76,8 +76,7 @@ export function createManagedGenerations(
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
     readLibraryAsset: createLibraryMediaReader(libraryDir),
     receiveFile: (body) => receiveFile(folders.videosDir, body),
-    askGateway,
-    fetchLink,
+    ...managedMediaReceiver('media'),
     saveAsset({ data, ...asset }) {
       const item = {
         ...folders,
@@ -219,12 +218,6 @@ export function createManagedGenerations(
     },
   };
 }
-
-/** A gateway's files lie with it, or where everybody may fetch them. */
-const fetchLink = (url: string) =>
-  askService(getManagedProviderCredential('media').baseUrl.trim(), url);
-
-const askGateway = (url: string, request: RequestInit) => askService(url, url, request);
 
 /** Clips can be larger than any text or buffer. */
 async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {

@@ -1,8 +1,12 @@
+import type { ManagedScope } from '../../shared/account-session.ts';
 import type { Failure } from '../../shared/failure.ts';
+import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
 import { taskEnded } from '../../shared/services/follow-task.ts';
-import { getManagedProviderPollingContext } from '../services/providers/managed-provider-credentials.ts';
+import {
+  getManagedProviderCredential,
+  getManagedProviderPollingContext,
+} from '../services/providers/managed-provider-credentials.ts';
 import { fetchFromService } from '../utils/public-fetch.ts';
-import { buildAuthHeaders } from './auth-backend.ts';
 
 /**
  * The account service's way to the managed videos and interactions, for the signed-in user. Each
@@ -27,8 +31,14 @@ async function post(route: string, body: object) {
   return askService(backendBaseUrl, `${backendBaseUrl}${route}`, request);
 }
 
+/** Sends requests to the gateway, and fetches files from it or from public addresses. */
+export const managedMediaReceiver = (scope: ManagedScope) => ({
+  askGateway: (url: string, request: RequestInit) => askService(url, url, request),
+  fetchLink: async (url: string) => askService(getManagedProviderCredential(scope).baseUrl, url),
+});
+
 /** An address that nobody may fetch, such as one of the local network, is the end of its task. */
-export async function askService(service: string, url: string, request?: RequestInit) {
+async function askService(service: string, url: string, request?: RequestInit) {
   try {
     return (await fetchFromService(service, url, request as object)) as unknown as Response;
   } catch (error) {

@@ -56,7 +56,15 @@ export async function answerMessages(
   const shell = channel.other;
   const session = createSessionHolder((held) => void shell.holdSession(held).catch(() => {}));
   const managedGenerations = createManagedGenerations(libraryDir, pollOptions);
-  const imageTools = createImageTools(libraryDir, () => session.current.cloudBaseUrl);
+  let isHeard = true;
+  channel.closed.then(() => {
+    isHeard = false;
+  });
+  const imageTools = createImageTools(
+    libraryDir,
+    () => session.current.cloudBaseUrl,
+    () => isHeard,
+  );
   const outsideAgents = createOutsideAgents({ shell, session, libraryDir, userDataFolder });
   const request = registerIpcHandlers({
     shell,

@@ -1,13 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import {
   type ServiceAnswer,
   type ServiceRequest,
   startLocalService,
 } from '../../../shared/testing/local-service.ts';
-import { mediaFoldersOf } from '../../services/library/library-dir.ts';
+import { mountSmallDisk } from '../../../tests/kit/full-disk.ts';
+import { createLibraryFolders, mediaFoldersOf } from '../../services/library/library-dir.ts';
 import { listAssetHistory } from '../../services/library/media-history.ts';
 import {
   clearManagedProviderCredentials,
@@ -45,9 +46,7 @@ async function startServices(
     return isReleaseLost() ? undefined : { body: { released: true } };
   });
   const libraryDir = temporaryFolder('image-tools');
-  for (const folder of Object.values(mediaFoldersOf(libraryDir))) {
-    mkdirSync(folder, { recursive: true });
-  }
+  createLibraryFolders(libraryDir);
   const signIn = () =>
     installManagedProviderBootstrap(session('old'), {
       idToken: 'token',
@@ -58,7 +57,9 @@ async function startServices(
     cloud,
     libraryDir,
     signIn,
-    tools: () => createImageTools(libraryDir, () => cloud.url),
+    tools: (isHeard?: () => boolean) => createImageTools(libraryDir, () => cloud.url, isHeard),
+    edits: () => gateway.requests.filter(({ path }) => path.endsWith('/images/edits')),
+    reservations: () => cloud.requests.filter(({ path }) => path.endsWith('/reservations')),
     releases: () => cloud.requests.filter(({ path }) => path.endsWith('/release')),
     history: () => listAssetHistory({ ...mediaFoldersOf(libraryDir), type: 'images' }),
     async [Symbol.asyncDispose]() {
@@ -115,8 +116,7 @@ test('a refused key is replaced once, for the same use', async () => {
   expect(await services.tools().handlers.upscale?.(request)).toMatchObject({ ok: true });
   const keys = services.gateway.requests.map(({ headers }) => headers.authorization);
   expect(keys).toEqual(['Bearer old', 'Bearer new']);
-  const reservations = services.cloud.requests.filter(({ path }) => /reservations$/.test(path));
-  expect(reservations).toHaveLength(1);
+  expect(services.reservations()).toHaveLength(1);
   expect(services.releases()).toEqual([]);
 });
 
@@ -176,14 +176,85 @@ test('a use that could not be given back is given back with the next key', async
 
 test('a use that was interrupted is given back after the next sign-in, to its owner alone', async () => {
   await using services = await startServices([]);
-  const left = {
-    own: { requestId: 'a', userId: 'ada' },
-    foreign: { requestId: 'b', userId: 'bob' },
-  };
-  writeFileSync(join(services.libraryDir, 'image-tool-reservations.json'), JSON.stringify(left));
+  const startedAt = new Date().toISOString();
+  const edit = (requestId: string, userId: string) => ({
+    [requestId]: { requestId, userId, wish: '', name: '', startedAt, reservationId: requestId },
+  });
+  const left = { ...edit('own', 'ada'), ...edit('foreign', 'bob') };
+  writeFileSync(join(services.libraryDir, 'image-tool-edits.json'), JSON.stringify(left));
   services.tools();
   services.signIn();
   await expect
     .poll(() => services.releases().map(({ path }) => path))
     .toEqual(['/managed/usage/reservations/own/release']);
+});
+
+const laterPictures: ServiceAnswer[] = [
+  { status: 502, body: '' },
+  { type: 'image/png', body: Buffer.from(picture, 'base64') },
+];
+
+test('a paid picture whose host was away comes with the second press, also after a crash', async () => {
+  const answers: ServiceAnswer[] = [];
+  await using services = await startServices(answers);
+  answers.push({ body: { data: [{ url: `${services.gateway.url}/made.png` }] } }, ...laterPictures);
+  services.signIn();
+  const code = 'REVE_INVALID_OUTPUT';
+  const first = await services.tools().handlers.upscale?.(request);
+  expect(first).toMatchObject({ ok: false, error: { code } });
+
+  const { handlers } = services.tools();
+  const second = { ok: true, data: { imageDataUrl: request.imageDataUrl } };
+  expect(await handlers.upscale?.(request)).toMatchObject(second);
+  expect(services.edits()).toHaveLength(1);
+  expect(services.reservations()).toHaveLength(1);
+  expect(services.releases()).toEqual([]);
+  expect(services.history()).toHaveLength(1);
+
+  // Whoever has it and presses again wants another one.
+  answers.push(edited);
+  await handlers.upscale?.(request);
+  expect(services.reservations()).toHaveLength(2);
+});
+
+test('a picture that came after the application was killed is there at the second press', async () => {
+  await using services = await startServices([edited]);
+  services.signIn();
+  await services.tools(() => false).handlers.upscale?.(request);
+
+  const again = services.tools();
+  services.signIn();
+  expect(await again.handlers.upscale?.(request)).toMatchObject({
+    ok: true,
+    data: { imageDataUrl: request.imageDataUrl, usageReservationId: 'reserved/1' },
+  });
+  expect(services.edits()).toHaveLength(1);
+  expect(services.reservations()).toHaveLength(1);
+  expect(services.releases()).toEqual([]);
+});
+
+test('two presses at once are one order', async () => {
+  await using services = await startServices([edited]);
+  services.signIn();
+  const { handlers } = services.tools();
+  const pressed = [handlers.upscale?.(request), handlers.upscale?.(request)];
+  expect(await Promise.all(pressed)).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(services.edits()).toHaveLength(1);
+});
+
+const disk = mountSmallDisk();
+afterAll(() => disk?.remove());
+
+test.skipIf(!disk)('on a full disk nothing is ordered', async () => {
+  const { folder = '', fill = () => {} } = disk ?? {};
+  await using services = await startServices([edited]);
+  services.signIn();
+  createLibraryFolders(folder);
+  fill();
+  const { handlers } = createImageTools(folder, () => services.cloud.url);
+  expect(await handlers.upscale?.(request)).toMatchObject({
+    ok: false,
+    error: { message: expect.stringContaining('nothing was ordered') },
+  });
+  expect(services.reservations()).toEqual([]);
 });

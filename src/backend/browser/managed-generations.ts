@@ -8,6 +8,7 @@ import {
   managedGenerationStatus,
 } from '../../../shared/managed-generations.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
+import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { belongsToOrder } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
@@ -44,11 +45,11 @@ async function askCloud(route: string, body: object, purpose: string) {
   const { timezone } = timeZone();
   return fetchOutside(`${pageSettings.cloudBaseUrl}/managed/media/${route}`, {
     method: 'POST',
-    headers: {
-      Authorization: `Bearer ${await requireIdToken(purpose)}`,
-      'Content-Type': 'application/json',
-      ...(timezone && { 'X-Morlavex-Timezone': timezone }),
-    },
+    headers: buildAuthHeaders(
+      await requireIdToken(purpose),
+      { 'Content-Type': 'application/json' },
+      timezone,
+    ),
     body: JSON.stringify(body),
   });
 }

@@ -8,6 +8,7 @@ import type { Payload } from '../../../shared/ipc-contracts.ts';
 import { newerGenerationStatus } from '../../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
 import { pause } from '../../../shared/pause.ts';
+import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { askBackend } from './ask-backend.ts';
 import type { BrowserHandlers } from './index.ts';
 import { generateManaged, managedStatus, recallManaged } from './managed-generations.ts';
@@ -74,10 +75,7 @@ function askAsUser<Answer>(
   { idToken, timezone, ...body }: { idToken?: string; timezone?: string },
   fallback: string,
 ) {
-  const headers = {
-    ...(idToken && { Authorization: `Bearer ${idToken}` }),
-    ...(timezone && { 'X-Morlavex-Timezone': timezone }),
-  };
+  const headers = buildAuthHeaders(idToken, {}, timezone);
   return askBackend<Answer>(path, { body, headers, fallback });
 }
 

@@ -1,13 +1,9 @@
-import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
-import { createReveSourceError, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
-import {
-  parseJsonOrText,
-  responseErrorCode,
-  responseErrorMessage,
-} from '../../../shared/services/http.ts';
-import { buildAuthHeaders } from '../auth-backend.ts';
+import { fieldsOf, filledTextOf } from '../../fields.ts';
+import { createReveSourceError, REVE_ERROR_CODES } from '../../reve-errors.ts';
+import { buildAuthHeaders } from '../../services/auth-headers.ts';
+import { parseJsonOrText, responseErrorCode, responseErrorMessage } from '../../services/http.ts';
 
-/** Whose month it is counted in. */
+/** The account whose monthly allowance is used. */
 export interface UsageAccount {
   idToken: string;
   timezone?: string;
@@ -23,7 +19,7 @@ const post = ({ idToken, timezone, cloudBaseUrl }: UsageAccount, path: string, b
     body: JSON.stringify(body),
   });
 
-/** Takes one use off the month's allowance, before anything is ordered. */
+/** Reserves one use of the monthly allowance, before the edit is sent. */
 export async function reserveManagedUsage(
   account: UsageAccount,
   { model, requestId }: { model: string; requestId: string },
@@ -47,7 +43,7 @@ export async function reserveManagedUsage(
   throw createReveSourceError(REVE_ERROR_CODES.NETWORK_ERROR, 'The reservation has no id');
 }
 
-/** Gives the use back, and answers whether that is done; it never fails. */
+/** Releases a reservation. Returns whether that worked and never throws. */
 export async function releaseManagedUsage(account: UsageAccount, reservationId: string) {
   try {
     const response = await post(account, `/${encodeURIComponent(reservationId)}/release`, {});

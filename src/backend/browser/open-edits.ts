@@ -1,0 +1,33 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { OpenEdit, OpenEdits } from '../../../shared/managed-media/image-tools/open-edits.ts';
+
+const PREFIX = 'morlavex.image-edit:';
+
+function read(key: string): OpenEdit[] {
+  try {
+    return [JSON.parse(localStorage.getItem(key) ?? '')];
+  } catch {
+    return [];
+  }
+}
+
+/** The records of open edits, in the browser's storage. They cover all accounts. */
+export const openEdits: OpenEdits = {
+  list: () =>
+    Object.keys(localStorage)
+      .filter((key) => key.startsWith(PREFIX))
+      .flatMap(read),
+  write(edit) {
+    try {
+      localStorage.setItem(PREFIX + edit.requestId, JSON.stringify(edit));
+    } catch (cause) {
+      throw new Failure("The browser's storage is full.", { code: 'ENOSPC', cause });
+    }
+  },
+  forget: (requestId) => localStorage.removeItem(PREFIX + requestId),
+  /** Uses a browser lock, which also covers other tabs and is freed when the page closes. */
+  whileFree: (requestId, work) =>
+    navigator.locks.request(PREFIX + requestId, { ifAvailable: true }, async (lock) =>
+      lock ? work() : undefined,
+    ),
+};
