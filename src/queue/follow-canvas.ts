@@ -3,9 +3,10 @@ import type { Canvas, CanvasState } from '../document/store.ts';
 import type { Launcher } from './launcher.ts';
 import { EMPTY_QUEUE, isLive } from './queue-job.ts';
 import { logQueue } from './queue-log.ts';
-import { type QueueStorage, readSnapshot, removeSnapshot, restoreQueue } from './queue-snapshot.ts';
+import { type QueueStorage, readSnapshot, removeSnapshot } from './queue-snapshot.ts';
 import type { QueueStore } from './queue-store.ts';
 import { findGone, type RemovedNodes } from './removed-nodes.ts';
+import { restoreQueue } from './restore-queue.ts';
 
 interface FollowOptions {
   canvas: Canvas;

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createBlankNode } from '../document/node-factory.ts';
+import { planRequest, type QueueRequest } from './plan-request.ts';
 import { EMPTY_QUEUE, type QueueJob, type QueueState } from './queue-job.ts';
-import { buildQueuePlan, planRequest, type QueueRequest, signInputs } from './queue-plan.ts';
+import { buildQueuePlan, signInputs } from './queue-plan.ts';
 
 const made = { status: 'success', resultUrl: '/a.png' } as const;
 const image = (id: string, fields: Partial<WorkflowNode> = {}) =>

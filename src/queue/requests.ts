@@ -1,9 +1,9 @@
 import type { Canvas } from '../document/store.ts';
 import { isNodeGenerationBlocked } from './generation-gate.ts';
 import { findFailedInputs, wouldWaitInVain } from './lacking-inputs.ts';
+import { planRequest, type QueueAddition, type QueueRequest } from './plan-request.ts';
 import { isLive } from './queue-job.ts';
 import { logQueue, snapshotNode } from './queue-log.ts';
-import { planRequest, type QueueAddition, type QueueRequest } from './queue-plan.ts';
 import type { QueueStore } from './queue-store.ts';
 
 /** How nodes come into the queue. */

@@ -1,6 +1,7 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
+import type { QueueAddition } from '../plan-request.ts';
 import type { QueueState } from '../queue-job.ts';
-import { type QueueAddition, readInputs } from '../queue-plan.ts';
+import { readInputs } from '../queue-plan.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 
 /** An earlier failure is over once the node is asked for again. */

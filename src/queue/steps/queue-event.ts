@@ -1,5 +1,5 @@
+import type { QueueAddition } from '../plan-request.ts';
 import type { QueueJob, QueueRun } from '../queue-job.ts';
-import type { QueueAddition } from '../queue-plan.ts';
 
 /** With its run, which the queue may have forgotten. */
 export interface RemovedJob {

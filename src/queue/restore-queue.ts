@@ -1,0 +1,100 @@
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
+import { settle } from './node-readiness.ts';
+import {
+  getRunStatus,
+  isLive,
+  type QueueJob,
+  type QueueRun,
+  type QueueState,
+} from './queue-job.ts';
+import { countGenerations, signInputs } from './queue-plan.ts';
+import type { DurableQueueSnapshot } from './queue-snapshot.ts';
+import { addOutcome } from './run-record.ts';
+
+/**
+ * The queue of a project that has just been opened, and what its nodes have to say again: saving
+ * made them final. A job that was running goes on under its old id, so that the backend answers
+ * what became of it instead of starting anew.
+ */
+export function restoreQueue(
+  snapshot: DurableQueueSnapshot | undefined,
+  nodes: readonly WorkflowNode[],
+  now: string,
+): { state: QueueState; patches: ReadonlyMap<string, NodePatch> } {
+  const index = indexNodes(nodes);
+  const jobs = (snapshot?.queue ?? [])
+    .filter(isStoredJob)
+    .flatMap((job, position) => {
+      const node = findNodeOrStack(job.nodeId, nodes);
+      return node ? restoreJob(job, position, node, index.has.bind(index), now) : [];
+    })
+    .sort((a, b) => a.order - b.order);
+
+  const stored = new Map((snapshot?.queueRuns ?? []).map((run) => [run?.runId, run]));
+  const runs = [...Map.groupBy(jobs, ({ runId }) => runId)].map(([runId, own]): QueueRun => {
+    const { origin, createdAt, updatedAt } = stored.get(runId) ?? {};
+    return {
+      runId,
+      origin: origin === 'agent' ? 'agent' : 'user',
+      createdAt: createdAt ?? now,
+      updatedAt,
+      status: getRunStatus(own),
+    };
+  });
+
+  const patches = new Map<string, NodePatch>();
+  // Whoever was queued without a job that is still known would wait for ever.
+  for (const node of nodes) if (node.status === 'queued') patches.set(node.id, settle(node));
+  for (const { nodeId } of jobs.filter(isLive)) patches.set(nodeId, { status: 'queued' });
+  return { state: { jobs, runs }, patches };
+}
+
+function restoreJob(
+  job: QueueJob,
+  position: number,
+  node: WorkflowNode,
+  exists: (id: string) => boolean,
+  now: string,
+): QueueJob {
+  const isOlderSignature =
+    job.expectedGenerationCount === undefined &&
+    job.inputSignature === signInputs({ ...node, variationCount: undefined });
+  const status = job.status === 'running' ? resume(job, node) : job.status;
+  const hasEnded = status !== job.status;
+  return {
+    ...job,
+    inputSignature: isOlderSignature ? signInputs(node) : job.inputSignature,
+    status,
+    record: hasEnded && job.record ? addOutcome(job.record, node) : job.record,
+    expectedGenerationCount: [1, 2, 4].includes(job.expectedGenerationCount)
+      ? job.expectedGenerationCount
+      : countGenerations(node),
+    held: job.held === true,
+    order: Number.isFinite(job.order) ? job.order : position,
+    dependencies: job.dependencies.filter(exists),
+    updatedAt: hasEnded ? now : (job.updatedAt ?? now),
+  };
+}
+
+/** An older result says nothing about the run that was under way. */
+function resume({ updatedAt = '' }: QueueJob, node: WorkflowNode) {
+  if (node.status === 'error') return 'failed';
+  const madeAt = node.providerGeneration?.generatedAt;
+  return node.status === 'success' && madeAt && madeAt > updatedAt ? 'done' : 'running';
+}
+
+const statuses = new Set<unknown>(['queued', 'running', 'done', 'failed', 'blocked', 'cancelled']);
+
+function isStoredJob(job: QueueJob | null) {
+  return (
+    [job?.nodeId, job?.runId, job?.jobId, job?.inputSignature].every(
+      (text) => typeof text === 'string',
+    ) &&
+    statuses.has(job?.status) &&
+    ['generation', 'media_op'].includes(job?.jobType as string) &&
+    ['halt_dependents', 'continue_independent'].includes(job?.failurePolicy as string) &&
+    Array.isArray(job?.dependencies)
+  );
+}
