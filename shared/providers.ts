@@ -79,6 +79,16 @@ function getVideoReferenceLimit(
   return findVideoModel(modelId)?.[field] ?? 0;
 }
 
+/** Whether a clip would be made from more media than the model takes. */
+export const exceedsReferenceLimits = (
+  modelId: unknown,
+  { images, videos, audios }: Record<'images' | 'videos' | 'audios', number>,
+) =>
+  images > getVideoReferenceImageLimit(modelId) ||
+  videos > getVideoReferenceVideoLimit(modelId) ||
+  audios > getVideoReferenceAudioLimit(modelId) ||
+  images + videos + audios > (getVideoReferenceTotalLimit(modelId) || Number.POSITIVE_INFINITY);
+
 /**
  * The number of provider requests for one run of an image node. Most models return all variations
  * in one answer; the models listed here return one picture per request.

@@ -1,14 +1,17 @@
 import { clamp } from '../clamp.ts';
 import type { VideoGenerationRequest } from '../contracts/generation.ts';
+import { MORLAVEX_VIDEO_OMNI_MODEL } from '../morlavex-managed-models.ts';
+import { findOptionIgnoringCase } from '../options.ts';
+import {
+  findVideoModel,
+  getVideoReferenceImageLimit,
+  getVideoReferenceVideoLimit,
+} from '../providers.ts';
 import type { InputMedia } from './data-urls.ts';
 
-const MOST_REFERENCE_IMAGES = 10;
-const MOST_REFERENCE_VIDEOS = 3;
+/** Both that there are take the same. */
+const { id: OMNI } = MORLAVEX_VIDEO_OMNI_MODEL;
 const DEFAULT_SECONDS = 8;
-
-const RESOLUTIONS: Record<string, string[]> = {
-  'morlavex-gemini-omni-1.1': ['360p', '720p', '1080p', '4k'],
-};
 
 export type OmniTask =
   'edit' | 'extend' | 'reference_to_video' | 'image_to_video' | 'text_to_video';
@@ -38,8 +41,8 @@ export function planOmniTask(request: VideoGenerationRequest): {
     return { task, inputs: [video(motionReferenceUrl)] };
   }
   const references = [
-    ...referenceImages.slice(0, MOST_REFERENCE_IMAGES).map(image),
-    ...referenceVideos.slice(0, MOST_REFERENCE_VIDEOS).map(video),
+    ...referenceImages.slice(0, getVideoReferenceImageLimit(OMNI)).map(image),
+    ...referenceVideos.slice(0, getVideoReferenceVideoLimit(OMNI)).map(video),
   ];
   if (references.length > 0) return { task: 'reference_to_video', inputs: references };
   const frames = [startFrame, endFrame].filter((frame) => frame !== undefined);
@@ -56,12 +59,13 @@ export function omniFormat(
   }: Pick<VideoGenerationRequest, 'resolution' | 'aspectRatio' | 'duration'>,
 ) {
   const wanted = resolution.trim().toLowerCase();
+  const isOffered = findOptionIgnoringCase(wanted, findVideoModel(modelId)?.resolutions);
   const seconds = clamp(duration || DEFAULT_SECONDS, 3, 10);
   const keepsShape = task === 'edit' || task === 'extend';
   return {
     type: 'video',
     delivery: 'inline',
-    resolution: RESOLUTIONS[modelId]?.includes(wanted) ? wanted : '720p',
+    resolution: isOffered ? wanted : '720p',
     ...(!keepsShape && { aspect_ratio: aspectRatio === '9:16' ? '9:16' : '16:9' }),
     ...(task !== 'edit' && { duration: `${seconds}s` }),
   };

@@ -1,3 +1,4 @@
+import { COMMON_ASPECT_RATIOS } from '../catalog/common.ts';
 import type { WorkflowNode } from '../workflow-node.ts';
 
 const DECIMAL = String.raw`\d+(?:\.\d+)?|\.\d+`;
@@ -13,14 +14,14 @@ export function parseAspectRatio(text: string | undefined) {
 
 export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
 
-const LABELS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '5:4', '4:5', '21:9'] as const;
-
 /** What people call the shape of a picture. */
 export function nearestAspectLabel(ratio: string | undefined) {
   const wanted = parseAspectRatio(ratio);
   if (!wanted) return '16:9';
   const distance = (label: string) => Math.abs((parseAspectRatio(label) as number) - wanted);
-  return LABELS.reduce((best, label) => (distance(label) < distance(best) ? label : best));
+  return COMMON_ASPECT_RATIOS.reduce((best, label) =>
+    distance(label) < distance(best) ? label : best,
+  );
 }
 
 /** The shortest way to write a shape, such as "16/9" for 1920 by 1080. */

@@ -3,11 +3,9 @@ import { getWithheldOptions } from '../catalog/withheld-options.ts';
 import { type AllSettings, changedSettings, type ModelSettings } from '../generation-settings.ts';
 import { isMorlavexManagedMediaModel } from '../morlavex-managed-models.ts';
 import {
+  exceedsReferenceLimits,
   findVideoModel,
-  getVideoReferenceAudioLimit,
   getVideoReferenceImageLimit,
-  getVideoReferenceTotalLimit,
-  getVideoReferenceVideoLimit,
   isFrameOnlyMinimaxH3Max,
   VIDEO_MODELS,
   type VideoModelEntry,
@@ -131,12 +129,7 @@ export function canMakeVideo(
     case 'video-edit':
       return model.supportsVideoEdit === true && !isFrameOnlyMinimaxH3Max(model.id);
     case 'reference':
-      return (
-        images <= getVideoReferenceImageLimit(model.id) &&
-        videos <= getVideoReferenceVideoLimit(model.id) &&
-        audios <= getVideoReferenceAudioLimit(model.id) &&
-        inputs.length <= (getVideoReferenceTotalLimit(model.id) || Number.POSITIVE_INFINITY)
-      );
+      return !exceedsReferenceLimits(model.id, { images, videos, audios });
     default:
       return model.supportsImageToVideo;
   }

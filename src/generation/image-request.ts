@@ -3,27 +3,19 @@ import type { ImageGenerationRequest } from '../../shared/contracts/generation.t
 import type { OrderField } from '../../shared/generation-settings.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel } from '../../shared/providers.ts';
+import { openAiSizeOf } from '../../shared/services/openai-sizes.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { shownGeneration } from '../document/results/result-generations.ts';
 
-const OPENAI_SIZES: Record<string, Record<string, string>> = {
-  'gpt-image-2': {
-    '1:1': '1024x1024',
-    '3:2': '1536x1024',
-    '2:3': '1024x1536',
-    '16:9': '1536x864',
-    '9:16': '864x1536',
-  },
-  'gpt-image-1.5': { '1:1': '1024x1024', '3:2': '1536x1024', '2:3': '1024x1536' },
-};
+const SIZED_IN_POINTS = ['gpt-image-2', 'gpt-image-1.5'];
 
 /** The shape as the model wants to be told: some know only a few sizes in points. */
 export function toImageSizeParameter(aspectRatio: string | undefined, modelId = '') {
   if (!aspectRatio || aspectRatio === 'Auto') return 'auto';
-  const sizes = OPENAI_SIZES[modelId];
-  return sizes ? (sizes[aspectRatio] ?? 'auto') : aspectRatio;
+  if (!SIZED_IN_POINTS.includes(modelId)) return aspectRatio;
+  return openAiSizeOf(modelId, aspectRatio) ?? 'auto';
 }
 
 /** How many pictures one press of Generate makes. */

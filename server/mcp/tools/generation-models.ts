@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import type {
   ImageModelEntry,
   ProviderDefinition,
@@ -34,7 +35,6 @@ export interface ResolvedModel {
   credentialMode: CredentialMode;
 }
 
-export const MOST_INPUT_IMAGES = 8;
 const SETUP = 'Open Morlavex Settings → API Providers, enter your key and select Validate.';
 const NEEDS_MOTION =
   'Requires source-video motion-control mode, which quick generation does not accept. Use a Morlavex canvas for this model.';
@@ -134,7 +134,7 @@ function describeModel(
     quickGenerationSupported: !needsMotion,
     ...(needsMotion && { quickGenerationUnavailableReason: NEEDS_MOTION }),
     ...(type === 'image' && {
-      quickGenerationMaxInputImages: Math.min(maxInputImages, MOST_INPUT_IMAGES),
+      quickGenerationMaxInputImages: Math.min(maxInputImages, MAX_CONNECTED_INPUTS),
     }),
   };
 }

@@ -1,7 +1,8 @@
 import { z } from 'zod';
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { mediaType, quickSettings } from '../tool-inputs.ts';
-import { MOST_INPUT_IMAGES, type PublicModel } from './generation-models.ts';
+import type { PublicModel } from './generation-models.ts';
 
 const LARGEST_DATA_URL = 70 * 1024 ** 2;
 const id = z
@@ -72,7 +73,7 @@ function refuseImage(given: QuickParameters, model: PublicModel) {
     references.some((media) => countOf(media) > 0);
   if (isForVideo) return 'Video settings or references cannot be used for image generation.';
   const images = countOf(imageBase64);
-  const most = Math.min(model.maxInputImages ?? 0, MOST_INPUT_IMAGES);
+  const most = Math.min(model.maxInputImages ?? 0, MAX_CONNECTED_INPUTS);
   if (images > 0 && (!model.supportsImageToImage || images > most)) {
     return `${model.id} does not support that many input images.`;
   }

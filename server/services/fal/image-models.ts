@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { findImageModel } from '../../../shared/providers.ts';
 import { accepted, type FalModelCall, lower, upper } from './model-call.ts';
 
 export interface FalImageInputs {
@@ -10,6 +11,9 @@ export interface FalImageInputs {
   count: 1 | 2 | 4;
 }
 
+/** `shapes` are those of the catalog; what "Auto" means, each model is told in its own way. */
+type CallRule = (inputs: FalImageInputs, shapes: readonly string[]) => FalModelCall;
+
 interface FalImageModel {
   maxImages: number;
   call(inputs: FalImageInputs): FalModelCall;
@@ -17,77 +21,38 @@ interface FalImageModel {
 
 const whenAny = (images: string[]) => (images.length ? images : undefined);
 
-function grokImagine({ images, aspectRatio, resolution, prompt, count }: FalImageInputs) {
-  const ratios = [
-    '2:1',
-    '20:9',
-    '19.5:9',
-    '16:9',
-    '4:3',
-    '3:2',
-    '1:1',
-    '2:3',
-    '3:4',
-    '9:16',
-    '9:19.5',
-    '9:20',
-    '1:2',
-  ];
-  return {
-    endpoint: `xai/grok-imagine-image/quality/${images.length ? 'edit' : 'text-to-image'}`,
-    input: {
-      prompt,
-      num_images: count,
-      resolution: accepted(lower(resolution), ['2k'], '1k'),
-      output_format: 'jpeg',
-      image_urls: whenAny(images),
-      aspect_ratio: accepted(aspectRatio, ratios, images.length ? 'auto' : '1:1'),
-    },
-  };
-}
+const grokImagine: CallRule = ({ images, aspectRatio, resolution, prompt, count }, shapes) => ({
+  endpoint: `xai/grok-imagine-image/quality/${images.length ? 'edit' : 'text-to-image'}`,
+  input: {
+    prompt,
+    num_images: count,
+    resolution: accepted(lower(resolution), ['2k'], '1k'),
+    output_format: 'jpeg',
+    image_urls: whenAny(images),
+    aspect_ratio: accepted(aspectRatio, shapes, images.length ? 'auto' : '1:1'),
+  },
+});
 
-function museImage({ images, aspectRatio, prompt, count }: FalImageInputs) {
-  const ratios = ['21:9', '16:9', '4:3', '3:2', '1:1', '2:3', '3:4', '9:16', '9:21'];
-  return {
-    endpoint: `meta/muse-image/${images.length ? 'edit' : 'text-to-image'}`,
-    input: {
-      prompt,
-      num_images: count,
-      output_format: 'png',
-      aspect_ratio: accepted(aspectRatio, ratios, undefined),
-      image_urls: whenAny(images),
-    },
-  };
-}
+const museImage: CallRule = ({ images, aspectRatio, prompt, count }, shapes) => ({
+  endpoint: `meta/muse-image/${images.length ? 'edit' : 'text-to-image'}`,
+  input: {
+    prompt,
+    num_images: count,
+    output_format: 'png',
+    aspect_ratio: accepted(aspectRatio, shapes, undefined),
+    image_urls: whenAny(images),
+  },
+});
 
 const reve =
-  (version: string) =>
-  ({ images, aspectRatio, prompt, count }: FalImageInputs) => {
-    const ratios = [
-      '4:1',
-      '3:1',
-      '21:9',
-      '2:1',
-      '17:9',
-      '16:9',
-      '3:2',
-      '4:3',
-      '5:4',
-      '1:1',
-      '4:5',
-      '3:4',
-      '2:3',
-      '9:16',
-      '1:2',
-      '1:3',
-      '1:4',
-    ];
+  (version: string): CallRule =>
+  ({ images, aspectRatio, prompt, count }, shapes) => {
     const operation = ['text-to-image', 'edit'][images.length] ?? 'remix';
     return {
       endpoint: `reve/${version}/${operation}`,
       input: {
         prompt,
-        aspect_ratio: accepted(aspectRatio, ratios, 'auto'),
+        aspect_ratio: accepted(aspectRatio, shapes, 'auto'),
         num_images: count,
         output_format: 'png',
         image_url: operation === 'edit' ? images[0] : undefined,
@@ -112,8 +77,8 @@ export function mapFalGptImage15Size(aspectRatio?: string): string {
 }
 
 const gptImage =
-  (base: string, mapSize: typeof mapFalImageSize) =>
-  ({ images, aspectRatio, prompt, count }: FalImageInputs) => ({
+  (base: string, mapSize: typeof mapFalImageSize): CallRule =>
+  ({ images, aspectRatio, prompt, count }) => ({
     endpoint: images.length ? `${base}/edit` : base,
     input: {
       prompt,
@@ -129,43 +94,25 @@ export const mapFalNanoResolution = (resolution?: string) =>
   accepted(upper(resolution), ['0.5K', '1K', '2K', '4K'], '1K');
 
 const nanoBanana =
-  (base: string) =>
-  ({ images, aspectRatio, resolution, prompt, count }: FalImageInputs) => {
-    const ratios = [
-      '21:9',
-      '16:9',
-      '3:2',
-      '4:3',
-      '5:4',
-      '1:1',
-      '4:5',
-      '3:4',
-      '2:3',
-      '9:16',
-      '4:1',
-      '1:4',
-      '8:1',
-      '1:8',
-    ];
-    return {
-      endpoint: images.length ? `${base}/edit` : base,
-      input: {
-        prompt,
-        image_urls: images,
-        aspect_ratio: accepted(aspectRatio, ratios, 'auto'),
-        resolution: mapFalNanoResolution(resolution),
-        num_images: count,
-        output_format: 'png',
-      },
-    };
-  };
+  (base: string): CallRule =>
+  ({ images, aspectRatio, resolution, prompt, count }, shapes) => ({
+    endpoint: images.length ? `${base}/edit` : base,
+    input: {
+      prompt,
+      image_urls: images,
+      aspect_ratio: accepted(aspectRatio, shapes, 'auto'),
+      resolution: mapFalNanoResolution(resolution),
+      num_images: count,
+      output_format: 'png',
+    },
+  });
 
 export const mapFalSeedreamImageSize = (resolution?: string) =>
   `auto_${accepted(upper(resolution), ['1K', '3K', '4K'], '2K')}`;
 
 const seedream =
-  (tier: string) =>
-  ({ images, resolution, prompt, count }: FalImageInputs) => ({
+  (tier: string): CallRule =>
+  ({ images, resolution, prompt, count }) => ({
     endpoint: `bytedance/seedream/v5/${tier}/${images.length ? 'edit' : 'text-to-image'}`,
     input: {
       prompt,
@@ -178,8 +125,8 @@ const seedream =
   });
 
 const ideogram =
-  (renderingSpeed: string) =>
-  ({ images, aspectRatio, prompt, count }: FalImageInputs) => {
+  (renderingSpeed: string): CallRule =>
+  ({ images, aspectRatio, prompt, count }) => {
     if (images.length) {
       throw new Failure('Fal Ideogram 4 image editing is not enabled in the curated surface.');
     }
@@ -199,18 +146,31 @@ const ideogram =
 const gptImage2 = gptImage('openai/gpt-image-2', mapFalImageSize);
 const gptImage15 = gptImage('fal-ai/gpt-image-1.5', mapFalGptImage15Size);
 
-export const FAL_IMAGE_MODELS: ReadonlyMap<string, FalImageModel> = new Map([
-  ['fal-grok-imagine-image-quality', { maxImages: 3, call: grokImagine }],
-  ['fal-reve-2.0', { maxImages: 8, call: reve('2.0') }],
-  ['fal-reve-2.1', { maxImages: 8, call: reve('2.1') }],
-  ['fal-gpt-image-2', { maxImages: 14, call: gptImage2 }],
-  ['fal-gpt-image-1-5', { maxImages: 14, call: gptImage15 }],
-  ['fal-nano-banana-2', { maxImages: 14, call: nanoBanana('fal-ai/nano-banana-2') }],
-  ['fal-nano-banana-pro', { maxImages: 14, call: nanoBanana('fal-ai/nano-banana-pro') }],
-  ['fal-seedream-5-lite', { maxImages: 14, call: seedream('lite') }],
-  ['fal-seedream-5-pro', { maxImages: 14, call: seedream('pro') }],
-  ['fal-ideogram-4-turbo', { maxImages: 14, call: ideogram('TURBO') }],
-  ['fal-ideogram-4-default', { maxImages: 14, call: ideogram('BALANCED') }],
-  ['fal-ideogram-4-quality', { maxImages: 14, call: ideogram('QUALITY') }],
-  ['fal-muse-image', { maxImages: 10, call: museImage }],
-]);
+const CALLS: Record<string, CallRule> = {
+  'fal-grok-imagine-image-quality': grokImagine,
+  'fal-reve-2.0': reve('2.0'),
+  'fal-reve-2.1': reve('2.1'),
+  'fal-gpt-image-2': gptImage2,
+  'fal-gpt-image-1-5': gptImage15,
+  'fal-nano-banana-2': nanoBanana('fal-ai/nano-banana-2'),
+  'fal-nano-banana-pro': nanoBanana('fal-ai/nano-banana-pro'),
+  'fal-seedream-5-lite': seedream('lite'),
+  'fal-seedream-5-pro': seedream('pro'),
+  'fal-ideogram-4-turbo': ideogram('TURBO'),
+  'fal-ideogram-4-default': ideogram('BALANCED'),
+  'fal-ideogram-4-quality': ideogram('QUALITY'),
+  'fal-muse-image': museImage,
+};
+/** Of models that the catalog doesn't list, and of those that refuse any. */
+const USUAL_MOST_IMAGES = 14;
+
+export const FAL_IMAGE_MODELS: ReadonlyMap<string, FalImageModel> = new Map(
+  Object.entries(CALLS).map(([id, call]) => {
+    const { maxInputImages, aspectRatios = [] } = findImageModel(id) ?? {};
+    const shapes = aspectRatios.filter((ratio) => ratio !== 'Auto');
+    return [
+      id,
+      { maxImages: maxInputImages || USUAL_MOST_IMAGES, call: (inputs) => call(inputs, shapes) },
+    ];
+  }),
+);

@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { exceedsReferenceLimits } from '../../../shared/providers.ts';
 import { accepted, type FalModelCall, lower } from './model-call.ts';
 
 /** All media are web addresses, and the same video has the same address wherever it stands. */
@@ -48,6 +49,17 @@ const frameThenReferences = ({ firstFrame, referenceImages }: FalVideoInputs) =>
 const hasReferences = ({ referenceImages, referenceVideos, referenceAudios }: FalVideoInputs) =>
   referenceImages.length + referenceVideos.length + referenceAudios.length > 0;
 
+const isTooMuch = (
+  modelId: string,
+  images: readonly string[],
+  others: Pick<FalVideoInputs, 'referenceVideos' | 'referenceAudios'>,
+) =>
+  exceedsReferenceLimits(modelId, {
+    images: images.length,
+    videos: others.referenceVideos.length,
+    audios: others.referenceAudios.length,
+  });
+
 const whenAny = (addresses: string[]) => (addresses.length ? addresses : undefined);
 
 const wan3 =
@@ -55,7 +67,7 @@ const wan3 =
   (inputs) => {
     const { prompt, firstFrame, lastFrame, aspectRatio, resolution, generateAudio } = inputs;
     const { referenceImages, referenceVideos, referenceAudios } = inputs;
-    if (referenceImages.length > 10 || referenceVideos.length > 5 || referenceAudios.length > 5) {
+    if (isTooMuch('fal-wan-3', referenceImages, inputs)) {
       throw new Failure('Fal Wan 3 accepts at most 10 images, 5 videos, and 5 audio references.');
     }
     if (lastFrame && hasReferences(inputs)) {
@@ -134,9 +146,7 @@ const minimaxH3 =
     const { prompt, firstFrame, lastFrame, referenceVideos, referenceAudios } = inputs;
     const { aspectRatio, resolution } = inputs;
     const images = frameThenReferences(inputs);
-    const lists = [images, referenceVideos, referenceAudios];
-    const isTooMany = images.length > 9 || referenceVideos.length > 3 || referenceAudios.length > 3;
-    if (isTooMany || lists.flat().length > 12) {
+    if (isTooMuch('fal-minimax-h3', images, inputs)) {
       throw new Failure(
         'Fal MiniMax H3 accepts at most 9 images, 3 videos, 3 audio files, and 12 references total.',
       );
@@ -237,7 +247,7 @@ const geminiOmni: CallRule = (inputs) => {
   };
   if (referenceImages.length || referenceVideos.length) {
     const images = frameThenReferences(inputs);
-    if (images.length > 10 || referenceVideos.length > 3) {
+    if (isTooMuch('fal-gemini-omni-video', images, { referenceVideos, referenceAudios: [] })) {
       throw new Failure(
         'Fal Gemini Omni 1.1 accepts at most 10 reference images and 3 reference videos.',
       );
@@ -278,8 +288,7 @@ const seedance25: CallRule = (inputs) => {
     ...new Set(sourceVideo && !isEdit ? [sourceVideo, ...referenceVideos] : referenceVideos),
   ];
   const hasMedia = hasReferences(inputs) || videos.length > 0;
-  const isTooMany = images.length > 30 || videos.length > 10 || referenceAudios.length > 10;
-  if (isTooMany || images.length + videos.length + referenceAudios.length > 50) {
+  if (isTooMuch('fal-seedance-2-5', images, { referenceVideos: videos, referenceAudios })) {
     throw new Failure(
       'Fal Seedance 2.5 accepts at most 30 images, 10 videos, 10 audio files, and 50 references total.',
     );

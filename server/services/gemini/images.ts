@@ -1,56 +1,33 @@
+import {
+  getModelExtraCapabilities,
+  type ModelExtraCapabilities,
+} from '../../../shared/catalog/model-capabilities.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { filledTextOf } from '../../../shared/fields.ts';
+import { findImageModel } from '../../../shared/providers.ts';
 import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { followInteraction, mayBeForgotten, postGeminiInteraction } from './interactions.ts';
 
-const GEMINI_IMAGE_REFERENCE_LIMIT = 14;
 const NO_IMAGE = 'No image data returned from Gemini';
 
-interface GeminiImageModel {
-  apiModelId: string;
-  aspectRatios: string[];
-  webSearch?: boolean;
-  thinking?: boolean;
-  imageSize?: string;
-}
-
-const ratios = (list: string) => list.split(' ');
-const ALL_RATIOS = ratios('1:1 1:4 1:8 2:3 3:2 3:4 4:1 4:3 4:5 5:4 8:1 9:16 16:9 21:9');
-
-const PRO: GeminiImageModel = {
-  apiModelId: 'gemini-3-pro-image',
-  aspectRatios: ratios('1:1 2:3 3:2 3:4 4:3 4:5 5:4 9:16 16:9 21:9'),
-};
-const MODELS = new Map<string, GeminiImageModel>([
-  ['gemini-pro', { ...PRO, webSearch: true }],
-  [
-    'gemini-flash',
-    {
-      apiModelId: 'gemini-3.1-flash-image',
-      aspectRatios: ALL_RATIOS,
-      webSearch: true,
-      thinking: true,
-    },
-  ],
-  [
-    'gemini-flash-lite',
-    {
-      apiModelId: 'gemini-3.1-flash-lite-image',
-      aspectRatios: ratios('1:1 3:2 2:3 3:4 4:3 4:5 5:4 9:16 16:9 21:9'),
-      thinking: true,
-      imageSize: '1K',
-    },
-  ],
+/** How Google calls the models; what they take stands in the catalog. */
+const API_MODELS = new Map([
+  ['gemini-flash', 'gemini-3.1-flash-image'],
+  ['gemini-flash-lite', 'gemini-3.1-flash-lite-image'],
 ]);
 
 function modelOf(requested: string | undefined) {
   const modelId = requested?.trim().toLowerCase() || 'gemini-pro';
-  return { modelId, model: MODELS.get(modelId) ?? PRO };
+  const entry = findImageModel(API_MODELS.has(modelId) ? modelId : 'gemini-pro')!;
+  const apiModelId = API_MODELS.get(modelId) ?? 'gemini-3-pro-image';
+  return { modelId, apiModelId, entry, extra: getModelExtraCapabilities(modelId) };
 }
 
 /** The shapes that "Auto" chooses from, to match the input pictures. */
-export const getGeminiImageAspectRatios = (modelId: string) => modelOf(modelId).model.aspectRatios;
+export const getGeminiImageAspectRatios = (modelId: string) => modelOf(modelId).entry.aspectRatios;
+
+const ALL_RATIOS = getGeminiImageAspectRatios('gemini-flash');
 
 export type GeminiImageRequest = Order<ImageAdapterRequest>;
 
@@ -60,9 +37,9 @@ function refuse(message: string): never {
 
 /** What the model is told beside prompt and pictures. Fails before anything is sent. */
 function buildGeminiImageInteractionControls(request: GeminiImageRequest) {
-  const { modelId, model } = modelOf(request.modelId);
+  const { modelId, extra } = modelOf(request.modelId);
   const { webSearch, imageSearch, thinkingLevel, previousInteractionId } = request;
-  if (webSearch === true && !model.webSearch) {
+  if (webSearch === true && !extra.webSearch) {
     refuse(`Google Search is not supported by ${modelId}.`);
   }
   if (imageSearch === true) {
@@ -74,14 +51,14 @@ function buildGeminiImageInteractionControls(request: GeminiImageRequest) {
   return {
     ...(webSearch === true && { tools: [{ type: 'google_search' }] }),
     ...(thinkingLevel && {
-      generation_config: { thinking_level: mapThinkingLevel(thinkingLevel, model) },
+      generation_config: { thinking_level: mapThinkingLevel(thinkingLevel, extra) },
     }),
     ...(previousId && { previous_interaction_id: previousId }),
   };
 }
 
-function mapThinkingLevel(requested: string, { thinking }: GeminiImageModel) {
-  if (!thinking) refuse('thinkingLevel is only supported by Gemini 3.1 Flash image models.');
+function mapThinkingLevel(requested: string, { thinkingLevels }: ModelExtraCapabilities) {
+  if (!thinkingLevels) refuse('thinkingLevel is only supported by Gemini 3.1 Flash image models.');
   const level = String(requested).trim().toLowerCase();
   if (level === 'low' || level === 'minimal') return 'minimal';
   return level === 'high' ? level : refuse('thinkingLevel must be either "low" or "high".');
@@ -110,13 +87,14 @@ function imagePart(input: string) {
 export function buildGeminiImageInteraction(request: GeminiImageRequest) {
   const { prompt = '', imageBase64Array = [], aspectRatio, resolution } = request;
   const controls = buildGeminiImageInteractionControls(request);
-  const { modelId, model } = modelOf(request.modelId);
-  const images = imageBase64Array.slice(0, GEMINI_IMAGE_REFERENCE_LIMIT);
+  const { modelId, apiModelId, entry } = modelOf(request.modelId);
+  const images = imageBase64Array.slice(0, entry.maxInputImages);
   const ratio = mapAspectRatio(aspectRatio);
-  const size = model.imageSize ?? IMAGE_SIZES.get(resolution?.trim() ?? '') ?? '1K';
+  const isSized = entry.resolutions.length > 1;
+  const size = (isSized && IMAGE_SIZES.get(resolution?.trim() ?? '')) || '1K';
   return {
     body: {
-      model: model.apiModelId,
+      model: apiModelId,
       input: [{ type: 'text', text: prompt }, ...images.map(imagePart)],
       response_format: {
         type: 'image',
@@ -127,7 +105,7 @@ export function buildGeminiImageInteraction(request: GeminiImageRequest) {
       ...controls,
     },
     requestSummary: {
-      model: model.apiModelId,
+      model: apiModelId,
       modelId,
       imageReferenceCount: images.length,
       mappedRatio: ratio ?? null,

@@ -1,11 +1,13 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import {
+  getVideoReferenceImageLimit,
+  getVideoReferenceVideoLimit,
+} from '../../../shared/providers.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 export const GEMINI_OMNI_MODEL = 'gemini-omni-1.1-flash';
-/** The service refuses more. */
-const GEMINI_OMNI_REFERENCE_IMAGE_LIMIT = 6;
-const GEMINI_OMNI_REFERENCE_VIDEO_LIMIT = 3;
+const CATALOG_ID = 'gemini-omni';
 
 export type GeminiOmniRequest = Order<VideoAdapterRequest>;
 
@@ -20,7 +22,7 @@ export function getGeminiOmniPreviousInteractionId(providerGeneration: unknown) 
   const { providerId, modelId, apiModelId, interactionId } = fieldsOf(providerGeneration);
   const isOwn =
     providerId === 'google' &&
-    modelId === 'gemini-omni' &&
+    modelId === CATALOG_ID &&
     (apiModelId === undefined || apiModelId === GEMINI_OMNI_MODEL);
   return isOwn ? filledTextOf(interactionId) : undefined;
 }
@@ -55,10 +57,10 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   const frames = [imageBase64, lastFrameBase64].filter((frame) => frame !== undefined);
   const referenceImages = (request.referenceImages ?? [])
     .filter(Boolean)
-    .slice(0, GEMINI_OMNI_REFERENCE_IMAGE_LIMIT);
+    .slice(0, getVideoReferenceImageLimit(CATALOG_ID));
   const referenceVideos = (request.referenceVideos ?? [])
     .filter(Boolean)
-    .slice(0, GEMINI_OMNI_REFERENCE_VIDEO_LIMIT);
+    .slice(0, getVideoReferenceVideoLimit(CATALOG_ID));
   const task = chooseTask(request, referenceImages.length + referenceVideos.length > 0);
 
   const goesOn = task === 'edit' || task === 'extend';
@@ -101,7 +103,7 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
     }),
     requestSummary: {
       model: GEMINI_OMNI_MODEL,
-      modelId: 'gemini-omni',
+      modelId: CATALOG_ID,
       task,
       mappedRatio: ratio,
       mappedResolution: responseFormat.resolution,

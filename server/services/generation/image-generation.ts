@@ -1,3 +1,4 @@
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import type { ImageGenerationRequest } from '../../../shared/contracts/generation.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
@@ -6,8 +7,6 @@ import type { GenerationKind } from './run.ts';
 
 /** No service here takes them. */
 type KlingSetting = Extract<OrderField<'image'>, `kling${string}`>;
-
-const MAX_ACTIVE_MEDIA_INPUTS = 8;
 
 export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapterRequest> = {
   type: 'image',
@@ -21,7 +20,7 @@ export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapte
   branchesOf: ({ images }) => [images],
   async prepare({ sent }) {
     const { aspectRatio, resolution, imageQuality, thinkingLevel, previousInteractionId } = sent;
-    const inputs = sent.imageBase64?.slice(0, MAX_ACTIVE_MEDIA_INPUTS);
+    const inputs = sent.imageBase64?.slice(0, MAX_CONNECTED_INPUTS);
     const settings = {
       aspectRatio,
       resolution,

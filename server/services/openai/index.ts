@@ -2,6 +2,7 @@ import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
+import { openAiSizeOf } from '../../../shared/services/openai-sizes.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
@@ -10,20 +11,13 @@ import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.t
 export const openaiAddress = (path: string) =>
   withoutTrailingSlashes(process.env.MORLAVEX_OPENAI_API_URL || 'https://api.openai.com/v1') + path;
 
-const SIZES: Record<string, string> = {
-  '1:1': '1024x1024',
-  '3:2': '1536x1024',
-  '2:3': '1024x1536',
-};
-const FURTHER_SIZES: Record<string, string> = { '16:9': '1536x864', '9:16': '864x1536' };
 const QUALITIES: Record<string, string> = { '1K': 'low', '2K': 'medium', '4K': 'high' };
 
 /** Nothing where the model is to choose. */
 function sizeFor(modelId: string, aspectRatio = '') {
   const ratio = aspectRatio.trim();
   if (/^\d+x\d+$/i.test(ratio)) return ratio.toLowerCase();
-  const takesWideSizes = modelId.startsWith('gpt-image-2');
-  return lookUp(SIZES, ratio) ?? (takesWideSizes ? lookUp(FURTHER_SIZES, ratio) : undefined);
+  return openAiSizeOf(modelId, ratio);
 }
 
 /** One picture when one was asked for, else the list of those that came. */

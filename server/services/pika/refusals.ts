@@ -1,12 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, lookUp } from '../../../shared/fields.ts';
-import {
-  findVideoModel,
-  getVideoReferenceAudioLimit,
-  getVideoReferenceImageLimit,
-  getVideoReferenceTotalLimit,
-  getVideoReferenceVideoLimit,
-} from '../../../shared/providers.ts';
+import { exceedsReferenceLimits, findVideoModel } from '../../../shared/providers.ts';
 import type { PikaMedia } from './media.ts';
 
 interface PikaRequest {
@@ -94,11 +88,11 @@ function referenceReasons({ id, operation, input, media }: PikaRequest): Reason[
   if (!['reference-to-video', 'omni-video', 'text-to-video'].includes(operation)) return [];
   const { images, videos, audios } = media;
   const count = images.length + videos.length + audios.length;
-  const isTooMuch =
-    images.length > getVideoReferenceImageLimit(id) ||
-    videos.length > getVideoReferenceVideoLimit(id) ||
-    audios.length > getVideoReferenceAudioLimit(id) ||
-    count > (getVideoReferenceTotalLimit(id) || Number.POSITIVE_INFINITY);
+  const isTooMuch = exceedsReferenceLimits(id, {
+    images: images.length,
+    videos: videos.length,
+    audios: audios.length,
+  });
   const [message, statusCode = 500] = lookUp(LIMITS, id) ?? [
     `${id} reference inputs exceed Pika limits.`,
   ];

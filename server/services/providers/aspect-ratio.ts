@@ -1,10 +1,10 @@
+import { COMMON_ASPECT_RATIOS } from '../../../shared/catalog/common.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { imageInputToBuffer, isAutoAspectRatio } from '../library/imageHelpers.ts';
 
 type ImageInputs = string | null | undefined | readonly string[];
 
-const MAPPED_RATIOS = ['16:9', '9:16', '4:3', '3:4', '3:2', '2:3', '21:9', '5:4', '4:5'];
 const OPENAI_LONG_EDGE = 1536;
 const OPENAI_STEP = 16;
 const OPENAI_WIDEST = 3;
@@ -115,4 +115,5 @@ export async function inferOpenAICustomSizeFromImageInputs(inputs: ImageInputs) 
   return size;
 }
 
-export const mapAspectRatio = (ratio: string) => (MAPPED_RATIOS.includes(ratio) ? ratio : '1:1');
+export const mapAspectRatio = (ratio: string) =>
+  COMMON_ASPECT_RATIOS.includes(ratio) ? ratio : '1:1';

@@ -1,10 +1,11 @@
 import type { Failure } from '../../../shared/failure.ts';
+import { getImageInputLimit } from '../../../shared/providers.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
 import type { GeneratedMedia, ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askXai } from './api.ts';
 import { picturesIn, readXaiTask, xaiTaskEnded } from './tasks.ts';
 
-const MOST_INPUTS = 3;
+const LATEST_MODEL = 'grok-imagine-image-2.0';
 const POLL_INTERVAL_MS = 2000;
 const LONGEST_WAIT_MS = 600_000;
 
@@ -63,11 +64,11 @@ function toXaiImageRequest({
   resolution = '',
   imageQuality,
   variations = 1,
-  modelId = 'grok-imagine-image-2.0',
+  modelId = LATEST_MODEL,
 }: Order<ImageAdapterRequest>) {
   const inputs = imageBase64Array
     .filter(Boolean)
-    .slice(0, MOST_INPUTS)
+    .slice(0, getImageInputLimit(LATEST_MODEL))
     .map((url) => ({ type: 'image_url', url }));
   const isEdit = inputs.length > 0;
   const isAuto = aspectRatio === 'Auto';
@@ -76,8 +77,7 @@ function toXaiImageRequest({
     path: isEdit ? '/images/edits' : '/images/generations',
     label: isEdit ? 'xAI image edit' : 'xAI image generation',
     body: {
-      model:
-        normalized(modelId) === 'grok-imagine-image-quality' ? 'grok-imagine-image-2.0' : modelId,
+      model: normalized(modelId) === 'grok-imagine-image-quality' ? LATEST_MODEL : modelId,
       prompt,
       ...(aspectRatio && !(isAuto && isEdit) && { aspect_ratio: isAuto ? 'auto' : aspectRatio }),
       ...(resolution && { resolution: normalized(resolution) === '2k' ? '2k' : '1k' }),

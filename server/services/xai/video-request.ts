@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { findVideoModel, getVideoReferenceImageLimit } from '../../../shared/providers.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 export type XaiVideoMode =
@@ -10,9 +11,8 @@ export type XaiVideoInputs = Partial<VideoAdapterRequest> & { mode?: XaiVideoMod
 
 const LATEST_MODEL = 'grok-imagine-video-1.5';
 const LATEST_MODELS = [LATEST_MODEL, 'grok-imagine-video-1.5-preview'];
-export const XAI_VIDEO_ASPECT_RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
-const RESOLUTIONS = ['480p', '720p', '1080p'];
-const MOST_REFERENCES = 7;
+const { aspectRatios, resolutions } = findVideoModel(LATEST_MODEL)!;
+export const XAI_VIDEO_ASPECT_RATIOS: readonly string[] = aspectRatios;
 const DEFAULT_SECONDS = 6;
 
 /** Where a video is ordered, and with what. Fails for what the model can't do. */
@@ -27,7 +27,9 @@ export function toXaiVideoRequest({
   mode = 'text-to-video',
   ...inputs
 }: XaiVideoInputs): { path: string; body: object } {
-  const references = (inputs.referenceImages ?? []).filter(Boolean).slice(0, MOST_REFERENCES);
+  const references = (inputs.referenceImages ?? [])
+    .filter(Boolean)
+    .slice(0, getVideoReferenceImageLimit(LATEST_MODEL));
   const isLatest = LATEST_MODELS.includes(modelId);
   if (isLatest) refuseCombination(mode, Boolean(imageBase64), references.length > 0);
   const order = { model: isLatest ? LATEST_MODEL : modelId, prompt: prompt ?? '' };
@@ -44,7 +46,7 @@ export function toXaiVideoRequest({
   }
 
   const size = resolution.trim().toLowerCase();
-  const known = RESOLUTIONS.includes(size) ? size : '720p';
+  const known = resolutions.includes(size) ? size : '720p';
   const hasReferences = references.length > 0;
   return {
     path: '/videos/generations',

@@ -1,9 +1,10 @@
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { getImageInputLimit, getVideoReferenceTotalLimit } from '../../../shared/providers.ts';
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { getNodeDisplayUrl, shownPicture } from '../results/shown-picture.ts';
-import { MAX_CONNECTED_INPUTS, parentsOf } from './connections.ts';
+import { parentsOf } from './connections.ts';
 import { assemblePrompt } from './prompt.ts';
 
 /** A node whose media feed another one, and the parent through which they come. */

@@ -1,3 +1,4 @@
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import {
@@ -11,8 +12,6 @@ import {
 import type { NodeIndex } from '../node-index.ts';
 import { hasMoment } from '../results/video-moment.ts';
 
-/** However many nodes feed another, only the first ones count as its inputs. */
-export const MAX_CONNECTED_INPUTS = 8;
 const MAX_VIDEO_PARENTS = 3;
 
 /** Which types each type may feed when an agent connects them. */

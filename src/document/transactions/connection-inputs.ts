@@ -1,4 +1,5 @@
 import type { CanvasCapabilities, VideoCapability } from '../../../shared/agent/canvas-context.ts';
+import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
 import {
   isAudioNodeType,
@@ -6,7 +7,7 @@ import {
   isVideoNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { MAX_CONNECTED_INPUTS, parentsOf } from '../inputs/connections.ts';
+import { parentsOf } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { findCapability } from './patch-rules.ts';
 
