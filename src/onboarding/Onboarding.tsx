@@ -8,14 +8,14 @@ import { BlankCanvasCard } from './offers/BlankCanvasCard.tsx';
 import { TutorialsNotice } from './offers/TutorialsNotice.tsx';
 import { seedStarterPackBlueprint } from './starter-pack.ts';
 
-/** Leads newcomers to a first film, and everybody who wants it once more. */
+/** The tutorial with its offers for new accounts. */
 export function Onboarding({ accountId }: { accountId: string | undefined }) {
   const onboarding = useStore(session.store, (state) => state.session?.onboarding);
-  // First of all: the step that a lesson goes on with is seen as well.
+  // This effect comes first, so that the step at which a lesson continues is also reported.
   useEffect(trackViews, []);
   useEffect(() => watchTutorialSteps(tutorial), []);
   useEffect(() => tutorial.follow(accountId, onboarding), [accountId, onboarding]);
-  // Whoever signs in next is neither told of these lessons nor given their progress.
+  // After signing out, the next account must not see or change these lessons.
   useEffect(() => () => tutorial.follow(undefined), []);
   const isRewarded = useTutorial(
     (life) => life.accountId === accountId && life.record.state.rewardStatus === 'granted',
@@ -32,7 +32,7 @@ export function Onboarding({ accountId }: { accountId: string | undefined }) {
   );
 }
 
-/** Tells of each step that somebody comes to. */
+/** Reports each step that the person reaches. */
 function trackViews() {
   const stepOf = ({ record: { state } }: ReturnType<typeof tutorial.store.getState>) =>
     state.status === 'in_progress' ? state.currentStepId : null;

@@ -15,7 +15,7 @@ import {
 
 const { id: tutorialId, version, steps } = QUICKSTART_TUTORIAL;
 
-/** The tutorial of the account that is signed in. */
+/** The tutorial of the signed-in account. */
 export const tutorial = createTutorialGuide({
   canvas,
   project,

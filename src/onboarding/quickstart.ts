@@ -1,6 +1,6 @@
 const required = true;
 
-/** The steps of the one tutorial, in the order in which they are taught. */
+/** The steps of the tutorial, in order. */
 const steps = [
   { id: 'image_node_created', title: 'Create an Image node', required },
   { id: 'image_prompt_filled', title: 'Add the example image prompt', required },
@@ -26,19 +26,19 @@ export type TutorialStepId = (typeof steps)[number]['id'];
 export interface TutorialStep {
   readonly id: TutorialStepId;
   readonly title: string;
-  /** Without the others the tutorial is complete as well. */
+  /** Whether the tutorial needs this step to count as complete. */
   readonly required: boolean;
 }
 
 export interface Tutorial {
   readonly id: string;
-  /** Progress in another version counts for nothing: its steps were others. */
+  /** Has to change with the steps, since stored progress of another version is ignored. */
   readonly version: number;
   readonly title: string;
   readonly description: string;
   readonly rewardId: string;
   readonly steps: readonly TutorialStep[];
-  /** The samples, as paths of the page. */
+  /** The paths of the sample files on the server. */
   readonly assets: Readonly<Record<'fixture' | 'image' | 'video' | 'poster' | 'thumbnail', string>>;
 }
 
@@ -63,7 +63,7 @@ export const isTutorialStep = (
   tutorial: Tutorial = QUICKSTART_TUTORIAL,
 ): id is TutorialStepId => tutorial.steps.some((step) => step.id === id);
 
-/** The lesson about the assistant, which may be left for later. */
+/** The steps about the assistant, which can be put off. */
 export const MORLY_STEPS: readonly (TutorialStepId | null)[] = [
   'morly_opened',
   'morly_prompt_added',

@@ -2,7 +2,7 @@ import { MORLAVEX_VIDEO_OMNI_MODEL } from '../../shared/morlavex-managed-models.
 import { callShell } from '../backend/shell.ts';
 import { loadBlueprints } from '../workflow/blueprints.ts';
 import { QUICKSTART_TUTORIAL, TUTORIAL_EXAMPLE_PROMPTS } from './quickstart.ts';
-import { keepSample } from './samples.ts';
+import { copySampleToLibrary } from './samples.ts';
 
 const NAME = 'Chrome Hummingbird Motion';
 const GROUP = { id: 'starter-hummingbird-group', label: 'Cinematic Motion Starter Pack' };
@@ -30,8 +30,8 @@ const SHOTS = [
 async function describeStarterPack() {
   const { assets } = QUICKSTART_TUTORIAL;
   const prompt = TUTORIAL_EXAMPLE_PROMPTS.image;
-  const coverUrl = await keepSample(assets.thumbnail, 'images', prompt);
-  const pictureUrl = await keepSample(assets.image, 'images', prompt);
+  const coverUrl = await copySampleToLibrary(assets.thumbnail, 'images', prompt);
+  const pictureUrl = await copySampleToLibrary(assets.image, 'images', prompt);
   const common = { aspectRatio: '16:9', resolution: '1280x720', groupId: GROUP.id };
   const picture = {
     id: IMAGE_ID,
@@ -56,7 +56,7 @@ async function describeStarterPack() {
     status: 'idle',
     videoDuration: 5,
     parentIds: [IMAGE_ID],
-    // The model that everybody has, and knows from the lesson.
+    // Every account has this model, and the lesson has used it.
     model: 'Kling',
     videoModel: MORLAVEX_VIDEO_OMNI_MODEL.id,
     ...common,
@@ -76,7 +76,10 @@ async function describeStarterPack() {
 let handledFor: string | undefined;
 let retry: ReturnType<typeof setTimeout> | undefined;
 
-/** The reward of the tutorial: once in an account's list of blueprints, however often this is called. */
+/**
+ * Adds the tutorial's reward to the account's blueprints. It is added only once, however often this is
+ * called.
+ */
 export async function seedStarterPackBlueprint(accountId: string | undefined) {
   clearTimeout(retry);
   if (!accountId || handledFor === accountId) return;
@@ -85,7 +88,7 @@ export async function seedStarterPackBlueprint(accountId: string | undefined) {
     const blueprints = await callShell('list-blueprints');
     if (blueprints.some(({ name }) => name === NAME)) return;
     const pack = await describeStarterPack();
-    // Somebody else may be signed in by now, with a list of their own.
+    // Another account may have signed in meanwhile.
     if (handledFor !== accountId) return;
     await callShell('create-blueprint', pack);
     await loadBlueprints();

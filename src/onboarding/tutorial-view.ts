@@ -12,7 +12,7 @@ const ways = {
   onRestartTutorial: restart,
 };
 
-/** What the settings window shows of the lessons, and the ways into them. */
+/** The progress and the actions that the settings window shows for the tutorials. */
 export function useTutorialView(): TutorialsTabProps {
   const { status, rewardStatus, completedStepIds } = useTutorial(({ record }) => record.state);
   const completedStepCount = required.filter(({ id }) => completedStepIds.includes(id)).length;

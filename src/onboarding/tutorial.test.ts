@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-/** A window of somebody who is signed in, with an account service that can be made to refuse. */
+/** A window with a signed-in account, and an account service that can be made to fail. */
 async function openWindow(library = createLibrary(), onboarding?: unknown) {
   const canvas = createCanvas();
   const project = createProject(canvas, library.library);
@@ -79,7 +79,7 @@ test('nothing is replaced that can’t be saved', async () => {
   expect(tell).toHaveBeenCalledOnce();
 });
 
-/** Somebody with two projects of their own, and a lesson that they have left after three steps. */
+/** An account with two projects and a lesson that was left after three steps. */
 async function leaveLesson() {
   const world = await openWindow();
   const { guide, canvas, project, draw, take } = world;
@@ -93,7 +93,7 @@ async function leaveLesson() {
   take(3);
   await guide.exitTutorial();
   const openThird = async () => {
-    // The earlier wish is under way.
+    // Lets the first request start.
     await undefined;
     return project.open(third);
   };

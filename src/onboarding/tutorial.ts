@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { Canvas } from '../document/store.ts';
 import type { Project } from '../workflow/project.ts';
-import { findReward, mergeServerProgress } from './progress/merge-progress.ts';
+import { findReward, mergeServerTutorialRecord } from './progress/merge-progress.ts';
 import { createProgressSync } from './progress/progress-sync.ts';
 import {
   createTutorialRecord,
@@ -37,29 +37,29 @@ export type TutorialPlace = TutorialStepId | 'welcome' | 'blank_canvas';
 export interface TutorialLife {
   accountId: string | undefined;
   record: TutorialRecord;
-  /** The practice canvas, until somebody has left the lesson or made it a canvas like any other. */
+  /** The id of the practice canvas. Undefined once it has become an ordinary canvas. */
   practiceId: string | undefined;
-  /** Why the last start or end of a lesson came to nothing. */
+  /** Why the last attempt to start or leave a lesson has failed. */
   error: string | undefined;
-  /** A step that is done already and looked at once more. */
+  /** The completed step that the person is looking at again. */
   reviewedStepId: TutorialStepId | undefined;
   isWelcomeDismissed: boolean;
   isStarting: boolean;
 }
 
-interface Surroundings {
+interface TutorialDependencies {
   canvas: Canvas;
   project: Pick<Project, 'store' | 'save' | 'tryToOpen' | 'startNew' | 'createEmpty'>;
   storage: RecordStorage;
   sendProgress(update: OnboardingProgressUpdate): Promise<Record<string, unknown>>;
   track(event: TutorialEvent, place: TutorialPlace | ''): void;
-  /** Says what could not be done. */
+  /** Shows an error to the person. */
   tell(sentence: string): void;
 }
 
 export type TutorialGuide = ReturnType<typeof createTutorialGuide>;
 
-/** Leads an account through the tutorial, on a canvas of its own that holds nobody's work. */
+/** Guides an account through the tutorial, on a practice canvas without the person's own work. */
 export function createTutorialGuide({
   canvas,
   project,
@@ -67,7 +67,7 @@ export function createTutorialGuide({
   sendProgress,
   track,
   tell,
-}: Surroundings) {
+}: TutorialDependencies) {
   const store = createStore<TutorialLife>(() => ({
     accountId: undefined,
     record: createTutorialRecord(),
@@ -100,7 +100,7 @@ export function createTutorialGuide({
     const changed = change(record);
     if (changed === record) return;
     const isSameStep = changed.state.currentStepId === record.state.currentStepId;
-    // Whoever goes on has read why they could not leave.
+    // The message about a failed exit goes away when the person continues.
     setState({
       record: changed,
       ...(!isSameStep && { reviewedStepId: undefined, error: undefined }),
@@ -111,7 +111,7 @@ export function createTutorialGuide({
 
   type Update = Pick<OnboardingProgressUpdate, 'action' | 'stepId'>;
 
-  /** False when the action doesn't fit how things stand. */
+  /** Applies an action. Answers false when it doesn't fit the current state. */
   function apply(action: TutorialAction, update?: Update) {
     try {
       const state = reduceTutorialState(progress(), action);
@@ -160,7 +160,7 @@ export function createTutorialGuide({
     if (apply({ type: 'finish_morly_later' })) complete(currentStepId);
   }
 
-  /** Opens the practice canvas that there is. Answers whether the lesson goes on there. */
+  /** Opens the existing practice canvas. Answers whether the lesson can continue there. */
   async function reopen(practiceId: string): Promise<'yes' | 'no' | 'not now'> {
     if (canvas.getState().workflowId !== practiceId) {
       const opened = await project.tryToOpen(practiceId);
@@ -175,7 +175,7 @@ export function createTutorialGuide({
     const { restartCount } = progress();
     const number = isRestart ? ` ${restartCount + 2}` : '';
     const id = crypto.randomUUID();
-    // Should it not come to the screen, the next start finds it.
+    // Stored before it is created, so that the next start finds it even if opening fails.
     if (!isRestart) changeRecord((record) => ({ ...record, tutorialWorkflowId: id }));
     try {
       return await project.createEmpty(`Quickstart · Hummingbird${number}`, id);
@@ -189,7 +189,7 @@ export function createTutorialGuide({
     setState({ error: undefined });
     const { accountId, record } = getState();
     if (!accountId || project.store.getState().isOpening) return;
-    /** Nothing of this lesson is for whoever signs in meanwhile. */
+    /** Whether the same account is still signed in. */
     const isTheirs = () =>
       getState().accountId === accountId && project.store.getState().accountId === accountId;
     const { status } = record.state;
@@ -241,8 +241,8 @@ export function createTutorialGuide({
     apply(action, { action: 'started' });
   }
 
-  /** Into a lesson and out of it, one after the other: what was asked for last holds. */
-  function inTurn(move: () => Promise<void>) {
+  /** Runs starts and exits one after the other, so that the last request counts. */
+  function runInOrder(move: () => Promise<void>) {
     const moved = moving.then(move);
     moving = moved.catch(() => {});
     return moved;
@@ -252,7 +252,7 @@ export function createTutorialGuide({
     if (getState().isStarting) return;
     setState({ isStarting: true });
     try {
-      await inTurn(() => start(isRestart));
+      await runInOrder(() => start(isRestart));
     } finally {
       setState({ isStarting: false });
     }
@@ -272,7 +272,7 @@ export function createTutorialGuide({
     setState({ practiceId: undefined, reviewedStepId: undefined });
   }
 
-  /** From now on it is a canvas like any other. */
+  /** Turns the practice canvas into an ordinary one. */
   function releasePracticeCanvas() {
     setState({ practiceId: undefined, reviewedStepId: undefined });
     changeRecord((record) => ({ ...record, tutorialWorkflowId: null }));
@@ -287,14 +287,16 @@ export function createTutorialGuide({
     startTutorial,
     releasePracticeCanvas,
 
-    /** Whose lessons they are, with what the account service knows of them. */
+    /** Loads the progress of an account and merges it with that of the account service. */
     follow(accountId: string | undefined, onboarding?: unknown) {
       const known = getState();
       const isSame = accountId === known.accountId;
-      // Another tab of the browser may have gone on with the lesson.
+      // The stored record is read again, since another browser tab may have continued the lesson.
       const isOnlyHere = isSame && !isStored;
       const own = isOnlyHere ? known.record : loadTutorialRecord(storage, accountId ?? '');
-      const record = accountId ? mergeServerProgress(own, onboarding) : createTutorialRecord();
+      const record = accountId
+        ? mergeServerTutorialRecord(own, onboarding)
+        : createTutorialRecord();
       const { status } = record.state;
       const isPracticeKnown = status === 'in_progress' || status === 'completed';
       setState({
@@ -318,8 +320,8 @@ export function createTutorialGuide({
 
     dismissWelcome: () => setState({ isWelcomeDismissed: true }),
 
-    /** Back to where the person was before; the lesson waits as it is. */
-    exitTutorial: () => inTurn(exit),
+    /** Returns to the canvas that was open before. The lesson can be continued later. */
+    exitTutorial: () => runInOrder(exit),
   };
 }
 

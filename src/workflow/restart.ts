@@ -15,7 +15,7 @@ export const useRestart = create<{ stage?: RestartReason | 'under-way'; version?
 export const offerRestart = (stage: RestartReason = 'wanted', version?: string) =>
   useRestart.setState({ stage, version });
 export const putOffRestart = () => useRestart.setState({ stage: undefined });
-export const stayAfterAll = () => {
+export const cancelRestart = () => {
   if (useRestart.getState().stage === 'under-way') putOffRestart();
 };
 

@@ -9,9 +9,11 @@ import { generationQueue } from '../queue/index.ts';
 import type { QueueState } from '../queue/queue-job.ts';
 import { Button } from '../ui/button.tsx';
 import styles from './standing-notices.module.css';
-import './tell-unkept.ts';
+import './report-unsaved-changes.ts';
 
-/** Says that the window closes by itself, and offers to keep it open. */
+/**
+ * Tells that the window is about to close and what it still waits for, with a button to keep it open.
+ */
 export function ClosingNotice() {
   const [waitsFor, setWaitsFor] = useState<ClosingEvent['waitsFor']>();
   useEffect(() => window.morlavex?.onClosing((event) => setWaitsFor(event.waitsFor)), []);
@@ -35,12 +37,15 @@ export function ClosingNotice() {
       </Button>
     </div>
   );
-  // A window over everything else would hide it.
+  // An open dialog would cover the notice, so the notice is placed inside it.
   const cover = [...document.querySelectorAll('dialog:modal')].at(-1);
   return cover ? createPortal(<div className={styles.notices}>{notice}</div>, cover) : notice;
 }
 
-/** Each starts as soon as another is done, and so before the window closes. Clips go on without it. */
+/**
+ * The number of queued images, which are still generated before the window closes. Queued clips go on
+ * after it.
+ */
 const countWaitingPictures = ({ jobs }: QueueState) =>
   jobs.filter(({ status, held, nodeId }) => {
     const node = canvas.getNode(nodeId);

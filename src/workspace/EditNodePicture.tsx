@@ -8,7 +8,7 @@ const ImageEditModal = lazy(async () => {
   return { default: ImageEditModal };
 });
 
-/** The editor, open on the picture that a node has shown. Whatever becomes of the node, the edit goes on. */
+/** The picture editor for a node's picture. The edit goes on even if the node is changed or deleted. */
 export function EditNodePicture() {
   const source = useOpenView(({ editedPicture }) => editedPicture);
   const { shown, isLeaving } = useLingering(source);

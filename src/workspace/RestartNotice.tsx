@@ -4,11 +4,11 @@ import { followUpdater, readUpdaterState, useUpdater } from '../backend/updater.
 import { Button } from '../ui/button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import {
+  cancelRestart,
   offerRestart,
   putOffRestart,
   type RestartReason,
   restart,
-  stayAfterAll,
   useRestart,
 } from '../workflow/restart.ts';
 import styles from './standing-notices.module.css';
@@ -37,12 +37,13 @@ export function RestartNotice() {
   const { status, downloadedVersion } = useUpdater();
   useEffect(watchForNewerBuild, []);
   useEffect(() => {
-    // It may have come while somebody was still signing in.
+    // The update may have been downloaded before this notice was there.
     readUpdaterState();
     return followUpdater();
   }, []);
-  // Whoever was asked whether the application may close goes on working, at least for now.
-  useEffect(() => window.morlavex?.onClosing(stayAfterAll), []);
+  // Closing was cancelled or is being asked about, so the person goes on working and the loading screen
+  // must go.
+  useEffect(() => window.morlavex?.onClosing(cancelRestart), []);
   useEffect(() => {
     if (status === 'downloaded') offerRestart('downloaded-update', downloadedVersion ?? undefined);
   }, [status, downloadedVersion]);

@@ -5,7 +5,7 @@ import styles from './standing-notices.module.css';
 const KEPT = 'Your changes are kept on this computer.';
 const NOT_KEPT = 'Leave this window open until it works: your latest changes are only here.';
 
-/** Says that the canvas could not be saved, and offers the ways out. */
+/** Tells that the canvas could not be saved, with buttons for what to do. */
 export function SaveTrouble() {
   const trouble = useProject((state) => state.trouble);
   const isKept = useProject((state) => state.isKept);

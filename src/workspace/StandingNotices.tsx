@@ -3,7 +3,7 @@ import { RestartNotice } from './RestartNotice.tsx';
 import { SaveTrouble } from './SaveTrouble.tsx';
 import styles from './standing-notices.module.css';
 
-/** What stays true until somebody does something about it. */
+/** Notices that stay until the person has acted on them. */
 export const StandingNotices = () => (
   <div className={styles.notices}>
     <SaveTrouble />

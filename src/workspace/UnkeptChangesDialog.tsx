@@ -3,7 +3,7 @@ import { Button } from '../ui/button.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { project, useProject } from '../workflow/index.ts';
 
-/** Asks before the account signs out with changes that could be kept nowhere. */
+/** Asks before the account signs out while changes exist that could not be saved anywhere. */
 export function UnkeptChangesDialog() {
   const decide = useProject((state) => state.decideOnLoss);
   return decide && <Question decide={decide} />;

@@ -6,8 +6,8 @@ import { toggleAssistant, useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 /**
- * The menu's own keys, for a browser, which has no such menu. Left alone, it would keep the page's file
- * instead of the project.
+ * The shortcuts of the application's menu, which a browser doesn't have. Without them, Ctrl+S would save
+ * the web page instead of the project.
  */
 const BROWSER_KEYS: Partial<Record<string, MenuAction>> = {
   s: 'save-canvas',
@@ -15,12 +15,13 @@ const BROWSER_KEYS: Partial<Record<string, MenuAction>> = {
   ',': 'open-api-providers',
 };
 
-/** Answers the entries of the application's menu. */
+/** Runs the actions of the application's menu. */
 export function useMenuActions(startNew: () => void) {
   const run = useEffectEvent((action: MenuAction) => {
     const actions: Record<MenuAction, () => void> = {
       'new-canvas'() {
-        // The edited picture is to come back to the canvas that it was taken from.
+        // The edited picture belongs to this canvas, so no other canvas is opened before the editor
+        // closes.
         if (!useOpenView.getState().editedPicture) startNew();
       },
       'save-canvas': project.save,

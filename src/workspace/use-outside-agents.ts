@@ -20,5 +20,5 @@ const canvasWindow: McpCanvasWindow = {
   focusNodes: focusCanvasNodes,
 };
 
-/** Outside agents work on the canvas from when it is open. */
+/** Lets agents outside the application work on the open canvas. */
 export const useOutsideAgents = (isOpen: boolean) => useMcpCanvasBridge(canvasWindow, isOpen);

@@ -9,7 +9,7 @@ function toSameOriginPath(address: string | null) {
   return origin === location.origin ? pathname : null;
 }
 
-/** Names the build that a start page belongs to; nothing for a page without a build. */
+/** Identifies the build that a start page belongs to; null for a page without a build. */
 export function getIndexAssetFingerprint(page: Document): string | null {
   const pathsOf = (elements: string, attribute: string, entry: RegExp) =>
     [...page.querySelectorAll(elements)]
@@ -21,7 +21,7 @@ export function getIndexAssetFingerprint(page: Document): string | null {
   return [...scripts, ...styles].sort().join('|');
 }
 
-/** The build that the server has now. */
+/** Loads the start page again and identifies the server's current build. */
 export async function checkForWebUpdate() {
   const answer = await fetch(`/?morlavex-update-check=${Date.now()}`, {
     cache: 'no-store',
@@ -46,7 +46,7 @@ interface Watching {
   checkIntervalMs?: number;
 }
 
-/** Notices in a browser that the page has been replaced by a newer build. */
+/** In a browser, checks regularly whether the server has a newer build of the page. */
 export function startWebUpdateWatcher({
   onUpdateAvailable,
   initialDelayMs = 10_000,
@@ -72,7 +72,7 @@ export function startWebUpdateWatcher({
       const served = await checkForWebUpdate();
       if (served && served !== running) report();
     } catch {
-      // Offline, perhaps; the next occasion comes.
+      // The browser may be offline. The next check will tell.
     } finally {
       isChecking = false;
     }
@@ -87,7 +87,7 @@ export function startWebUpdateWatcher({
   window.addEventListener('online', checkWhenSeen, { signal });
   document.addEventListener('visibilitychange', checkWhenSeen, { signal });
 
-  // The first worker that takes over a page is no newer build.
+  // When a service worker takes over for the first time, there is no newer build.
   const workers = navigator.serviceWorker;
   let isControlled = Boolean(workers?.controller);
   const onNewController = () => {

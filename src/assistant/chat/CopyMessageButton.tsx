@@ -1,6 +1,6 @@
 import { Check, Copy } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { copyText } from '../../ui/copy-text.ts';
+import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import styles from './message.module.css';
 
 const SHOWN_MS = 1600;
@@ -29,7 +29,7 @@ export function CopyMessageButton({ text }: { text: string }) {
       data-testid="agent-copy-message"
       onClick={async () => {
         if (!text) return;
-        const done = await copyText(text).then(
+        const done = await copyTextToClipboard(text).then(
           () => 'copied' as const,
           () => 'failed' as const,
         );

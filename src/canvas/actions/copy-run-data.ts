@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { runDataOfNodes } from '../../queue/node-run-data.ts';
 import { showAlert } from '../../ui/alerts.tsx';
-import { copyText } from '../../ui/copy-text.ts';
+import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -10,6 +10,6 @@ export const copyRunData: CanvasAction = {
   label: 'Copy Run Data',
   isAvailable: isDeveloperModeEnabled,
   run({ nodeIds }) {
-    copyText(runDataOfNodes(nodeIds)).catch((error) => showAlert(messageOf(error)));
+    copyTextToClipboard(runDataOfNodes(nodeIds)).catch((error) => showAlert(messageOf(error)));
   },
 };

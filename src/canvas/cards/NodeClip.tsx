@@ -3,7 +3,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
-import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
@@ -33,7 +33,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const lastFrame = useNodeField(id, 'lastFrame');
   const cssWidth = useNodeWidth(id);
   const cssHeight = useNodeHeight(id);
-  const isMuted = areVideosMuted(useAudioMode());
+  const isMuted = isVideoAudioMuted(useAppAudioMode());
   const isBusy = useIsAtWork(id);
   const isAlone = useScene((state) => isOnlySelected(state, id));
   const slot = useMediaSlot(id, isAlone);

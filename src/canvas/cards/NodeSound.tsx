@@ -1,7 +1,7 @@
 import { useCallback, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
-import { isAppAudioMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { isAppAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import styles from './audio-content.module.css';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
@@ -30,7 +30,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
   const audio = useRef<HTMLAudioElement>(null);
   const waveform = useRef<SVGSVGElement>(null);
   const { peaks, hasFailed } = useSoundPeaks(url, title);
-  const isMuted = isAppAudioMuted(useAudioMode());
+  const isMuted = isAppAudioMuted(useAppAudioMode());
   const isAlone = useScene((state) => isOnlySelected(state, id));
   const slot = useMediaSlot(id, isAlone);
   const showProgress = useCallback((share?: number) => {

@@ -4,7 +4,7 @@ import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-s
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { formatGenerationErrorContext } from '../../generation/generation-error.ts';
-import { copyText } from '../../ui/copy-text.ts';
+import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import { dismissError } from '../actions/dismiss-error.ts';
@@ -63,7 +63,7 @@ function CopyError({ id }: { id: string }) {
         })
       : describeError(node);
     try {
-      await copyText(text);
+      await copyTextToClipboard(text);
       setCopied(true);
     } catch (error) {
       console.error('Failed to copy generation error:', error);

@@ -24,12 +24,12 @@ interface GenerationControlsProps {
   /** Another button beside "Generate". */
   action?: ReactNode;
   /** The buttons that end an edit, such as "Save" and "Cancel". */
-  ways?: ReactNode;
+  endButtons?: ReactNode;
 }
 
 /** The controls that images and videos share: the prompt, the model and the button to generate. */
 export function GenerationControls(props: GenerationControlsProps) {
-  const { id, mediaType, choices, need, children, action, ways } = props;
+  const { id, mediaType, choices, need, children, action, endButtons } = props;
   const recommendedModelIds = useNodeField(id, 'recommendedModelIds');
   const isLoading = useNodeField(id, 'status') === 'loading';
   const generationBlocked = useIsGenerationBlocked(id);
@@ -54,7 +54,7 @@ export function GenerationControls(props: GenerationControlsProps) {
         />
         {children}
         <span className={styles.space} />
-        {ways}
+        {endButtons}
         {!isLoading && action}
         {!isLoading && (
           <Button

@@ -17,7 +17,12 @@ export function StyleControls({ id }: { id: string }) {
   const { choices, settings } = useImageSettings(id, getStyleChoices);
   return (
     <>
-      <GenerationControls id={id} mediaType="image" choices={choices} ways={<EditWays id={id} />}>
+      <GenerationControls
+        id={id}
+        mediaType="image"
+        choices={choices}
+        endButtons={<EditButtons id={id} />}
+      >
         {choices.extra.thinkingLevels && (
           <ThinkingToggle
             level={settings.thinkingLevel}
@@ -36,13 +41,13 @@ export const ReferenceControls = ({ id }: { id: string }) => (
     <NodePromptEditor id={id} onSubmit={saveReferenceEdit} />
     <div className={styles.row}>
       <span className={styles.space} />
-      <EditWays id={id} saveLook="primary" />
+      <EditButtons id={id} saveLook="primary" />
     </div>
     <SaveTrouble />
   </>
 );
 
-function EditWays({ id, saveLook }: { id: string; saveLook?: 'primary' }) {
+function EditButtons({ id, saveLook }: { id: string; saveLook?: 'primary' }) {
   const isSaving = useReferenceEdit((edit) => edit.isSaving === true);
   const isAtWork = useIsAtWork(id);
   const hasPicture = useShownPicture(id) !== undefined;

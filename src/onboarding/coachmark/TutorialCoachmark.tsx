@@ -7,7 +7,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import styles from './coachmark.module.css';
 import {
-  around,
+  boundingRect,
   fitSpotlightTarget,
   isSmallTarget,
   padSpotlightRect,
@@ -22,15 +22,15 @@ export interface TutorialCoachmarkProps {
   open: boolean;
   title: string;
   body: string;
-  /** Above the title, such as "Step 2 of 13". */
+  /** The text above the title, such as "Step 2 of 13". */
   progressLabel?: string;
-  /** What the light falls on. Without it the whole window is dimmed. */
+  /** The element to highlight. Without it, the whole window is dimmed. */
   targetSelector?: string;
-  /** What the card leaves in sight besides. */
+  /** Another element that the card must not cover. */
   besideSelector?: string;
   /** A second, smaller paragraph. */
   helperText?: string;
-  /** Each button is there when it has both its label and its action. */
+  /** Each button is shown when both its label and its action are set. */
   primaryLabel?: string;
   onPrimary?(): void;
   primaryDisabled?: boolean;
@@ -48,7 +48,7 @@ export interface TutorialCoachmarkProps {
   onExit?(): void;
 }
 
-/** Dims the window but for what a lesson is about, and says on a card beside it what to do. */
+/** Dims the window except for one element, with a card beside it that explains what to do. */
 export function TutorialCoachmark(props: TutorialCoachmarkProps) {
   const { shown, isLeaving } = useLingering(props.open ? props : undefined);
   return shown && <OpenCoachmark {...shown} open={!isLeaving} />;
@@ -66,7 +66,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
   useLayoutEffect(() => {
     if (!open) return;
     let giveBackKeys: (() => void) | undefined;
-    // After the first paint, so that whatever closes for the lesson has let go of them.
+    // After the first paint, elements that close for the lesson have released the focus.
     const frame = requestAnimationFrame(() => {
       giveBackKeys = holdKeys(card.current as HTMLElement);
     });
@@ -89,7 +89,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
   return createPortal(
     <div className={styles.stage} inert={!open}>
       {fitted ? (
-        // One of its own: it shines where it belongs, and doesn't fly in from the corner of the shade.
+        // An element of its own, so that it appears at its place and doesn't move there from the corner.
         <div
           key="light"
           className={styles.spotlight}
@@ -106,7 +106,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         role="dialog"
         tabIndex={-1}
         className={styles.card}
-        style={placeCoachmarkCard(neighbour && around(neighbour, stand?.beside), view, size)}
+        style={placeCoachmarkCard(neighbour && boundingRect(neighbour, stand?.beside), view, size)}
         data-gliding={isCardGliding || undefined}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-words`}
@@ -116,7 +116,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         onKeyDown={pressPrimary}
       >
         <Progress {...props} />
-        {/* Read out when the next step comes, wherever the keys are. */}
+        {/* Screen readers announce each new step, wherever the focus is. */}
         <div className={styles.words} aria-live="polite" aria-atomic>
           <h2 id={`${id}-title`}>{title}</h2>
           <div id={`${id}-words`}>
@@ -124,7 +124,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
             {helperText && <p className={styles.hint}>{helperText}</p>}
           </div>
         </div>
-        <Ways {...props} />
+        <CoachmarkButtons {...props} />
       </div>
     </div>,
     layer.element,
@@ -176,8 +176,8 @@ function Progress({
   );
 }
 
-/** Back on the left; on the right the ways on, the one to press last. */
-function Ways({
+/** The buttons: "Back" on the left, the others on the right, the main one last. */
+function CoachmarkButtons({
   onBack,
   backLabel = 'Back',
   showBackIcon = true,

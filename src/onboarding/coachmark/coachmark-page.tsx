@@ -11,13 +11,13 @@ const calls: string[] = [];
 const ACTIONS = ['onPrimary', 'onSecondary', 'onTertiary', 'onBack', 'onExit'] as const;
 
 interface Sample extends Partial<TutorialCoachmarkProps> {
-  /** Where the target lies. */
+  /** The place of the target. */
   place?: CSSProperties;
-  /** The actions that this step has; each notes its name in `calls`. */
+  /** The actions of this step. Each adds its name to `calls`. */
   actions?: readonly (typeof ACTIONS)[number][];
 }
 
-/** A lesson with a button, a menu and a window to point at. */
+/** A page with a button, a menu and a window that the coachmark can highlight. */
 function Page() {
   const [{ place, actions = [], ...props }, setSample] = useState<Sample>({});
   const [isWindowOpen, setWindowOpen] = useState(false);
@@ -68,5 +68,5 @@ function Page() {
   );
 }
 
-/** The coachmark alone, for developers and tests; no part of the application. */
+/** A page with the coachmark alone, for developers and tests. The application doesn't use it. */
 createRoot(document.getElementById('root') as HTMLElement).render(<Page />);

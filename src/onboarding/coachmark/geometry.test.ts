@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import {
-  around,
+  boundingRect,
   fitSpotlightTarget,
   padSpotlightRect,
   placeCoachmarkCard,
@@ -89,5 +89,5 @@ test('the card leaves in sight what belongs to the target', () => {
   const send = rect(740, 1180, 80, 36);
   const words = rect(650, 850, 410, 80);
   expect(placeCoachmarkCard(send, VIEW, CARD).left).toBe(804);
-  expect(placeCoachmarkCard(around(send, words), VIEW, CARD).left).toBe(850 - 16 - 360);
+  expect(placeCoachmarkCard(boundingRect(send, words), VIEW, CARD).left).toBe(850 - 16 - 360);
 });

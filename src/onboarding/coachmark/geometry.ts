@@ -1,24 +1,27 @@
 import type { Size } from '../../document/places/viewport.ts';
 
-/** In pixels of the window. */
+/** A rectangle in pixels of the window. */
 export type Rect = { top: number; left: number } & Size;
 
-/** Between the card and the edges of the window. */
+/** The least distance between the card and the edges of the window. */
 const MARGIN = 16;
-/** Between the card and what it speaks of. */
+/** The distance between the card and the highlighted element. */
 const GAP = 16;
 const FILLS_VIEW = 0.8;
 const LEAST_CUT: Size = { width: 220, height: 160 };
 const SMALL_TARGET = 48;
 
-/** In a window that is too small the upper and left edges are the ones to see. */
+/**
+ * If the limits contradict each other in a small window, the lower one counts, so that the upper left
+ * corner is visible.
+ */
 const within = (value: number, least: number, most: number) =>
   Math.max(least, Math.min(value, most));
 
 export const isSmallTarget = ({ width, height }: Size) => Math.min(width, height) <= SMALL_TARGET;
 
-/** The smallest box with both in it. */
-export function around(one: Rect, other: Rect | undefined): Rect {
+/** The smallest rectangle that contains both. */
+export function boundingRect(one: Rect, other: Rect | undefined): Rect {
   if (!other) return one;
   const top = Math.min(one.top, other.top);
   const left = Math.min(one.left, other.left);
@@ -27,7 +30,10 @@ export function around(one: Rect, other: Rect | undefined): Rect {
   return { top, left, width: right - left, height: bottom - top };
 }
 
-/** Something that fills the window is cut, so that the card has a place beside it. */
+/**
+ * The part of the target to highlight. One that fills the window is cut, so that the card has room
+ * beside it.
+ */
 export function fitSpotlightTarget(
   target: Rect | undefined,
   view: Size,
@@ -57,7 +63,7 @@ export function fitSpotlightTarget(
   return { top, left, width, height: within(height, 1, 0.45 * view.height) };
 }
 
-/** The frame around the target; inside it where there is no room outside. */
+/** The frame around the target. It is drawn inside the target where there is no room outside. */
 export function padSpotlightRect(
   target: Rect,
   view: Size,
@@ -84,7 +90,10 @@ export function padSpotlightRect(
   };
 }
 
-/** Right of the target, else left of it, below or above; in the middle of the window without one. */
+/**
+ * Places the card to the right of the target, or else to its left, below or above. Without a target it
+ * is in the middle of the window.
+ */
 export function placeCoachmarkCard(target: Rect | undefined, view: Size, card: Size) {
   const most = {
     left: view.width - card.width - MARGIN,

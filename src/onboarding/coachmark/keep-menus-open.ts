@@ -1,6 +1,6 @@
 /**
- * The browser closes menus at any press beside them. A press on the card is no farewell to the menu that
- * the lesson points into: it is open again before anything is drawn.
+ * Keeps open menus open after a press on the card. The browser closes them at any press outside, so they
+ * are opened again before the next frame is drawn.
  */
 export function keepMenusOpen() {
   const menus = document.querySelectorAll<HTMLElement>('[popover="auto"]:popover-open');
@@ -12,7 +12,8 @@ export function keepMenusOpen() {
       if (menu.isConnected && !menu.matches(':popover-open')) menu.showPopover();
     }
   };
-  // This relies on menus being closed before `click`: some browsers do it at `pointerup`, others after it.
+  // Browsers close menus at different times, some at `pointerup` and some after it, but all before
+  // `click`.
   for (const type of ['click', 'auxclick', 'pointercancel', 'pointerdown']) {
     window.addEventListener(type, onEnd, { capture: true, signal: listening.signal });
   }

@@ -1,9 +1,9 @@
 export type CoachmarkLayer = ReturnType<typeof createLayer>;
 
 /**
- * What the lesson is drawn in, above whatever its target lies in. Windows make everything outside them
- * unreachable, so it goes into the one that holds the target. Under any other window it waits, and menus
- * that the lesson is not about open above it: nobody chooses a model in the dark.
+ * The element that the lesson is drawn in, always above its target. An open window makes everything
+ * outside unreachable, so the layer moves into the window that contains the target. It stays hidden
+ * under other windows, and menus that don't belong to the lesson open above it.
  */
 export function createLayer(className = '') {
   const element = document.createElement('div');
@@ -17,7 +17,8 @@ export function createLayer(className = '') {
   const onToggle = ({ target, newState }: ToggleEvent) => {
     if (target === ground) ground = null;
     const isLeft = newState === 'closed' && target !== element && isInside(target, element);
-    // A window that closes gives the keys to what had them before it, not to the card.
+    // When a window closes, the browser returns the focus to an earlier element, so the card takes it
+    // back.
     if (isLeft && element.contains(document.activeElement)) losesKeys = true;
   };
 
@@ -26,7 +27,7 @@ export function createLayer(className = '') {
     open() {
       document.addEventListener('beforetoggle', onToggle, { capture: true });
     },
-    /** Asked in each frame: nobody ever sees the layer in the wrong place. */
+    /** Called in each frame, so that the layer is never visible in the wrong place. */
     keepAbove(target: Element | null) {
       const top = [...document.querySelectorAll('dialog:modal')].at(-1);
       const isCovered = top !== undefined && !top.contains(target);
@@ -35,7 +36,7 @@ export function createLayer(className = '') {
       moveTo(element, home ?? document.body);
 
       const next = target?.closest(':popover-open, dialog:modal') ?? null;
-      // What is shown last is on top.
+      // The popover that was opened last is on top, so the layer is opened again.
       if (next && next !== ground && !isCovered) element.hidePopover();
       if (!element.matches(':popover-open')) element.showPopover();
       ground = next;
@@ -57,11 +58,11 @@ const isInside = (outer: EventTarget | null, inner: Node) =>
 function moveTo(layer: HTMLElement, home: Element) {
   if (layer.parentElement === home) return;
   const focused = layer.contains(document.activeElement) ? document.activeElement : null;
-  // Moved, it keeps its transitions and the focus; put in anew, it would flash.
+  // `moveBefore` keeps transitions and the focus. Inserting the element again would make it flash.
   if (layer.isConnected && 'moveBefore' in home) home.moveBefore(layer, null);
   else home.append(layer);
   if (focused instanceof HTMLElement && focused !== document.activeElement) focused.focus();
-  // Some windows are dark in either theme. The card stays as it is.
+  // Some windows are always dark, but the card keeps the application's theme.
   const { canvasTheme } = document.documentElement.dataset;
   if (home !== document.body && canvasTheme) layer.dataset.canvasTheme = canvasTheme;
   else delete layer.dataset.canvasTheme;

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { isDragging, useGestures } from '../../canvas/gestures/gesture-store.ts';
 import { isBystander, ownsKeys } from '../../ui/key-target.ts';
 
-/** Escape ends the lesson wherever the keys are, unless it ends something else. */
+/** Escape ends the lesson, wherever the focus is, unless something else uses the key. */
 export function useExitKey(isOpen: boolean, onExit: (() => void) | undefined) {
   const exit = useEffectEvent(() => onExit?.());
   useEffect(() => {
@@ -11,7 +11,7 @@ export function useExitKey(isOpen: boolean, onExit: (() => void) | undefined) {
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.repeat || event.isComposing) return;
       if (isTaken(event.target)) return;
-      // Many fields keep their keys to themselves. Whatever the key was for has said so by then.
+      // Other handlers run first. They cancel the event when they have used the key.
       waiting = setTimeout(() => {
         if (!event.defaultPrevented) exit();
       });
@@ -24,12 +24,12 @@ export function useExitKey(isOpen: boolean, onExit: (() => void) | undefined) {
   }, [isOpen]);
 }
 
-/** By an open menu or window, a panel that one works in, or something that is being dragged. */
+/** Whether Escape belongs to something else: an open menu or window, a text field, or a drag. */
 function isTaken(target: EventTarget | null) {
   const top = [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1);
   return (
     document.querySelector('[popover="auto"]:popover-open') !== null ||
-    // Some windows stay until one closes them by their button.
+    // Some windows close only by their button, so they don't use Escape.
     (top !== undefined && top.getAttribute('closedby') !== 'none') ||
     (ownsKeys(target) && !isBystander(target)) ||
     isDragging(useGestures.getState())

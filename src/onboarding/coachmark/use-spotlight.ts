@@ -6,26 +6,29 @@ import type { CoachmarkLayer } from './layer.ts';
 
 interface Seen {
   target?: Rect;
-  /** What the card stands beside: where the target and what belongs to it have come to rest. */
+  /** The rectangles that the card is placed beside, once they have stopped moving. */
   stand?: { target?: Rect; beside?: Rect };
   view: Size;
   card: Size;
-  /** The light is on its way to another target. With one that moves by itself it keeps up. */
+  /**
+   * Whether the highlight is moving to another target. It follows a target that moves by itself without
+   * delay.
+   */
   isGliding: boolean;
   isCardGliding: boolean;
 }
 
 const UNMEASURED: Size = { width: 360, height: 270 };
-/** A little longer than it is on its way. */
+/** A little longer than the animation of the highlight. */
 const GLIDE_MS = 250;
-/** So long the next target may take to appear, before the lesson does without one. */
+/** How long the next target may take to appear, before the lesson is shown without one. */
 const GRACE_MS = 250;
-/** So long a new target may still be carried to its place... */
+/** The longest time to wait for a new target that is still moving. */
 const ARRIVAL_MS = 800;
-/** ...which it has reached when it rests. */
+/** A target that has not moved for this long has arrived. */
 const REST_MS = 50;
 
-/** While open, follows the target, the window and the card from frame to frame. */
+/** Follows the target, the window and the card in every frame while the lesson is open. */
 export function useSpotlight(
   isOpen: boolean,
   selector: string | undefined,
@@ -53,7 +56,7 @@ export function useSpotlight(
     let foundAt = 0;
     let movedAt = 0;
     let lostAt: number | undefined;
-    /** Nothing while all is as it was. */
+    /** The new measurements; undefined when nothing has changed. */
     const look = (): Seen | undefined => {
       const now = performance.now();
       const before = shown.current;
@@ -89,7 +92,7 @@ export function useSpotlight(
     let frame = requestAnimationFrame(function follow() {
       frame = requestAnimationFrame(follow);
       const next = look();
-      // Drawn in the frame in which the target has moved, not in the one after it.
+      // Rendered at once, so that the highlight moves in the same frame as its target.
       if (next) flushSync(() => setSeen(next));
     });
     return () => cancelAnimationFrame(frame);

@@ -9,18 +9,18 @@ import { TutorialCoachmark } from '../coachmark/TutorialCoachmark.tsx';
 import { trackTutorialStep, tutorial, useTutorial } from '../index.ts';
 import { useIsWelcomeDue } from '../offers/newcomer.ts';
 import { QUICKSTART_TUTORIAL, type TutorialStepId } from '../quickstart.ts';
-import { lessonHands } from './lesson-hands.ts';
+import { lessonActions } from './lesson-actions.ts';
 import { getTutorialStepContent } from './step-content.ts';
 import { useSituation } from './use-situation.ts';
 
 const { steps } = QUICKSTART_TUTORIAL;
 const indexOf = (id: TutorialStepId | null) => steps.findIndex((step) => step.id === id);
 
-/** The card beside whatever a newcomer is to do next. Nothing while there is nothing to learn. */
+/** The card for the current step of the tutorial. */
 export function TutorialCoach() {
   const isElsewhere = useSettingsTab(({ tab }) => tab !== undefined);
   const isWelcomeDue = useIsWelcomeDue();
-  // Here and not on its card, which comes back whenever the settings close.
+  // Reported here and not in the card, which appears again each time the settings close.
   useEffect(() => {
     if (isWelcomeDue) trackTutorialStep('step_viewed', 'welcome');
   }, [isWelcomeDue]);
@@ -72,11 +72,11 @@ function Step({ id, isReviewed }: { id: TutorialStepId; isReviewed: boolean }) {
   const state = useTutorial(({ record }) => record.state);
   const error = useTutorial((life) => life.error);
   const situation = useSituation();
-  const content = getTutorialStepContent(id, situation, isReviewed, lessonHands);
+  const content = getTutorialStepContent(id, situation, isReviewed, lessonActions);
   const index = indexOf(id);
   const before = steps[index - 1];
   const next = steps[index + 1];
-  /** Whoever looks back returns step by step to where the lesson stands. */
+  /** After looking back, goes forward step by step to the current one. */
   const goOn = () => {
     const now = state.status === 'completed' ? steps.length : indexOf(state.currentStepId);
     tutorial.reviewStep(next && index + 1 < now ? next.id : undefined);
@@ -105,7 +105,7 @@ function Step({ id, isReviewed }: { id: TutorialStepId; isReviewed: boolean }) {
   );
 }
 
-/** What was opened for the lesson has no place over somebody's own canvas. */
+/** Closes everything that was opened for the lesson, before the person's own canvas is shown. */
 function closeWhatIsOpen() {
   closeMenu();
   closeNodeLibrary();

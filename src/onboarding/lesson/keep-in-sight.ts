@@ -7,7 +7,7 @@ import { canvas } from '../../document/store.ts';
 
 const REST_MS = 1000;
 
-/** Whoever has lost the node that the lesson speaks of gets it back once their hand rests. */
+/** Moves the node of the current step back into view, once the person has stopped moving the canvas. */
 export function keepInSight(findTaught: () => WorkflowNode | undefined) {
   let rest: ReturnType<typeof setTimeout> | undefined;
   const lookLater = () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { getTutorialStepContent, type LessonHands, type Situation } from './step-content.ts';
+import { getTutorialStepContent, type LessonActions, type Situation } from './step-content.ts';
 
 vi.stubGlobal('CSS', { escape: String });
 
@@ -46,7 +46,7 @@ test.each([
     completeStep: (id) => done.push(id),
     writePrompt() {},
     draftForMorly() {},
-  } as Partial<LessonHands> as LessonHands;
+  } as Partial<LessonActions> as LessonActions;
   const content = getTutorialStepContent(step, { ...usual, ...change }, false, hands);
   expect(content.title).toBe(title);
   content.onPrimary?.();
@@ -60,7 +60,7 @@ test.each([
 ] as const)('a picture that %s', (_what, fields, givenUpNodeIds, label) => {
   const asked = makeNode('image', 'Image', { prompt: 'A bird', ...fields });
   const now = { ...usual, image: asked, givenUpNodeIds };
-  const hands = {} as LessonHands;
+  const hands = {} as LessonActions;
   const content = getTutorialStepContent('image_result_applied', now, false, hands);
   expect(content.primaryLabel).toBe(label);
 });

@@ -5,13 +5,13 @@ import {
   type TutorialStepId,
 } from '../quickstart.ts';
 
-/** What the card says and offers. */
+/** The texts and buttons of a step's card. */
 export interface TutorialStepContent {
   title: string;
   body: string;
   helperText?: string;
   targetSelector?: string;
-  /** What the card leaves in sight besides. */
+  /** Another element that the card must not cover. */
   besideSelector?: string;
   primaryLabel?: string;
   primaryDisabled?: boolean;
@@ -21,32 +21,32 @@ export interface TutorialStepContent {
   showExit?: boolean;
 }
 
-/** What the person has before them. */
+/** What the person sees at this moment: the nodes of the lesson and the open panels. */
 export interface Situation {
   image: WorkflowNode | undefined;
   video: WorkflowNode | undefined;
-  /** The person no longer waits for what they are to make. */
+  /** The nodes whose generation the person has cancelled. */
   givenUpNodeIds: readonly string[];
-  /** Only a node that is selected alone has its panel. */
+  /** The selected node, if it is the only one. Only then is its panel open. */
   selectedNodeId: string | undefined;
   isNodeLibraryOpen: boolean;
   isConnectorMenuOpen: boolean;
   isSettingsMenuOpen: boolean;
   isApiProvidersOpen: boolean;
   isAssistantOpen: boolean;
-  /** Something is written for Morly, and waits to be sent. */
+  /** Whether there is an unsent message for the assistant. */
   hasDraftForMorly: boolean;
   isMorlyBuilding: boolean;
-  /** The person is asked first what Morly may do with their data. */
+  /** Whether the assistant is asking for the agreement on data. */
   isAgreementAwaited: boolean;
   managedModels: 'ready' | 'coming' | 'away';
 }
 
-export interface LessonHands {
+export interface LessonActions {
   completeStep(id: TutorialStepId): void;
   finishMorlyLater(): void;
   writePrompt(nodeId: string, words: NodePatch): void;
-  /** Puts a sample in place of what a service has not made. */
+  /** Gives the node a sample result when the service has returned none. */
   useSample(node: WorkflowNode): void;
   closeApiProviders(): void;
   retryManagedModels(): void;
@@ -55,7 +55,9 @@ export interface LessonHands {
 
 const byTestId = (testId: string) => `[data-testid="${testId}"]`;
 
-/** Some parts of a node carry its id themselves, others lie within its frame. */
+/**
+ * Finds an element of a node. Some elements carry the node's id themselves, others are inside its frame.
+ */
 const partOf = (node: WorkflowNode | undefined, testId: string) =>
   node && `[data-node-id="${CSS.escape(node.id)}"] ${byTestId(testId)}`;
 
@@ -64,23 +66,26 @@ const AWAY =
 
 const hasFailed = (node: WorkflowNode | undefined) => node?.status === 'error';
 
-/** What is taught at a step, for how things stand. */
+/** The content of a step's card, depending on what the person sees now. */
 export function getTutorialStepContent(
   step: TutorialStepId,
   now: Situation,
   isReviewed: boolean,
-  hands: LessonHands,
+  actions: LessonActions,
 ): TutorialStepContent {
   const { image, video } = now;
-  const next = { primaryLabel: 'Next', onPrimary: () => hands.completeStep(step) };
-  /** Not one that is only taken again. */
-  const done = () => shown === step && hands.completeStep(step);
-  const later = { secondaryLabel: 'Later', onSecondary: hands.finishMorlyLater };
+  const next = { primaryLabel: 'Next', onPrimary: () => actions.completeStep(step) };
+  /** Completes the step, unless it is one that was completed before and is being repeated. */
+  const done = () => shown === step && actions.completeStep(step);
+  const later = { secondaryLabel: 'Later', onSecondary: actions.finishMorlyLater };
   const isAboutImage = STEPS_WITH_IMAGE.includes(step);
   const isAboutVideo = STEPS_WITH_VIDEO.includes(step);
   const shown = findStepToTake();
 
-  /** What was there already can be gone again: the lesson goes on with another one. */
+  /**
+   * The step to explain. If the person has deleted something that an earlier step made, that step comes
+   * again.
+   */
   function findStepToTake(): TutorialStepId {
     if (isAboutImage || isAboutVideo) {
       if (!image) return 'image_node_created';
@@ -95,7 +100,9 @@ export function getTutorialStepContent(
       : step;
   }
 
-  /** A node shows its panel and its connectors only while it is selected. */
+  /**
+   * The card's target at a node. Its panel and connectors are only visible while the node is selected.
+   */
   const atNode = (node: WorkflowNode | undefined, testId: string, body: string) =>
     now.selectedNodeId === node?.id
       ? { targetSelector: partOf(node, testId), body }
@@ -104,7 +111,7 @@ export function getTutorialStepContent(
           body: `Select the ${node?.type} node first: its settings and connectors appear.`,
         };
 
-  /** Waiting for what is generated, with a way on when nothing comes. */
+  /** The card's content while the person waits for a generation, with a way to continue without it. */
   const generating = (node: WorkflowNode | undefined, meanwhile: string, before: string) => {
     const isUnderWay = !isReviewed && node !== undefined && isNodeAtWork(node);
     const isGivenUp = node?.status === 'idle' && now.givenUpNodeIds.includes(node.id);
@@ -124,7 +131,7 @@ export function getTutorialStepContent(
         (hasFailed(node) || isGivenUp) && {
           helperText: `${isGivenUp ? '' : 'That didn’t work. '}Generate again, or go on with a sample.`,
           primaryLabel: 'Use a sample',
-          onPrimary: () => hands.useSample(node),
+          onPrimary: () => actions.useSample(node),
         }),
     };
   };
@@ -152,7 +159,7 @@ export function getTutorialStepContent(
         primaryLabel: 'Use example prompt',
         onPrimary() {
           if (image)
-            hands.writePrompt(image.id, {
+            actions.writePrompt(image.id, {
               prompt: TUTORIAL_EXAMPLE_PROMPTS.image,
               aspectRatio: '16:9',
             });
@@ -218,8 +225,8 @@ export function getTutorialStepContent(
         ),
         primaryLabel: 'Use example prompt',
         onPrimary() {
-          if (video) hands.writePrompt(video.id, { prompt: TUTORIAL_EXAMPLE_PROMPTS.motion });
-          hands.completeStep(step);
+          if (video) actions.writePrompt(video.id, { prompt: TUTORIAL_EXAMPLE_PROMPTS.motion });
+          actions.completeStep(step);
         },
       };
 
@@ -266,8 +273,8 @@ export function getTutorialStepContent(
             targetSelector: byTestId('api-provider-models'),
             primaryLabel: 'Next',
             onPrimary() {
-              hands.completeStep(step);
-              hands.closeApiProviders();
+              actions.completeStep(step);
+              actions.closeApiProviders();
             },
           }
         : {
@@ -290,7 +297,7 @@ export function getTutorialStepContent(
             body: 'Everything else is done. Try again now, or take this optional lesson later.',
             primaryLabel: 'Retry',
             primaryDisabled: now.managedModels === 'coming',
-            onPrimary: hands.retryManagedModels,
+            onPrimary: actions.retryManagedModels,
             ...later,
           };
 
@@ -303,7 +310,7 @@ export function getTutorialStepContent(
         ),
         primaryLabel: 'Add Example Prompt',
         onPrimary() {
-          hands.draftForMorly(TUTORIAL_EXAMPLE_PROMPTS.morly);
+          actions.draftForMorly(TUTORIAL_EXAMPLE_PROMPTS.morly);
           done();
         },
         ...later,

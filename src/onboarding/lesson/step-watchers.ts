@@ -30,13 +30,13 @@ const STEPS_ABOUT_CLIP: readonly Step[] = [
   'video_result_applied',
 ];
 
-/** Completes the steps that somebody takes on the canvas rather than on the card beside it. */
+/** Completes the steps that the person takes on the canvas and not with a button of the card. */
 export function watchTutorialSteps(guide: TutorialGuide) {
   let isDue = false;
   let seenStep: TutorialStepId | null = null;
   let taughtId: string | undefined;
 
-  /** Once for whatever changes in one go, and never in the middle of a change. */
+  /** Checks once after several changes, and not in the middle of a change. */
   function lookSoon() {
     if (isDue) return;
     isDue = true;
@@ -63,7 +63,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
         ? video
         : undefined;
     taughtId = taught?.id;
-    // Whoever comes back finds the settings that the lesson speaks of.
+    // Selects the node of this step, so that its settings are visible.
     if (isNew && taught && selectedNodeIds.length === 0) canvas.select([taught.id]);
     const done = () => step && guide.completeTutorialStep(step);
     switch (step) {
@@ -80,7 +80,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
           menu?.kind === 'node-connector' &&
           menu.side === 'right' &&
           menu.nodeIds.some((id) => id === image?.id);
-        // Whoever draws the connection by hand is a step ahead.
+        // Drawing the line by hand skips this step.
         return (isOpened || video) && done();
       }
       case 'video_node_connected':
@@ -95,7 +95,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
         return video?.status === 'success' && done();
       case 'morly_opened':
         if (!useOpenView.getState().isAssistantOpen) return;
-        // The lesson is how one opens it.
+        // This step teaches opening the assistant, so it is closed first.
         return isNew ? closeAssistant() : done();
       case 'morly_nodes_created_and_connected': {
         if (!orbit || !hasMorlyCreatedNodes()) return;
@@ -124,7 +124,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
   };
 }
 
-/** The lesson tells of this model, and of how long it takes. */
+/** Gives the node the model that the lesson describes. */
 function giveModel(node: WorkflowNode, modelId: string, settings: NodePatch = {}) {
   const isSet = Object.entries(settings).every(
     ([field, value]) => node[field as keyof WorkflowNode] === value,

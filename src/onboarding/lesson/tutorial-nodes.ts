@@ -3,7 +3,7 @@ import type { TutorialRecord } from '../progress/tutorial-record.ts';
 
 const ORBIT_SHOT = 'Orbit shot';
 
-/** The picture and the clip that the lesson is about. Who deletes one of them goes on with another. */
+/** The image and the video of the lesson. If one was deleted, another node takes its place. */
 export function findTutorialNodes(
   nodes: readonly WorkflowNode[],
   { tutorialImageNodeId, tutorialVideoNodeId }: TutorialRecord,
@@ -16,7 +16,7 @@ export function findTutorialNodes(
   const video =
     nodes.find(({ id }) => id === tutorialVideoNodeId) ??
     nodes.find((node) => isClipOfIt(node) && node.title !== ORBIT_SHOT);
-  /** What the assistant makes in the last lesson; the latest one, if it took several. */
+  /** The node that the assistant makes in the last lesson. After several attempts, the latest one. */
   const orbit = nodes.findLast(
     (node) => isClipOfIt(node) && node.title === ORBIT_SHOT && node.id !== video?.id,
   );

@@ -5,7 +5,10 @@ import { useDraft } from '../../assistant/composer/draft.ts';
 import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
 import { useNodes, useScene } from '../../document/store.ts';
 import { generationQueue } from '../../queue/index.ts';
-import { type ManagedState, useManagedState } from '../../screens/api-providers/managed-state.ts';
+import {
+  type ManagedModelsState,
+  useManagedState,
+} from '../../screens/api-providers/managed-state.ts';
 import { useApiProvidersOpen } from '../../screens/api-providers/open-state.ts';
 import { useOpenView } from '../../ui/open-view.ts';
 import { useNodeLibraryOpen } from '../../workspace/node-library/open-state.ts';
@@ -14,14 +17,14 @@ import { useTutorial } from '../index.ts';
 import type { Situation } from './step-content.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
 
-const MANAGED_MODELS: Record<ManagedState, Situation['managedModels']> = {
+const MANAGED_MODELS: Record<ManagedModelsState, Situation['managedModels']> = {
   ready: 'ready',
   provisioning: 'coming',
   repairing: 'coming',
   unavailable: 'away',
 };
 
-/** What the person has before them while the lesson goes on. */
+/** What the person sees at this moment of the lesson. */
 export function useSituation(): Situation {
   const record = useTutorial((life) => life.record);
   const { image, video } = findTutorialNodes(

@@ -10,7 +10,7 @@ import { PUT_OFF_MS, readToastImpression, writeToastImpression } from './timed-n
 const { id, version } = QUICKSTART_TUTORIAL;
 const NOTICE = `onboarding-blank-canvas.${id}.v${version}`;
 
-/** When each account has put the card off since the window was opened. */
+/** For each account, the time at which the card was put off, since the window was opened. */
 const usePutOffs = create<Record<string, number>>(() => ({}));
 
 function putOff(accountId: string) {
@@ -20,7 +20,7 @@ function putOff(accountId: string) {
   trackTutorialStep('skipped', 'blank_canvas');
 }
 
-/** Somebody new has an empty canvas before them, and was never shown how one begins. */
+/** Whether to offer the tutorial to a new account that has an empty canvas open. */
 export function useIsBlankCanvasCardDue() {
   const newcomer = useNewcomer();
   const { accountId = '', isRestored } = newcomer;

@@ -4,7 +4,7 @@ import { FloatingNotice } from '../../ui/floating-notice.tsx';
 import { useOpenPanel } from '../../workspace/side-panels/open-panel.ts';
 import styles from './lower-card.module.css';
 
-/** Between the card and what is told above it. */
+/** The distance between the card and the notices above it. */
 const GAP = 12;
 
 interface LowerCardProps {
@@ -14,11 +14,11 @@ interface LowerCardProps {
   error?: string;
   testId: string;
   corner?: ReactNode;
-  /** The ways to answer. */
+  /** The buttons. */
   children: ReactNode;
 }
 
-/** An offer at the lower edge of the window, for as long as nothing else is looked at. */
+/** A card at the lower edge of the window, shown only while no menu or panel is open. */
 export function LowerCard({ isDue, title, text, error, testId, corner, children }: LowerCardProps) {
   const isPanelOpen = useOpenPanel(({ name }) => name !== undefined);
   const isAtRest = useIsCanvasAtRest();
@@ -54,7 +54,7 @@ function Content({ children }: { children: ReactNode }) {
   );
 }
 
-/** Other notices lie above the card, and what floats on the canvas keeps clear of it. */
+/** Stores the card's height in the root's style, so that notices and floating controls stay above it. */
 function tellHeight({ current: element }: RefObject<HTMLElement | null>) {
   if (!element) return;
   const { style } = document.documentElement;

@@ -19,11 +19,13 @@ import {
 const { id, version } = QUICKSTART_TUTORIAL;
 const NOTICE = `tutorials-available.${id}.v${version}`;
 
-/** Whom the window has thought of already: nobody is asked twice before it is opened again. */
+/** The accounts for which this was decided since the window was opened. */
 const considered = new Set<string>();
 
-/** True once for an account, if it was not told lately. */
-function takeTurn(accountId: string, accountCreatedAt: string) {
+/**
+ * Whether to show the notice now. It is true only once for an account, and not soon after the last time.
+ */
+function claimNotice(accountId: string, accountCreatedAt: string) {
   if (considered.has(accountId)) return false;
   considered.add(accountId);
   const now = Date.now();
@@ -34,7 +36,7 @@ function takeTurn(accountId: string, accountCreatedAt: string) {
   return isAllowed;
 }
 
-/** Tells somebody who has begun without the tutorials that there are some. */
+/** Tells people who have started without the tutorials that these exist. */
 export function TutorialsNotice() {
   const { accountId = '', createdAt, isRestored, hasSavedCanvas } = useNewcomer();
   const [toldId, setToldId] = useState<string>();
@@ -45,10 +47,10 @@ export function TutorialsNotice() {
   const isFitting = isRestored && hasSavedCanvas && isUntaught && !isPracticing && !isUpdateOffered;
   useEffect(() => {
     if (isCardDue) {
-      // It offers the same, and has been answered before it goes.
+      // The card makes the same offer, so the notice isn't needed any more.
       considered.add(accountId);
       setToldId(undefined);
-    } else if (isFitting && createdAt && takeTurn(accountId, createdAt)) setToldId(accountId);
+    } else if (isFitting && createdAt && claimNotice(accountId, createdAt)) setToldId(accountId);
   }, [isCardDue, isFitting, accountId, createdAt]);
 
   const dismiss = () => setToldId(undefined);

@@ -5,7 +5,7 @@ import { useProject } from '../../workflow/index.ts';
 import { useTutorial } from '../index.ts';
 import { isAccountWithinAge, NEW_ACCOUNT_MS } from './timed-notices.ts';
 
-/** Who is on the canvas, as far as that decides whether they are shown around. */
+/** What is known of the account, for deciding whether to offer the tutorial. */
 export function useNewcomer() {
   const accountId = useProject((project) => project.accountId);
   const hadCanvas = useProject((project) => project.hadCanvas);
@@ -13,14 +13,14 @@ export function useNewcomer() {
     session.store,
     ({ firebaseUser }) => firebaseUser?.metadata.creationTime,
   );
-  // The lessons of the account before count for nothing.
+  // The record may still be that of the previous account.
   const isRecordLoaded = useTutorial((life) => life.accountId === accountId);
   return {
     accountId,
     createdAt,
-    /** The last canvas of the account is open again, if it had one. */
+    /** Whether the account's last canvas has been opened, if there was one. */
     isRestored: hadCanvas !== undefined && isRecordLoaded,
-    /** As it was when the account came. */
+    /** Whether the account had a saved canvas when it signed in. */
     hasSavedCanvas: hadCanvas === true,
   };
 }
@@ -30,13 +30,13 @@ export type Newcomer = ReturnType<typeof useNewcomer>;
 export const isNewAccount = ({ createdAt }: Newcomer) =>
   isAccountWithinAge(createdAt, Date.now(), NEW_ACCOUNT_MS);
 
-/** The canvas that lies open is the one of the lesson. */
+/** Whether the open canvas is the practice canvas. */
 export function useIsPracticing() {
   const practiceId = useTutorial((life) => life.practiceId);
   return useCanvas(({ workflowId }) => workflowId !== undefined && workflowId === practiceId);
 }
 
-/** Nothing is made yet, and nothing was taught. */
+/** Whether to show the welcome: the account has no saved canvas and no finished lesson. */
 export function useIsWelcomeDue() {
   const newcomer = useNewcomer();
   const isUntaught = useTutorial(

@@ -3,9 +3,9 @@ import type { RecordStorage } from '../progress/tutorial-record.ts';
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 
-/** As long as an account is new, it is led by the hand. */
+/** How long an account counts as new. */
 export const NEW_ACCOUNT_MS = 3 * DAY_MS;
-/** For so long a card that was put off stays away. */
+/** How long a card stays hidden after it was put off. */
 export const PUT_OFF_MS = 6 * HOUR_MS;
 
 export const TUTORIALS_NOTICE_POLICY = { cooldownMs: DAY_MS, maxAccountAgeMs: 7 * DAY_MS };
@@ -38,7 +38,7 @@ const keyOf = (accountId: string, notice: string) =>
 
 const isTime = (value: number) => Number.isFinite(value) && value > 0;
 
-/** When the account was last shown the notice, in milliseconds since the epoch. */
+/** The time at which the account last saw the notice, in milliseconds since 1970. */
 export function readToastImpression(storage: RecordStorage, accountId: string, notice: string) {
   const key = keyOf(accountId, notice);
   if (!key) return null;

@@ -3,7 +3,7 @@ import { QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import type { TutorialRecord } from './tutorial-record.ts';
 import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial-state.ts';
 
-/** What the account service says of the tutorial's reward; nothing when it says nothing. */
+/** The tutorial's reward in the account service's answer; undefined when it isn't mentioned. */
 export function findReward(onboarding: unknown, { rewardId }: Tutorial = QUICKSTART_TUTORIAL) {
   const rewards = listOf(fieldsOf(onboarding).rewards).map(fieldsOf);
   const found = rewards.find((reward) => reward.rewardId === rewardId);
@@ -11,10 +11,10 @@ export function findReward(onboarding: unknown, { rewardId }: Tutorial = QUICKST
 }
 
 /**
- * Takes over what the account has learned on other devices. What was learned here and hasn't arrived
- * there yet is kept.
+ * Merges the progress from the account service, which includes other devices. Progress that has not been
+ * sent yet is kept.
  */
-export function mergeServerProgress(
+export function mergeServerTutorialRecord(
   record: TutorialRecord,
   onboarding: unknown,
   tutorial: Tutorial = QUICKSTART_TUTORIAL,
@@ -36,7 +36,7 @@ export function mergeServerProgress(
     startedAt || skippedAt || completedAt || (status && status !== 'not_started'),
   );
   const known = tutorial.steps.flatMap(({ id }) => (completedSteps[id] ? [id] : []));
-  // Asked for before the latest steps were taken, and answered after they were told.
+  // The answer is older than the latest steps on this device.
   const isOutdated =
     restartCount < state.restartCount ||
     (restartCount === state.restartCount &&
@@ -49,7 +49,7 @@ export function mergeServerProgress(
     (state.status !== 'not_started' && !hasBegun);
   if (isOwnNewer) return { ...record, state: { ...state, ...rewarded } };
 
-  // Begun anew elsewhere, it has no steps yet.
+  // After a restart on another device, there are no completed steps yet.
   const isTheirs = known.length > 0 || restartCount > state.restartCount;
   const completed = isTheirs ? known : state.completedStepIds;
   const merged = status ?? latestOf({ startedAt, skippedAt, completedAt }) ?? state.status;
@@ -86,7 +86,7 @@ function readEntry(entry: Fields | undefined) {
 
 type Times = Record<'startedAt' | 'skippedAt' | 'completedAt', string | null>;
 
-/** For an entry that doesn't say how it stands. */
+/** The status by the latest of these times, for an entry without a status. */
 function latestOf({ startedAt, skippedAt, completedAt }: Times) {
   const [latest] = [
     { at: completedAt, status: 'completed' as const },

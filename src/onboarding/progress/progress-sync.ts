@@ -5,19 +5,22 @@ const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 60_000;
 const MOST_DOUBLED = 4;
 
-/** Would be refused again, and keep all later ones waiting. */
+/**
+ * Status codes that mean the same update would be rejected again. It is dropped, so that later ones
+ * don't wait.
+ */
 const REFUSED_FOR_GOOD = [400, 409, 422];
 
 interface Sync {
-  /** Answers with all that the account service knows of the account's lessons. */
+  /** Sends an update. The answer holds all progress that the account service knows. */
   send(update: OnboardingProgressUpdate): Promise<Record<string, unknown>>;
   onAnswer(update: OnboardingProgressUpdate, onboarding: unknown): void;
   onRefused(update: OnboardingProgressUpdate): void;
 }
 
 /**
- * Tells the account service of the progress, one step after the other. What doesn't arrive is sent
- * again, however long that takes.
+ * Sends the progress to the account service, one update after the other. A failed one is repeated until
+ * it arrives.
  */
 export function createProgressSync({ send, onAnswer, onRefused }: Sync) {
   let isOff = false;
@@ -66,7 +69,7 @@ export function createProgressSync({ send, onAnswer, onRefused }: Sync) {
   }
 
   return {
-    /** To be told of the oldest update of the account that is signed in, whenever that changes. */
+    /** Called with the oldest unsent update of the signed-in account, whenever that changes. */
     follow(accountId: string | undefined, update: OnboardingProgressUpdate | undefined) {
       if (wanted && update && accountId && isWanted(accountId, update)) return;
       clearTimeout(retry);

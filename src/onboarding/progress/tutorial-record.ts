@@ -8,24 +8,24 @@ import {
   type TutorialState,
 } from './tutorial-state.ts';
 
-/** Something that the account service is yet to learn. */
+/** A step of the progress that has not reached the account service yet. */
 export interface OnboardingProgressUpdate {
-  /** Sent along, so that a repeated one counts once. */
+  /** Sent with the update, so that the service counts a repeated one only once. */
   id: string;
   action: 'started' | 'step_completed' | 'skipped' | 'restarted' | 'completed';
   stepId?: string;
   createdAt: string;
 }
 
-/** What is kept of an account's lessons on this device. */
+/** The stored progress of an account on this device. */
 export interface TutorialRecord {
   schemaVersion: 1;
   state: TutorialState;
-  /** Oldest first. */
+  /** The unsent updates, the oldest first. */
   pendingServerUpdates: readonly OnboardingProgressUpdate[];
-  /** The practice canvas. */
+  /** The id of the practice canvas. */
   tutorialWorkflowId?: string | null;
-  /** The canvas that was left for it. */
+  /** The id of the canvas that was open before the lesson. */
   previousWorkflowId?: string | null;
   tutorialImageNodeId?: string | null;
   tutorialVideoNodeId?: string | null;
@@ -42,7 +42,7 @@ export const createTutorialRecord = (tutorial: Tutorial = QUICKSTART_TUTORIAL): 
 const isTextOrNull = (value: unknown) => value === null || stringOf(value) !== undefined;
 const isOneOf = (values: readonly unknown[], value: unknown) => values.includes(value);
 
-/** Nothing for what is no record of this version of the tutorial. */
+/** Reads a stored record; null when it is invalid or belongs to another version of the tutorial. */
 export function parseTutorialRecord(
   text: string,
   tutorial: Tutorial = QUICKSTART_TUTORIAL,
@@ -98,7 +98,7 @@ export function loadTutorialRecord(
   }
 }
 
-/** False when it is kept nowhere but in memory. */
+/** Stores the record. Answers false when that has failed, so that it exists only in memory. */
 export function saveTutorialRecord(
   storage: RecordStorage,
   accountId: string,

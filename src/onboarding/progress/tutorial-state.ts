@@ -10,12 +10,12 @@ export const TUTORIAL_STATUSES = ['not_started', 'in_progress', 'skipped', 'comp
 export const MORLY_LESSON_STATUSES = ['pending', 'completed', 'finish_later'] as const;
 export const REWARD_STATUSES = ['locked', 'syncing', 'granted'] as const;
 
-/** How far an account is in one version of a tutorial. */
+/** The progress of an account in one version of a tutorial. */
 export interface TutorialState {
   tutorialId: string;
   version: number;
   status: (typeof TUTORIAL_STATUSES)[number];
-  /** Nothing is taught once the tutorial is complete or its last lesson left for later. */
+  /** Null once the tutorial is complete, or when its last lesson was put off. */
   currentStepId: TutorialStepId | null;
   completedStepIds: readonly TutorialStepId[];
   stepCompletedAt: Readonly<Partial<Record<TutorialStepId, string>>>;
@@ -66,7 +66,7 @@ function demand(isAllowed: boolean, otherwise: string) {
   if (!isAllowed) throw new InvalidOnboardingTransitionError(otherwise);
 }
 
-/** The next state; an action that doesn't fit the present one is refused. */
+/** The state after an action. Throws when the action doesn't fit the current state. */
 export function reduceTutorialState(
   state: TutorialState,
   action: TutorialAction,

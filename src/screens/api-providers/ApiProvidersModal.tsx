@@ -13,7 +13,7 @@ import { ProviderConnectionRow } from './ProviderConnectionRow.tsx';
 import { listProviders } from './provider-list.ts';
 import { XaiConnectionRow } from './XaiConnectionRow.tsx';
 
-/** Where one connects outside providers and chooses which models the canvas offers. */
+/** The window for connecting providers and for choosing the models that the canvas offers. */
 export const ApiProvidersModal = () => (
   <Window
     isOpen={useApiProvidersOpen()}
@@ -70,7 +70,7 @@ function ProvidersAndModels() {
   );
 }
 
-/** The first start, before the backend has told which providers there are. */
+/** Shown until the backend has answered which providers there are. */
 function MissingProviders() {
   const { state, trouble } = useProviderList();
   if (state !== 'failed') {

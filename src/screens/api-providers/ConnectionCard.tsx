@@ -7,7 +7,7 @@ import styles from './api-providers.module.css';
 
 interface ConnectionCardProps {
   provider: ProviderDefinition;
-  /** At the right end of the heading. */
+  /** Shown at the right end of the heading. */
   mark?: ReactNode;
   isChecking: boolean;
   children: ReactNode;
@@ -17,7 +17,7 @@ export function ConnectionCard({ provider, mark, isChecking, children }: Connect
   const card = useRef<HTMLElement>(null);
   const wasChecking = useRef(isChecking);
   useEffect(() => {
-    // The check has disabled the field that held the keyboard.
+    // The focused field was disabled during the check, and so has lost the focus.
     if (wasChecking.current && !isChecking && document.activeElement === document.body) {
       const field = card.current?.querySelector<HTMLElement>('input[type="password"]');
       (field ?? card.current)?.focus();
@@ -59,7 +59,7 @@ interface SavedCredentialProps {
   onRemove(): void;
 }
 
-/** What is connected, with the way to let go of it. */
+/** A saved key or account, with the button that removes it. */
 export const SavedCredential = ({ children, removal, testId, onRemove }: SavedCredentialProps) => (
   <div className={styles.saved}>
     {children}
@@ -75,7 +75,7 @@ export const MaskedKey = ({ children = '••••••••' }: { children?
   </output>
 );
 
-/** Keeps its place while there is nothing to say. */
+/** An error of the provider. Its line is always there, so that nothing moves when a text appears. */
 export const ProviderTrouble = ({ id, children }: { id: string; children?: string }) => (
   <p id={id} className={styles.trouble} role="alert" data-testid={id}>
     {children && (

@@ -14,7 +14,7 @@ interface KeyFormProps {
   troubleId: string;
 }
 
-/** Where a key is typed; Enter has it checked. */
+/** The fields for a provider's key. Enter checks it. */
 export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: KeyFormProps) {
   const { id, keyFields } = provider;
   return (

@@ -8,7 +8,7 @@ import { callShell } from '../../backend/shell.ts';
 import { formatBalance, isMoney } from '../../providers/format-balance.ts';
 import styles from './api-providers.module.css';
 
-/** What is left to spend, where a provider tells. */
+/** The balance of the person's account, for providers that report one. */
 export function ProviderBalance({ id }: { id: string }) {
   const [words, setWords] = useState('');
   useEffect(() => {

@@ -17,7 +17,7 @@ import { describeXaiAccount } from './provider-list.ts';
 
 const TROUBLE = 'xai-provider-error';
 
-/** xAI takes a key or an account; with both, the person chooses which of them pays. */
+/** xAI can be connected by a key or by an account. With both, the person chooses which one is used. */
 export function XaiConnectionRow({ provider, state }: ConnectionRowProps) {
   const { maskedKeys, authMethod, oauthConnected, oauthConnecting, apiKeyValidating, error } =
     state;

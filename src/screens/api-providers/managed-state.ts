@@ -1,10 +1,10 @@
 import { useStore } from 'zustand';
 import { session } from '../../session/index.ts';
 
-export type ManagedState = 'ready' | 'provisioning' | 'repairing' | 'unavailable';
+export type ManagedModelsState = 'ready' | 'provisioning' | 'repairing' | 'unavailable';
 
-/** How far the account's own models are. */
-export const useManagedState = (): ManagedState =>
+/** Whether the models that belong to the account are ready. */
+export const useManagedState = (): ManagedModelsState =>
   useStore(session.store, ({ session: account }) => {
     const status = account?.managedProvider?.status;
     return status === 'ready' || status === 'provisioning' || status === 'repairing'

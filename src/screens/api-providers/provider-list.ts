@@ -10,7 +10,7 @@ const HIDDEN_PROVIDER_IDS = ['kling', 'google-vertex'];
 
 type Providers = Readonly<Record<string, ProviderKeyState>>;
 
-/** Connected providers first, the newest on top. */
+/** The providers to list: connected ones first, and of those the newest connection first. */
 export function listProviders(states: Providers) {
   const rank = ({ id }: ProviderDefinition) =>
     states[id]?.status === 'valid' ? (states[id].connectedAt ?? 0) : -1;
@@ -27,7 +27,7 @@ export const isReadyToCheck = (
   !apiKeyValidating &&
   keyFields.every(({ key }) => keyValues[key]?.trim());
 
-/** "SuperGrok · ada@example.com · 63% remaining" */
+/** Describes an xAI account, such as "SuperGrok · ada@example.com · 63% remaining". */
 export function describeXaiAccount({ usage, accountEmail }: ProviderKeyState) {
   const used = usage?.weeklyUsedPercent;
   const left = typeof used === 'number' && `${Math.round(100 - used)}% remaining`;

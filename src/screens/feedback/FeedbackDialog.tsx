@@ -38,7 +38,7 @@ import {
 
 const ERROR_MS = 10_000;
 
-/** Tells us of a trouble from where one stands, with screenshots and how generations went. */
+/** Sends feedback with screenshots and the data of recent generations. */
 export function FeedbackDialog() {
   const { isOpen, phase, error } = useFeedback();
   const { playClickSound, playHoverSound } = useSounds();
@@ -158,7 +158,7 @@ function Message() {
             aria-label="Feedback"
             placeholder="What happened? Paste nodes or screenshots here."
             maxLength={4000}
-            // What is written while it goes out would be gone with it.
+            // The text is sent already, so changes would be lost.
             readOnly={phase !== 'idle'}
             value={message}
             data-testid="feedback-message-input"
@@ -218,7 +218,10 @@ function Message() {
   );
 }
 
-/** A picture that was copied with its node brings how the node's generations went. */
+/**
+ * Attaches pasted pictures. One that was copied from a node also brings the data of the node's
+ * generations.
+ */
 function takePictures(event: ClipboardEvent) {
   const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'));
   if (files.length === 0) return;

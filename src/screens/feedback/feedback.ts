@@ -14,7 +14,7 @@ export const MOST_ATTACHMENTS = 4;
 export const SHORTEST_MESSAGE = 10;
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const;
 const LATEST_CALLS = 50;
-/** Letters of run data that are taken, for each picture and in all. */
+/** The most characters of generation data, for each picture and for all of them together. */
 const LONGEST_RUN_DATA = 131_072;
 const SENT_MS = 1200;
 
@@ -34,11 +34,11 @@ const EMPTY = {
   attachments: [] as readonly FeedbackAttachment[],
   phase: 'idle' as 'idle' | 'sending' | 'sent',
   error: '',
-  /** At which of the pictures the upload is. */
+  /** The number of the picture that is being uploaded. */
   uploading: 1,
 };
 
-/** What is written stays while the panel is folded. */
+/** The feedback that is being written. It is kept while the dialog is closed. */
 export const useFeedback = create(() => ({ ...EMPTY, isOpen: false }));
 const { getState, setState } = useFeedback;
 
@@ -46,7 +46,7 @@ export const clearFeedback = () => setState({ ...EMPTY, isOpen: false });
 export const canSend = ({ message, phase }: typeof EMPTY) =>
   phase === 'idle' && message.trim().length >= SHORTEST_MESSAGE;
 
-/** Pictures that belong to a copied node come with how its generations went. */
+/** Attaches pictures. With a node, the data of its generations is attached too. */
 export async function addImages(files: readonly File[], node?: WorkflowNode) {
   setState({ error: '' });
   const room = MOST_ATTACHMENTS - getState().attachments.length;

@@ -9,7 +9,9 @@ const THUMBNAIL: Box = [512, 512];
 const LYING: Box = [1280, 720];
 const STANDING: Box = [720, 1280];
 
-/** As large as a helper needs it: a picture of a node is only a sign, a screenshot is to be read. */
+/**
+ * Scales a picture down for sending: a screenshot stays readable, a node's picture becomes a thumbnail.
+ */
 export async function prepareFeedbackScreenshot(file: File, isThumbnail = false) {
   if (!isThumbnail && file.size <= SMALL_ENOUGH) return file;
   try {
@@ -27,7 +29,7 @@ export async function prepareFeedbackScreenshot(file: File, isThumbnail = false)
   }
 }
 
-/** The size that it gets; nothing when it fits as it is. */
+/** The size that the picture is scaled to; undefined when it is small enough. */
 export function fitInto({ width, height }: { width: number; height: number }, isThumbnail = false) {
   const [widest, highest] = isThumbnail ? THUMBNAIL : height > width ? STANDING : LYING;
   const scale = Math.min(widest / width, highest / height);
@@ -41,7 +43,7 @@ export function fitInto({ width, height }: { width: number; height: number }, is
 const LARGEST = 15 * MB;
 const LARGEST_TOGETHER = 22 * MB;
 
-/** Why these can't be sent together. */
+/** The reason why these files are too large to send; undefined when they are not. */
 export function refuseSizes(
   prepared: readonly { size: number }[],
   held: readonly { size: number }[],

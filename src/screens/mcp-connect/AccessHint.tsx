@@ -3,7 +3,7 @@ import { useEffect, useId, useState } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import styles from './mcp-connect.module.css';
 
-/** Says what agents can reach, and what they can't. */
+/** Explains what agents can access and what they can't. */
 export function AccessHint() {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
@@ -11,7 +11,8 @@ export function AccessHint() {
   const hide = () => setOpen(false);
   useEffect(() => {
     if (!isOpen) return;
-    // The window itself goes with the next Escape. The keys may be anywhere while the pointer rests here.
+    // The first Escape closes only this explanation, and not the window. The focus may be anywhere in
+    // it.
     const hideFirst = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
       event.preventDefault();

@@ -9,7 +9,7 @@ import type { McpConnect } from './use-mcp-connect.ts';
 
 interface ConnectionColumnProps {
   connect: McpConnect;
-  /** Of the sentence that describes the window. */
+  /** The id of the sentence that describes the window, for screen readers. */
   purposeId: string;
 }
 

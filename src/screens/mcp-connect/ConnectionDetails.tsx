@@ -9,7 +9,7 @@ import type { McpConnect } from './use-mcp-connect.ts';
 interface ConnectionDetailsProps {
   connect: McpConnect;
   isOpen: boolean;
-  /** Whether somebody is asked if the token is to be replaced. */
+  /** Whether the question about replacing the token is open. */
   isReplacing: boolean;
   onOpenChange(isOpen: boolean): void;
   onReplacingChange(isReplacing: boolean): void;
@@ -101,7 +101,7 @@ export function ConnectionDetails({
                   icon={busy === 'token' && <Spinner size={13} />}
                   disabled={!mayReplace}
                   onClick={ignoreDoubleClick(() => {
-                    // The question goes, and the keys stay where it came from.
+                    // The question closes, so the focus returns to the button that opened it.
                     replace.current?.focus();
                     connect.replaceToken(() => {
                       setTokenShown(false);

@@ -32,14 +32,14 @@ const MARKS: Record<Exclude<McpClientId, 'prime-agent'>, string> = {
 
 const drawings = new Map<string, string>(Object.entries(MARKS));
 
-/** An outside agent's mark, or its maker's where it has none of its own. */
+/** The logo of an outside agent, or that of its maker. */
 export function McpAgentIcon({ id, size = 24 }: { id: string; size?: number }) {
   if (id === 'prime-agent') return <LetterP size={size} />;
   const drawing = drawings.get(id);
   return drawing && <DrawnMark drawing={drawing} size={size} />;
 }
 
-/** The set of icons has no mark for this one. */
+/** A drawn "P", since the icon set has no logo for this agent. */
 const LetterP = ({ size }: { size: number }) => (
   <svg
     aria-hidden

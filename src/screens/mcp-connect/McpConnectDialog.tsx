@@ -11,7 +11,7 @@ interface McpConnectDialogProps {
   onClose(): void;
 }
 
-/** Where one lets outside coding agents work on the canvas. */
+/** The window for connecting coding agents outside the application to the canvas. */
 export function McpConnectDialog({ isOpen, onClose }: McpConnectDialogProps) {
   const purposeId = useId();
   return (

@@ -7,13 +7,13 @@ import type {
   McpHostState,
 } from '../../../shared/mcp/types.ts';
 import { callShell } from '../../backend/shell.ts';
-import { copyText } from '../../ui/copy-text.ts';
+import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 
 const RESTART_HINT_MS = 10_000;
 
 export type McpConnect = ReturnType<typeof useMcpConnect>;
 
-/** The way for outside agents as it was last answered, and the one thing that is being done to it. */
+/** The state of the connection for outside agents, and the actions that change it, one at a time. */
 export function useMcpConnect() {
   const isDesktop = window.morlavex !== undefined;
   const [state, setState] = useState<McpHostState>();
@@ -39,12 +39,12 @@ export function useMcpConnect() {
 
   const pressed = useRef<Element>(null);
   useEffect(() => {
-    // Disabled in the meantime, it has lost the keys.
+    // The pressed button was disabled meanwhile, and so has lost the focus.
     if (busy || document.activeElement !== document.body) return;
     if (pressed.current instanceof HTMLElement) pressed.current.focus({ preventScroll: true });
   }, [busy]);
 
-  /** The action answers what there is to say when it is done; what it throws is said as well. */
+  /** Runs an action and shows the text that it returns, or its error. */
   async function run(action: NonNullable<typeof busy>, act: () => Promise<string>) {
     pressed.current = document.activeElement;
     setBusy(action);
@@ -70,7 +70,7 @@ export function useMcpConnect() {
 
     copyConfig: (connection: McpConnection) =>
       run('copy', async () => {
-        await copyText(writeConfig(connection));
+        await copyTextToClipboard(writeConfig(connection));
         return 'MCP configuration copied. Keep its access token private.';
       }),
 
@@ -114,7 +114,7 @@ export function useMcpConnect() {
   };
 }
 
-/** What most agents take into the file that lists their servers. */
+/** The configuration as JSON, in the form that most agents read. */
 function writeConfig({ url, token }: McpConnection) {
   const headers = { Authorization: `Bearer ${token}` };
   return JSON.stringify({ mcpServers: { Morlavex: { type: 'http', url, headers } } }, null, 2);

@@ -6,14 +6,14 @@ import styles from './settings.module.css';
 
 interface SettingRowProps {
   title: string;
-  /** Small, beside the title. */
+  /** A small text beside the title. */
   remark?: string;
   text?: string;
   testId?: string;
   children: ReactNode;
 }
 
-/** What is set on the left, how on the right. */
+/** A row with the name of a setting on the left and its control on the right. */
 export const SettingRow = ({ title, remark, text, testId, children }: SettingRowProps) => (
   <section className={styles.row} aria-label={title} data-testid={testId}>
     <div>
@@ -42,14 +42,14 @@ export const SettingsToggle = ({ label, isOn, isBusy, testId, onChange }: Settin
     className={`${switches.switch} ${styles.toggle}`}
     aria-label={label}
     checked={isOn}
-    // The keys stay where they are while it is being saved.
+    // Only marked as disabled while it is being saved, so that it keeps the focus.
     aria-disabled={isBusy}
     data-testid={testId}
     onChange={({ currentTarget }) => isBusy || onChange(currentTarget.checked)}
   />
 );
 
-/** A switch with its words beside it. */
+/** A switch with its name and a description. */
 export function ToggleRow({ label, text, ...toggle }: SettingsToggleProps & { text: string }) {
   return (
     <div className={styles.toggleRow}>
@@ -74,13 +74,13 @@ export interface Tile<Value extends string> {
   label: string;
   note?: string;
   icon?: ReactNode;
-  /** Above the words. */
+  /** The picture above the text. */
   picture: ReactNode;
-  /** Why it can't be chosen. */
+  /** The reason why the choice is disabled. */
   reason?: string;
 }
 
-/** Choices that show what they look like. */
+/** Choices with a picture of their effect. */
 export function Tiles<Value extends string>({ name, value, tiles, onChoose }: TilesProps<Value>) {
   const group = useId();
   return (

@@ -40,7 +40,7 @@ interface TabEntry {
   subtitle: string;
   Icon: LucideIcon;
   Content: ComponentType<SettingsProps>;
-  /** A gap above sets what belongs together apart. */
+  /** Leaves a gap above this tab, which begins a new group. */
   startsGroup?: true;
 }
 
@@ -98,10 +98,10 @@ const TABS: Record<SettingsTab, TabEntry> = {
   },
 };
 
-/** What one sets or looks up outside the canvas. */
+/** The window with the settings, the usage, the logs and the tutorials. */
 export function SettingsModal(props: SettingsProps) {
   const { tab } = useSettingsTab();
-  // The last tab stays to be seen while the window leaves.
+  // Keeps showing the last tab while the window closes.
   const { shown } = useLingering(tab);
   return (
     <Window

@@ -1,5 +1,9 @@
 import { useSyncExternalStore } from 'react';
-import { audioModes, saveAudioMode, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import {
+  APP_AUDIO_MODE_OPTIONS,
+  useAppAudioMode,
+  writeAppAudioMode,
+} from '../../ui/sounds/audio-mode.ts';
 import { type MenuSoundTarget, soundCatalogs } from '../../ui/sounds/catalog.ts';
 import {
   chooseMenuSound,
@@ -13,7 +17,7 @@ import { Select } from './Select.tsx';
 import { SettingRow, ToggleRow } from './SettingRow.tsx';
 import styles from './settings.module.css';
 
-/** Compared as text: each read gives a new object. */
+/** The settings as text, since React compares them and each call returns a new object. */
 const readAsText = () => JSON.stringify(readMenuSoundSettings());
 const useMenuSounds = () =>
   JSON.parse(useSyncExternalStore(onMenuSoundsChange, readAsText)) as ReturnType<
@@ -21,7 +25,7 @@ const useMenuSounds = () =>
   >;
 
 export function SoundsTab() {
-  const mode = useAudioMode();
+  const mode = useAppAudioMode();
   const { simplifyMenuSounds, nodeOpenSoundEnabled } = useMenuSounds();
   return (
     <>
@@ -30,13 +34,13 @@ export function SoundsTab() {
         text="Mute everything, mute video playback only, or restore all sounds."
       >
         <div className={styles.segments} role="radiogroup" aria-label="App audio">
-          {audioModes.map(({ id, label }) => (
+          {APP_AUDIO_MODE_OPTIONS.map(({ id, label }) => (
             <label key={id} data-testid={`app-audio-${id}`}>
               <input
                 type="radio"
                 name="app-audio"
                 checked={id === mode}
-                onChange={() => saveAudioMode(id)}
+                onChange={() => writeAppAudioMode(id)}
               />
               {label}
             </label>

@@ -3,7 +3,7 @@ import { create } from 'zustand';
 export type SettingsTab =
   'account' | 'appearance' | 'sounds' | 'usage' | 'balance' | 'logs' | 'updates' | 'tutorials';
 
-/** The tab that is shown; none while the window is closed. */
+/** The open tab; undefined while the window is closed. */
 export const useSettingsTab = create<{ tab?: SettingsTab }>(() => ({}));
 
 export const openSettings = (tab: SettingsTab = 'account') => useSettingsTab.setState({ tab });

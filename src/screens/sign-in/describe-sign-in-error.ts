@@ -1,6 +1,6 @@
 import { GOOGLE_NEEDS_APPLICATION } from '../../session/sign-in-actions.ts';
 
-/** The first pattern found in the raw text gives the sentence. */
+/** The sentence for each kind of error. The first pattern that matches counts. */
 const SENTENCES: [RegExp, string][] = [
   [/invalid-credential|wrong-password|user-not-found/i, 'That email or password is incorrect.'],
   [/email-already-in-use/i, 'An account already exists for that email.'],
@@ -21,7 +21,7 @@ const SENTENCES: [RegExp, string][] = [
   [/token|credential|auth/i, 'Your sign-in could not be completed. Try again.'],
 ];
 
-/** One sentence for the user in place of the raw text of a failure. */
+/** A sentence for the person in place of the error's technical text. */
 export function describeSignInError(text: string | null | undefined) {
   if (!text) return null;
   const found = SENTENCES.find(([pattern]) => pattern.test(text));

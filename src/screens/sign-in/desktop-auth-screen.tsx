@@ -22,7 +22,9 @@ export interface DesktopAuthScreenProps {
   onRetry(): void;
 }
 
-/** Drawing the backdrop takes a while, and a remembered user is through before it is worth it. */
+/**
+ * The animated background is loaded later: it takes time, and remembered accounts are signed in before.
+ */
 const BACKDROP_DELAY = 300;
 
 const Backdrop = lazy(async () => {
@@ -31,7 +33,7 @@ const Backdrop = lazy(async () => {
   return { default: DesktopAuthWarpBackground };
 });
 
-/** Covers the window until the account is ready. */
+/** The sign-in screen, which covers the window until the account is ready. */
 export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
   const { phase } = props;
   const [entry, setEntry] = useState({ isSignUp: false, email: '', password: '', wasSent: false });

@@ -5,8 +5,8 @@ import styles from './desktop-auth-screen.module.css';
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)');
 
 /**
- * Without a graphics card every frame is worked out by the processor, which then has no time left
- * for typing and clicking.
+ * Without a graphics card, the processor would draw every frame and have no time left for typing and
+ * clicking.
  */
 const isDrawnByProcessor = /swiftshader|llvmpipe|softpipe|basic render/i.test(graphicsName());
 

@@ -12,7 +12,7 @@ export interface Entry {
   isSignUp: boolean;
   email: string;
   password: string;
-  /** The form comes back after an attempt that failed. */
+  /** Whether the form was sent before: it is shown again after a failed attempt. */
   wasSent: boolean;
 }
 

@@ -2,14 +2,14 @@ import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 
 interface UnaskedSignInDialogProps {
-  /** Whom the link would sign in. */
+  /** The account that the link would sign in. */
   account: string | null;
-  /** Who is signed in now. */
+  /** The account that is signed in now. */
   current: string | null;
   onDecide(isWanted: boolean): void;
 }
 
-/** A sign-in link was opened that nobody here waits for: the user decides whether it counts. */
+/** Asks whether to accept a sign-in link that was opened although nobody had started to sign in here. */
 export const UnaskedSignInDialog = ({ account, current, onDecide }: UnaskedSignInDialogProps) => (
   <Dialog
     title={account ? `Sign in as ${account}?` : 'Sign in with a link?'}

@@ -3,17 +3,17 @@ import { useSyncExternalStore } from 'react';
 const STORAGE_KEY = 'morlavex-app-audio-mode';
 const CHANGED = 'app-audio-settings-changed';
 
-export const audioModes = [
+export const APP_AUDIO_MODE_OPTIONS = [
   { id: 'mute-all', label: 'Mute' },
   { id: 'mute-videos', label: 'Mute videos' },
   { id: 'unmute', label: 'Unmute' },
 ] as const;
-export type AudioMode = (typeof audioModes)[number]['id'];
+export type AppAudioMode = (typeof APP_AUDIO_MODE_OPTIONS)[number]['id'];
 
-const known = (mode: unknown): AudioMode =>
-  audioModes.find(({ id }) => id === mode)?.id ?? 'unmute';
+const known = (mode: unknown): AppAudioMode =>
+  APP_AUDIO_MODE_OPTIONS.find(({ id }) => id === mode)?.id ?? 'unmute';
 
-export function readAudioMode(): AudioMode {
+export function readAppAudioMode(): AppAudioMode {
   try {
     return known(localStorage.getItem(STORAGE_KEY));
   } catch {
@@ -21,7 +21,7 @@ export function readAudioMode(): AudioMode {
   }
 }
 
-export function saveAudioMode(mode: AudioMode) {
+export function writeAppAudioMode(mode: AppAudioMode) {
   const detail = known(mode);
   localStorage.setItem(STORAGE_KEY, detail);
   window.dispatchEvent(new CustomEvent(CHANGED, { detail }));
@@ -32,7 +32,7 @@ function onChange(listener: () => void) {
   return () => window.removeEventListener(CHANGED, listener);
 }
 
-export const useAudioMode = () => useSyncExternalStore(onChange, readAudioMode);
+export const useAppAudioMode = () => useSyncExternalStore(onChange, readAppAudioMode);
 
-export const isAppAudioMuted = (mode = readAudioMode()) => mode === 'mute-all';
-export const areVideosMuted = (mode = readAudioMode()) => mode !== 'unmute';
+export const isAppAudioMuted = (mode = readAppAudioMode()) => mode === 'mute-all';
+export const isVideoAudioMuted = (mode = readAppAudioMode()) => mode !== 'unmute';

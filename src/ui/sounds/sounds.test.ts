@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 const play = vi.hoisted(() => vi.fn());
 vi.mock('cuelume', () => ({ play }));
 
-import { readAudioMode, saveAudioMode } from './audio-mode.ts';
+import { readAppAudioMode, writeAppAudioMode } from './audio-mode.ts';
 import {
   chooseMenuSound,
   readMenuSoundSettings,
@@ -60,8 +60,8 @@ test('a choice is stored with the rest and told to the page; one from the wrong 
 });
 
 test('an unknown audio mode counts as sound switched on', () => {
-  saveAudioMode('loud' as never);
-  expect(readAudioMode()).toBe('unmute');
+  writeAppAudioMode('loud' as never);
+  expect(readAppAudioMode()).toBe('unmute');
   expect(told).toHaveBeenCalledWith('app-audio-settings-changed', 'unmute');
 });
 
@@ -79,7 +79,7 @@ test.each([
       }
     },
   );
-  saveAudioMode(mode);
+  writeAppAudioMode(mode);
   chooseMenuSound('menuOpen', 'menu-open-default');
   playSuccessCue();
   playHoverSound();

@@ -37,10 +37,10 @@ export const AssetTabs = ({ tab, onChoose }: { tab: AssetTab; onChoose(tab: Asse
     />
   ));
 
-/** A press puts one on the canvas, a drag where it is let go. */
+/** The references of the library. A click adds one to the canvas, and so does dragging it there. */
 export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void }) {
   const { assets, isLoading, isUnread } = useReferenceAssets();
-  const [doomed, setDoomed] = useState<string>();
+  const [idToDelete, setIdToDelete] = useState<string>();
   useEffect(() => {
     loadReferenceAssets();
   }, []);
@@ -69,8 +69,8 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
         <AssetCard
           key={asset.id}
           asset={asset}
-          isDoomed={doomed === asset.id}
-          onDoom={(isDoomed) => setDoomed(isDoomed ? asset.id : undefined)}
+          isDoomed={idToDelete === asset.id}
+          onAskToDelete={(isDoomed) => setIdToDelete(isDoomed ? asset.id : undefined)}
           onUse={() => {
             onUse();
             placeReference(asset);
@@ -84,20 +84,20 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
 interface AssetCardProps {
   asset: LibraryAsset;
   isDoomed: boolean;
-  onDoom(isDoomed: boolean): void;
+  onAskToDelete(isDoomed: boolean): void;
   onUse(): void;
 }
 
 const TILE_WIDTH = 256;
 
-function AssetCard({ asset, isDoomed, onDoom, onUse }: AssetCardProps) {
+function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
   const { id, name, url } = asset;
   const [isLost, setLost] = useState(false);
-  /** The keys go back to where the question came from. */
-  const [isSpared, setSpared] = useState(false);
-  const spare = () => {
-    setSpared(true);
-    onDoom(false);
+  /** After "Cancel", the focus returns to the delete button. */
+  const [wasDeleteCancelled, setDeleteCancelled] = useState(false);
+  const cancelDelete = () => {
+    setDeleteCancelled(true);
+    onAskToDelete(false);
   };
   const isUsable = referenceKindForCategory(asset.category) !== undefined;
   return (
@@ -134,10 +134,10 @@ function AssetCard({ asset, isDoomed, onDoom, onUse }: AssetCardProps) {
           aria-label={`Delete ${name}?`}
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return;
-            // What is around it stays open.
+            // Escape closes only the question, not the panel around it.
             event.preventDefault();
             event.stopPropagation();
-            spare();
+            cancelDelete();
           }}
         >
           Delete?
@@ -147,13 +147,13 @@ function AssetCard({ asset, isDoomed, onDoom, onUse }: AssetCardProps) {
               testId="asset-delete-confirm"
               look="danger"
               onClick={() => {
-                onDoom(false);
+                onAskToDelete(false);
                 deleteReferenceAsset(id).catch((error) => showAlert(messageOf(error)));
               }}
             >
               Yes
             </Button>
-            <Button testId="asset-delete-cancel" autoFocus onClick={spare}>
+            <Button testId="asset-delete-cancel" autoFocus onClick={cancelDelete}>
               No
             </Button>
           </span>
@@ -165,10 +165,10 @@ function AssetCard({ asset, isDoomed, onDoom, onUse }: AssetCardProps) {
           testId="asset-delete"
           className={tiles.delete}
           isOverPicture
-          autoFocus={isSpared}
+          autoFocus={wasDeleteCancelled}
           onClick={() => {
-            setSpared(false);
-            onDoom(true);
+            setDeleteCancelled(false);
+            onAskToDelete(true);
           }}
         >
           <Trash2 size={14} aria-hidden />

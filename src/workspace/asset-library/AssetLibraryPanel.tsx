@@ -7,7 +7,9 @@ import { SidePanel } from '../side-panels/SidePanel.tsx';
 import { AssetLibraryGrid, type AssetTab, AssetTabs } from './AssetLibraryGrid.tsx';
 import styles from './asset-library.module.css';
 
-/** The references beside the toolbar, or over the canvas when its menu asked for them. */
+/**
+ * The library of references: as a side panel, or as a window when it was opened from the canvas's menu.
+ */
 export function AssetLibraryPanel() {
   const [tab, setTab] = useState<AssetTab>('All');
   const isWindow = useOpenView(({ isAssetLibraryOpen }) => isAssetLibraryOpen === true);

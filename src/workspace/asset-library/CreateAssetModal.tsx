@@ -22,13 +22,13 @@ import styles from './create-asset.module.css';
 import { type AssetForm, saveAsset } from './save-asset.ts';
 
 const MOST_IMAGES = 4;
-/** A picture of a sound is of no use to anybody. */
+/** This form makes references from pictures, so it offers no category for sounds. */
 const CATEGORIES = ASSET_CATEGORIES.filter((category) => category !== 'Sound');
 const CLOSES_AFTER_MS = 700;
 const FAILED_FOR_MS = 1800;
 const PREVIEW_WIDTH = 512;
 
-/** Makes a reference of the picture that a node shows. */
+/** The form that saves a node's picture as a reference. */
 export function CreateAssetModal() {
   const nodeId = useOpenView(({ assetNodeId }) => assetNodeId);
   const node = nodeId ? canvas.getNode(nodeId) : undefined;
@@ -87,7 +87,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
       setTimeout(() => isOpen() && closeCreateAsset(), CLOSES_AFTER_MS);
     } catch (error) {
       console.error('Create asset failed:', error);
-      // Whoever closed the form meanwhile hears of it all the same.
+      // If the form was closed meanwhile, the error is shown as an alert.
       if (!isOpen()) return showAlert(`“${name}” could not be made. ${messageOf(error)}`);
       setTrouble(messageOf(error));
       setStatus('error');

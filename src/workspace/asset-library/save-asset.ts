@@ -17,7 +17,7 @@ export interface AssetForm {
   specifics?: string;
 }
 
-/** Has the picture on show made into a reference; takes as long as an AI service needs for it. */
+/** Saves a node's pictures as a reference. An AI service describes them first, which takes a while. */
 export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   const imageUrls = getNodeOutputs(node, { all: true }).slice(0, MOST_IMAGES);
   const index = indexNodes(canvas.getState().nodes);
@@ -40,8 +40,8 @@ export async function saveAsset(node: WorkflowNode, form: AssetForm) {
 }
 
 /**
- * What was brought along bears the name of its file, which would go into all that is made with the
- * reference. An edited picture speaks of the same as the one that it comes from.
+ * Whether the node's prompt describes its picture. That of an uploaded picture is only its file name,
+ * which would get into later prompts. An edited picture still shows what its original shows.
  */
 function isDescribed(node: WorkflowNode, index: NodeIndex): boolean {
   if (!node.isUploadedAsset) return true;

@@ -48,7 +48,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
           dataTransfer.setData(BLUEPRINT_TYPE, id);
           dataTransfer.effectAllowed = 'copy';
           startPlacingBlueprint(id);
-          // The drag would end with what it began on.
+          // The browser ends a drag when its element is removed, so the panel closes a moment later.
           setTimeout(closeSidePanel);
         }}
         onDragEnd={stopPlacingBlueprint}

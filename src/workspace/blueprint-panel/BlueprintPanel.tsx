@@ -7,7 +7,7 @@ import { UnreadList } from '../side-panels/UnreadList.tsx';
 import { BlueprintCard } from './BlueprintCard.tsx';
 import styles from './blueprint-panel.module.css';
 
-/** Groups that were kept, to be placed on any canvas. */
+/** The saved blueprints, which can be placed on any canvas. */
 export function BlueprintPanel() {
   const [tab, setTab] = useState<'custom' | 'public'>('custom');
   const tabs = { custom: 'Custom', public: 'Public' } as const;

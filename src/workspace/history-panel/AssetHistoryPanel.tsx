@@ -24,7 +24,7 @@ import {
 } from './history-pages.ts';
 import styles from './history-panel.module.css';
 
-/** Every picture and clip of the library, newest first: a press brings one back onto the canvas. */
+/** All pictures and clips of the library, the newest first. A click adds one to the canvas. */
 export function AssetHistoryPanel() {
   const tab = useHistoryPages((history) => history.tab);
   const totals = useHistoryPages((history) => history.totals);
@@ -137,7 +137,10 @@ interface TilesProps extends Omit<HistoryTileProps, 'item'> {
   items: readonly AssetHistoryItem[];
 }
 
-/** A day may have thousands: they are drawn in parts, as one comes near them. */
+/**
+ * How many tiles are drawn together. A day may have thousands, so each part is drawn when it is scrolled
+ * near.
+ */
 const PART = 30;
 
 function HistoryDay({ day, items, ...rest }: TilesProps & { day: string }) {
@@ -152,7 +155,7 @@ function HistoryDay({ day, items, ...rest }: TilesProps & { day: string }) {
   );
 }
 
-/** The next page of the history changes only the last of them. */
+/** Loading another page changes only the last part, so the others are not rendered again. */
 const Tiles = memo(
   function Tiles({ items, ...rest }: TilesProps) {
     const { follow, isNear } = useIsNear();
@@ -169,7 +172,7 @@ const Tiles = memo(
     before.items.every((item, at) => item === now.items[at]),
 );
 
-/** Cards go on naming what is deleted, and have nothing to show then. */
+/** What deleting the item would do. Cards still refer to its file, but can't show it any more. */
 function describeUse({ url }: AssetHistoryItem) {
   const users = canvas.getState().nodes.filter((node) => findPicture(node, url));
   return users.length > 0
@@ -177,13 +180,13 @@ function describeUse({ url }: AssetHistoryItem) {
     : 'Other projects that show it will lose it.';
 }
 
-/** Asks for the next page as soon as it comes near. */
+/** Loads the next page when the end of the list comes near. */
 function EndMarker({ isLoading }: { isLoading: boolean }) {
   const marker = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const element = marker.current as HTMLElement;
     const options = { root: element.parentElement, rootMargin: '400px' };
-    // While the page is busy, several changes come at once.
+    // When the page is busy, the observer reports several changes at once; only the last one counts.
     const observer = new IntersectionObserver((changes) => {
       if (changes.at(-1)?.isIntersecting) loadMoreHistory();
     }, options);

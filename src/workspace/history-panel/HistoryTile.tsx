@@ -9,11 +9,11 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { describeHistoryItem, HISTORY_TYPE } from '../../canvas/uploads/place-from-history.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
-import { areVideosMuted, useAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import tiles from '../side-panels/tiles.module.css';
 import styles from './history-panel.module.css';
 
-/** The side of a tile, and the longer side of a usual picture that fills it. */
+/** The height of a tile, and the width of a landscape picture that fills it. */
 const TILE = { cssHeight: 216, cssWidth: 384 };
 const PLAYS_AFTER_MS = 500;
 
@@ -74,15 +74,15 @@ function Still({ url }: { url: string }) {
   );
 }
 
-/** Shows its first frame, and plays while the pointer rests on it. */
+/** A clip's first frame. The clip plays while the pointer rests on it. */
 function Clip({ url }: { url: string }) {
   const place = useRef<HTMLSpanElement>(null);
   const video = useRef<HTMLVideoElement>(null);
   const start = useRef<ReturnType<typeof setTimeout>>(undefined);
   const [isNear, setNear] = useState(false);
-  const isMuted = areVideosMuted(useAudioMode());
+  const isMuted = isVideoAudioMuted(useAppAudioMode());
   useEffect(() => {
-    // A player costs memory: only those in sight have one.
+    // Each player needs memory, so only visible clips have one.
     const observer = new IntersectionObserver((changes) =>
       setNear(changes.at(-1)?.isIntersecting === true),
     );

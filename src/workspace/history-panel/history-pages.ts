@@ -11,15 +11,15 @@ const PAGE_SIZE = 18;
 interface HistoryState {
   tab: HistoryTab;
   items: readonly AssetHistoryItem[];
-  /** Which page is on its way. */
+  /** The page that is being loaded. */
   loading?: 'first' | 'next';
-  /** Nothing is known of what there is. */
+  /** Whether the first page could not be loaded, so that nothing is known about the history. */
   isUnread: boolean;
   hasMore: boolean;
   totals: Record<HistoryTab, number>;
 }
 
-/** What the panel shows, kept while it is closed. */
+/** The loaded part of the history. It is kept while the panel is closed. */
 export const useHistoryPages = create<HistoryState>(() => ({
   tab: 'images',
   items: [],
@@ -36,7 +36,7 @@ const askForPage = async (type: HistoryTab, limit: number, offset: number) =>
 const setTotal = (tab: HistoryTab, total = 0) =>
   setState(({ totals }) => ({ totals: { ...totals, [tab]: total } }));
 
-/** Begins at the newest item: also what came while the panel was closed is there. */
+/** Opens a tab and loads it from its newest item, so that items made meanwhile are included. */
 export function openHistoryTab(tab: HistoryTab) {
   setState({ tab, items: [], isUnread: false, hasMore: true, loading: undefined });
   loadPage();
@@ -56,12 +56,12 @@ async function loadPage() {
   const answer = await askForPage(tab, PAGE_SIZE, before.length).catch((error) => {
     console.error('Failed to fetch assets:', error);
   });
-  // Another tab, or the same one from its beginning, may have been asked for meanwhile.
+  // Another tab may have been opened since the request, or the same one again.
   if (request !== newest) return;
   setState(({ items, hasMore }) => {
     const isUnread = items.length === 0;
     if (!answer) return { loading: undefined, isUnread, hasMore: hasMore && !isUnread };
-    // Whatever was made since the last page has moved its items on by one place.
+    // New items shift the pages, so this page may repeat items of the last one.
     const known = new Set(items.map(({ id }) => id));
     return {
       items: [...items, ...answer.assets.filter(({ id }) => !known.has(id))],
@@ -89,7 +89,7 @@ export async function deleteFromHistory({ id }: AssetHistoryItem) {
   setTotal(tab, getState().totals[tab] - 1);
 }
 
-/** The local days of the items, newest first, each with its items in their order. */
+/** Groups the items by the local day, the newest day first. */
 export function groupByDay(items: readonly AssetHistoryItem[]) {
   const days = Map.groupBy(items, ({ createdAt }) => dayOf(createdAt));
   return [...days].sort(([a], [b]) => b.localeCompare(a));

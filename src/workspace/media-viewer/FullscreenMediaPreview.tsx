@@ -10,10 +10,13 @@ import styles from './media-viewer.module.css';
 import { useMediaView } from './use-media-view.ts';
 
 const ZOOM_STEP = 0.1;
-/** Not by the word alone: a picture may be called "video", and the text of one may hold it by chance. */
+/**
+ * Looks at the type, the folder and the extension: the word "video" alone may also be in a picture's
+ * name or data.
+ */
 const isVideo = (url: string) => /^data:video\/|\/videos\/|\.(mp4|webm|mov)(\?|$)/i.test(url);
 
-/** Pictures and clips of the canvas over the whole window, one at a time. */
+/** Shows the pictures and clips of the canvas in the whole window, one at a time. */
 export function FullscreenMediaPreview() {
   const media = useOpenView((open) => open.media);
   return (
@@ -51,7 +54,7 @@ function Media({ urls, index, nodeIds }: OpenMedia) {
     ArrowRight: step && (() => step(1)),
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // Shortcuts of the canvas below are not meant.
+    // Keys in the viewer must not run shortcuts of the canvas.
     if (event.key !== 'Escape') event.stopPropagation();
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     keys[event.key]?.();

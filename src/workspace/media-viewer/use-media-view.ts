@@ -20,7 +20,7 @@ import {
 
 const LINE = 16;
 
-/** Looks closer at a picture by wheel, fingers and drag. Another one is seen whole at first. */
+/** Zooms and moves a picture by wheel, fingers and drag. Each new picture starts unzoomed. */
 export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string) {
   const media = useRef<HTMLElement>(null);
   const [view, setFreeView] = useState(WHOLE);
@@ -29,7 +29,7 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
   latest.current = view;
   const pointers = useRef(new Map<number, Point>());
   const start = useRef<{ view: View; points: readonly Point[] }>(undefined);
-  /** The click that ends a pinch means nothing. */
+  /** Set after a pinch, whose click must not close the viewer. */
   const hasPinched = useRef(false);
 
   const setView = useCallback(
@@ -72,7 +72,7 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
         setView(zoomAbout(now, zoomByWheel(now.zoom, deltaY * unit), fromMiddle(event)));
       } else setView({ ...now, x: now.x - deltaX, y: now.y - deltaY });
     };
-    // React's own wheel listener could not keep the page from zooming along.
+    // React's own wheel listener can't prevent the browser from zooming the page.
     element?.addEventListener('wheel', onWheel, { passive: false });
     return () => element?.removeEventListener('wheel', onWheel);
   }, [viewer, setView]);
@@ -92,7 +92,7 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
     settle,
     zoomTo: (zoom: number) => setView(zoomAbout(latest.current, zoom)),
     reset: () => setView(WHOLE),
-    /** Whether a click is one on the background, and not the end of something else. */
+    /** Whether a click was one on the background, and not the end of a pinch or a drag. */
     isClick() {
       const wasPinch = hasPinched.current;
       hasPinched.current = false;
@@ -101,7 +101,7 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
     handlers: {
       onPointerDown(event: PointerEvent<HTMLElement>) {
         const isUnused = event.pointerType === 'mouse' && latest.current.zoom === 1;
-        // A clip's own buttons are pressed there.
+        // Without zoom, a mouse press is left to the clip's own controls.
         if (event.button !== 0 || isUnused) return;
         event.currentTarget.setPointerCapture(event.pointerId);
         pointers.current.set(event.pointerId, fromMiddle(event));
@@ -130,7 +130,7 @@ export function useMediaView(viewer: RefObject<HTMLElement | null>, url: string)
   }
 }
 
-/** The viewer fills the window. */
+/** The point measured from the middle of the viewer, which fills the window. */
 const fromMiddle = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({
   x: clientX - window.innerWidth / 2,
   y: clientY - window.innerHeight / 2,

@@ -10,7 +10,7 @@ export interface Size {
   height: number;
 }
 
-/** How a picture lies in the viewer: moved from its middle by so much, and enlarged about it. */
+/** The zoom of the picture, and how far it is moved away from the middle. */
 export interface View extends Point {
   zoom: number;
 }
@@ -22,7 +22,7 @@ const WHEEL_FACTOR = 0.01;
 
 export const clampZoom = (zoom: number) => clamp(zoom, 1, LARGEST_ZOOM);
 
-/** The nearest view that leaves no gap beside a picture which is larger than the viewer. */
+/** The nearest view in which a picture that is larger than the viewer leaves no gap at an edge. */
 export function keepInside({ zoom, x, y }: View, media: Size, viewer: Size): View {
   const larger = clampZoom(zoom);
   const reach = (side: keyof Size) => Math.max(0, (media[side] * larger - viewer[side]) / 2);
@@ -30,7 +30,7 @@ export function keepInside({ zoom, x, y }: View, media: Size, viewer: Size): Vie
   return { zoom: larger, x: clamp(x, -most, most), y: clamp(y, -highest, highest) };
 }
 
-/** Whatever lies under the anchor stays there. It is told from the viewer's middle. */
+/** Zooms around `anchor`, which is measured from the viewer's middle. */
 export function zoomAbout(view: View, wanted: number, anchor: Point = { x: 0, y: 0 }): View {
   const zoom = clampZoom(wanted);
   const scale = zoom / view.zoom;
@@ -49,7 +49,7 @@ interface Pinch {
   middle: Point;
 }
 
-/** Two fingers: the picture follows them as if it were held. */
+/** The view after two fingers have moved: the picture follows both of them. */
 export function pinchView(start: View, before: Pinch, now: Pinch): View {
   const zoom = clampZoom((start.zoom * now.distance) / before.distance);
   const scale = zoom / start.zoom;

@@ -7,7 +7,7 @@ import { closeNodeLibrary, useNodeLibraryOpen } from './open-state.ts';
 import { canRunRecipe, placeRecipe } from './place-recipe.ts';
 import { RecipePreview } from './RecipePreview.tsx';
 
-/** Everything that can be added to the canvas, as nodes ready to be used. */
+/** The window with all nodes and ready-made groups of nodes that can be added. */
 export const NodeLibraryModal = () => (
   <Window
     isOpen={useNodeLibraryOpen()}

@@ -24,7 +24,7 @@ interface PreviewMediaProps {
   isCompact?: boolean;
 }
 
-/** A sample of what a node of this kind may hold. */
+/** A sample of what this kind of node can contain. */
 export function PreviewMedia({ node, isCompact = false }: PreviewMediaProps) {
   switch (node.type) {
     case 'Video':

@@ -6,7 +6,7 @@ import { PreviewMedia, TypeIcon } from './PreviewMedia.tsx';
 import styles from './preview.module.css';
 import { layOutPreview, PREVIEW_HEIGHT, PREVIEW_WIDTH } from './preview-layout.ts';
 
-/** What a recipe builds, drawn small. A soft light follows the pointer over it. */
+/** A small picture of the nodes in a recipe. A light follows the pointer over it. */
 export function RecipePreview({ entry }: { entry: NodeLibraryEntry }) {
   return (
     <span
@@ -71,7 +71,7 @@ function SystemPreview({ entry }: { entry: NodeLibraryEntry }) {
   );
 }
 
-/** The panel under a node, as it may be filled in. */
+/** Sample texts for the panel under a node. */
 const sampleControls: Partial<
   Record<NodeType, { prompt: string; model: string; chips: string[] }>
 > = {

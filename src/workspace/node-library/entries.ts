@@ -3,10 +3,13 @@ import type { NodePatch, NodeType } from '../../../shared/workflow-node.ts';
 export interface NodeLibraryRecipeNode {
   type: NodeType;
   title: string;
-  /** Samples for the library alone; nothing of them reaches the canvas. */
+  /** Samples for this window. They are not added to the canvas. */
   previewUrl?: string;
   previewPosterUrl?: string;
-  /** Places in the same recipe, in the order of the inputs; each before the node itself. */
+  /**
+   * The indexes of the recipe's nodes that feed this one, in the order of its inputs. All of them come
+   * before it.
+   */
   parentIndexes?: readonly number[];
   settings?: NodePatch;
 }
@@ -44,7 +47,7 @@ const video = (
 
 const MOTION_CONTROL_MODEL = 'kie-kling-3.0-motion-control';
 
-/** What can be added to the canvas, as it is listed. */
+/** The entries of the node library, in the order in which they are listed. */
 export const NODE_LIBRARY_ENTRIES: readonly NodeLibraryEntry[] = [
   {
     id: 'image-node',

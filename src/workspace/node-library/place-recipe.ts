@@ -11,7 +11,7 @@ import { canvas } from '../../document/store.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
-/** Puts the recipe in the middle of the view, where it can be worked on at once. */
+/** Adds the recipe's nodes in the middle of the view and selects them. */
 export function placeRecipe(entry: NodeLibraryEntry) {
   const { width, height } = surfaceSize();
   const { nodes: others, viewport } = canvas.getState();
@@ -27,12 +27,16 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   }
 }
 
-/** Only one recipe names a model, which no account brings along. */
+/**
+ * Whether the recipe's model is available. Only one recipe names a model that needs a provider's key.
+ */
 export const canRunRecipe = ({ nodes }: NodeLibraryEntry) =>
   nodes.every(({ settings }) => !isMotionControlModel(settings?.videoModel)) ||
   findMotionControlModel() !== undefined;
 
-/** Who has no access to a recipe's model may have it from another provider. */
+/**
+ * Uses the same kind of model from another provider, if the account has no access to the recipe's own.
+ */
 function withUsableModel(node: WorkflowNode) {
   const model = isMotionControlModel(node.videoModel) && findMotionControlModel();
   return model ? { ...node, model, videoModel: model } : node;

@@ -13,7 +13,7 @@ export interface PreviewBox {
   height: number;
 }
 
-/** Where the nodes of a recipe are drawn in its preview, and the connections between them. */
+/** The places of the recipe's nodes in its preview, and the lines between them. */
 export function layOutPreview({ nodes }: Pick<NodeLibraryEntry, 'nodes'>) {
   const depths = depthsOf({ nodes });
   const deepest = Math.max(...depths);

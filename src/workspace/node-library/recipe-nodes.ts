@@ -8,7 +8,9 @@ import type { NodeLibraryEntry } from './entries.ts';
 const COLUMN_GAP = 96;
 const ROW_GAP = 56;
 
-/** The recipe's nodes, connected, in columns from left to right around the point. */
+/**
+ * Creates the recipe's nodes with their connections, in columns from left to right around this point.
+ */
 export function instantiateNodeLibraryRecipe(
   entry: NodeLibraryEntry,
   point: CanvasPoint,
@@ -40,7 +42,7 @@ export function instantiateNodeLibraryRecipe(
   const sized = nodes.map((node, index) => {
     const parent = nodes.find(({ id }) => id === node.parentIds[0]);
     const size = { width: getNodeWidth(node, parent), height: getNodeHeight(node, parent) };
-    // A picture is taller than its empty card, and must not lie on the next one.
+    // A node gets taller once it has a result, so there is room for that below it.
     const hasNext = depths.indexOf(depths[index] as number, index + 1) >= 0;
     const room = hasNext ? getRoomBelow(node) : 0;
     return { node, depth: depths[index], ...size, room };
@@ -83,7 +85,7 @@ const frames = (start: string, end: string): WorkflowNode['frameInputs'] => [
 const stacked = (lengths: readonly number[], gap: number) =>
   lengths.reduce((sum, length) => sum + length, gap * (lengths.length - 1));
 
-/** How many connections lead to each node, at most. */
+/** For each node, the length of the longest chain of connections that leads to it. */
 export function depthsOf({ nodes }: Pick<NodeLibraryEntry, 'nodes'>) {
   const depths: number[] = [];
   for (const { parentIndexes = [] } of nodes) {

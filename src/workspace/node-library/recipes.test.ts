@@ -4,7 +4,7 @@ import { NODE_LIBRARY_ENTRIES, type NodeLibraryEntry } from './entries.ts';
 import { layOutPreview } from './preview-layout.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
-/** Ids that name the place in the recipe. */
+/** Creates the recipe's nodes with their index as id. */
 function place(entry: NodeLibraryEntry, point = { x: 0, y: 0 }) {
   let next = 0;
   return instantiateNodeLibraryRecipe(entry, point, () => String(next++));
@@ -116,7 +116,7 @@ test.each([
   expect(nodes).toHaveLength(expected.length);
   for (const [index, [title, type, parentIds, settings = {}]] of expected.entries()) {
     expect(nodes[index]).toMatchObject({ title, type, parentIds, status: 'idle', ...settings });
-    // Samples stay in the library.
+    // Samples are not copied to the canvas.
     expect(nodes[index]).not.toHaveProperty('previewUrl');
   }
   expect(nodes.filter(({ frameInputs }) => frameInputs)).toHaveLength(

@@ -5,7 +5,7 @@ import { generationQueue } from '../../queue/index.ts';
 import type { QueueJob } from '../../queue/queue-job.ts';
 import { isAwaited, useLateResult } from '../queue-panel/use-late-result.ts';
 
-/** Looks out for what was given up, so that one hears of a result that comes after all. */
+/** Watches the runs that the person has stopped waiting for, in case their results still arrive. */
 export function LateResults() {
   const awaited = useStore(
     generationQueue.store,

@@ -5,10 +5,10 @@ import { describeNews, findEnded } from './describe-news.ts';
 import { LateResults } from './LateResults.tsx';
 import styles from './queue-news.module.css';
 
-/** Whatever ends within this time is told together. */
+/** Generations that end within this time are announced together. */
 const GATHERING_MS = 1000;
 
-/** Tells those who don't see the cards what has finished and what has failed. */
+/** Tells screen readers which generations have finished or failed. */
 export function QueueNews() {
   const [news, setNews] = useState({ words: '', count: 0 });
   useEffect(() => {
@@ -34,7 +34,7 @@ export function QueueNews() {
     <>
       <LateResults />
       <p role="status" className={styles.news} data-testid="queue-news">
-        {/* The same words are news again only as another element. */}
+        {/* A new element is announced even if its text is the same. */}
         <span key={news.count}>{news.words}</span>
       </p>
     </>

@@ -1,7 +1,10 @@
 import { countWithNoun } from '../../../shared/count.ts';
 import { isLive, type QueueJob } from '../../queue/queue-job.ts';
 
-/** The jobs that have come to an end which nobody chose, or have brought something after it. */
+/**
+ * The jobs that have finished or failed since `before`, or whose result has arrived late. Cancelled ones
+ * are left out.
+ */
 export function findEnded(jobs: readonly QueueJob[], before: readonly QueueJob[]) {
   const old = new Map(before.map((job) => [job.jobId, job]));
   return jobs.filter((job) => {
@@ -13,7 +16,10 @@ export function findEnded(jobs: readonly QueueJob[], before: readonly QueueJob[]
 
 const MOST_BY_NAME = 3;
 
-/** What is ready, and what failed and why; whatever can't be told apart by name, or is too much, is counted. */
+/**
+ * A text that names what has finished and what has failed, with the reason. Jobs without a clear name,
+ * or too many, are only counted.
+ */
 export function describeNews(ended: readonly QueueJob[]) {
   const late = ended.filter(({ cameLate }) => cameLate);
   const [done, failed] = [true, false].map((isDone) =>

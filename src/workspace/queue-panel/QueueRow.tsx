@@ -26,18 +26,18 @@ export const QueueRow = memo(function QueueRow({ job }: { job: QueueJob }) {
   );
 });
 
-/** One run of a node, in its own words, and how far it is; a click takes the view to the node. */
+/** A run of a node with its progress. A click moves the view to the node. */
 function Run({ job }: { job: QueueJob }) {
   const node = useCardOf(job);
   const live = useLiveStatus(job.nodeId);
   const { reason: wait } = useQueueWait(job.nodeId);
   const late = useLateResult(job);
   if (!node) return null;
-  // What waits is made as its node stands when its turn comes.
+  // A waiting job has no record yet: it will use the node's settings at the time when it starts.
   const { record = describeRun(node, indexNodes(canvas.getState().nodes)) } = job;
   const { title, prompt, model, reason } = record;
   const isVideo = isVideoNode(node);
-  // What the backend says now is about the newest job of the node.
+  // The backend's live status belongs to the newest job of the node, so finished ones show their own.
   const told = isLive(job) ? live : { errorMessage: reason };
   const { stage, tone } = getQueueJobStage(told, job.status);
   const label =

@@ -17,7 +17,7 @@ import styles from './queue-panel.module.css';
 
 const ALERTS = { success: 'new results', error: 'something failed' };
 
-/** The queue in the lower left corner: a small indicator that opens into its history. */
+/** The queue's button in the lower left corner, which opens the list of generations. */
 export function QueueStatusPanel() {
   const id = useId();
   const anchorName = `--queue-${id.replace(/\W/g, '')}`;
@@ -70,13 +70,14 @@ export function QueueStatusPanel() {
   );
 }
 
-/** A press may come before the panel shows what an earlier one has done. */
+/** Nothing may be left to cancel when the button is pressed twice quickly. */
 const cancelWaiting = () => {
   if (generationQueue.store.getState().jobs.some(isLive)) generationQueue.cancelQueue();
 };
 
 function QueueHistory({ onClose }: { onClose(): void }) {
-  // A thousand that are cancelled at once take a while to leave the list: nothing else waits for that.
+  // Updating this list is deferred: after cancelling a thousand jobs it takes a while, and the window
+  // must not wait.
   const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
   const { current, read } = sortHistory(jobs);
@@ -128,11 +129,11 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   );
 }
 
-/** All that still waits stands above what is being made, which is what one wants to see. */
+/** Scrolls to the running job, since all waiting ones are listed above it. */
 const showRunning = (list: HTMLElement | null) =>
   list?.querySelector('[data-status="running"]')?.scrollIntoView({ block: 'center' });
 
-/** What is ordered in other projects, and does not go on meanwhile. */
+/** The queues of other projects, which are paused until those are opened. */
 function WaitingElsewhere() {
   const [queues, setQueues] = useState<readonly WaitingQueue[]>([]);
   useEffect(() => {

@@ -12,7 +12,10 @@ const ASK_EVERY = 5000;
 
 export const isAwaited = (job: QueueJob) => job.mayStillCome === true && !isLive(job);
 
-/** What a run still brings after it was given up, and the way to put that on its card. */
+/**
+ * The late result of a run that the person has stopped waiting for, with the function that adds it to
+ * the node.
+ */
 export function useLateResult(job: QueueJob) {
   const node = useCardOf(job);
   const answer = useAnswer(job);

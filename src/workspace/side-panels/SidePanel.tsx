@@ -16,7 +16,7 @@ interface SidePanelProps {
   children: ReactNode;
 }
 
-/** A panel that lies over the left part of the canvas until one goes on working there. */
+/** A panel over the left part of the canvas. A press on the canvas closes it. */
 export function SidePanel({ name, ...rest }: SidePanelProps) {
   const isOpen = useOpenPanel((open) => open.name === name);
   const { shown, isLeaving } = useLingering(isOpen || undefined);
@@ -36,7 +36,7 @@ function OpenPanel({
     const giveBackKeys = holdKeys(panel.current as HTMLElement);
     const closeByPress = ({ target, button }: PointerEvent) => {
       const isOnCanvas = target instanceof Element && target.id === 'canvas-background';
-      // The other buttons move the view, also while something is looked for in the panel.
+      // The other buttons only move the view, which shouldn't close the panel.
       if (isOnCanvas && button === 0) closeSidePanel();
     };
     document.addEventListener('pointerdown', closeByPress, { capture: true });
@@ -55,7 +55,7 @@ function OpenPanel({
       data-testid={`${name}-panel`}
       data-leaving={isLeaving || undefined}
       onKeyDown={(event) => {
-        // What is on the canvas below is not meant.
+        // Keys in the panel must not run shortcuts of the canvas.
         event.stopPropagation();
         const isInQuestion = (event.target as Element).closest('dialog') !== null;
         if (event.key === 'Escape' && !isInQuestion) closeSidePanel();
@@ -83,7 +83,7 @@ function OpenPanel({
   );
 }
 
-/** From picture to picture, past the buttons on them. */
+/** The arrow keys go from picture to picture and skip the buttons on them. */
 export const arrowsAmongTiles = arrowsAmong('li > button:first-child:enabled');
 
 interface PanelTabButtonProps {

@@ -2,12 +2,12 @@ import { Button } from '../../ui/button.tsx';
 import tiles from './tiles.module.css';
 
 interface UnreadListProps {
-  /** What it would hold. */
+  /** The name of the list's content, such as "blueprints". */
   what: string;
   onRetry(): void;
 }
 
-/** In place of a list that can't be read: an empty one would say that everything is gone. */
+/** Shown when a list could not be loaded. An empty list would look as if everything was deleted. */
 export const UnreadList = ({ what, onRetry }: UnreadListProps) => (
   <div className={tiles.empty} role="alert">
     <p>Your {what} could not be read.</p>

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { closeAssistant, useOpenView } from '../../ui/open-view.ts';
 
-/** The panels beside the toolbar, of which one at most is open. */
+/** The side panels beside the toolbar. Only one can be open. */
 export type SidePanelName = 'asset-library' | 'history' | 'blueprint';
 
 export const useOpenPanel = create<{ name?: SidePanelName }>(() => ({}));
@@ -10,7 +10,7 @@ export const closeSidePanel = () => useOpenPanel.setState({ name: undefined });
 export const toggleSidePanel = (name: SidePanelName) =>
   useOpenPanel.setState((open) => ({ name: open.name === name ? undefined : name }));
 
-// In a small window the assistant's panel would lie over them.
+// In a small window the assistant's panel would cover a side panel, so opening one closes the other.
 useOpenPanel.subscribe(({ name }) => {
   if (name) closeAssistant();
 });

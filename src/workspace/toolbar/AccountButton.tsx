@@ -6,7 +6,7 @@ import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import styles from './account-button.module.css';
 import { SeededAvatar } from './SeededAvatar.tsx';
 
-/** Shows who is signed in, and leads to the settings. */
+/** The person's photo, which opens the settings. */
 export function AccountButton({ session }: { session: DesktopAuth }) {
   const { playClickSound, playHoverSound } = useSounds();
   const { firebaseUser, error } = session;
@@ -32,7 +32,7 @@ export function AccountButton({ session }: { session: DesktopAuth }) {
   );
 }
 
-/** Without a photo, a picture that is new each day. */
+/** The account's photo, or else a generated picture that changes every day. */
 function Picture({ photo, userId }: { photo?: string | null; userId?: string }) {
   const [brokenPhoto, setBrokenPhoto] = useState<string>();
   if (photo && photo !== brokenPhoto) {

@@ -12,7 +12,7 @@ interface SeededAvatarProps {
   style?: CSSProperties;
 }
 
-/** A picture for somebody who has none: the same seed always gives the same one. */
+/** A generated picture for an account without a photo. The same seed always gives the same picture. */
 export function SeededAvatar({
   seed,
   size = 32,

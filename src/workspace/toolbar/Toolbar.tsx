@@ -15,7 +15,7 @@ import {
 import { AccountButton } from './AccountButton.tsx';
 import styles from './toolbar.module.css';
 
-/** The way to everything that is put on the canvas, and to one's account. */
+/** The buttons on the left that open the node library, the side panels and the settings. */
 export function Toolbar({ session }: { session: DesktopAuth }) {
   const { playHoverSound } = useSounds();
   return (

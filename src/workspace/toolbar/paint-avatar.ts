@@ -2,13 +2,13 @@ import { buildHarmonyPalette, createSeededRandom, hashAvatarSeed } from './seede
 
 export type Seed = number | string;
 
-/** What the painting needs of a 2D context. */
+/** The parts of a 2D context that are used here, so that tests can replace it. */
 export type Brush = Pick<
   CanvasRenderingContext2D,
   'fillStyle' | 'fillRect' | 'createRadialGradient'
 >;
 
-/** Soft blobs of colour that run into each other. */
+/** Paints soft areas of colour that blend into each other. */
 export function drawMeshAvatar(brush: Brush, seed: Seed, size: number) {
   const number = hashAvatarSeed(seed);
   const { colors } = buildHarmonyPalette(number);
@@ -47,7 +47,7 @@ export function drawMeshAvatar(brush: Brush, seed: Seed, size: number) {
   ]);
 }
 
-/** Bands of colour in any direction, dissolving into each other dot by dot. */
+/** Paints bands of colour at any angle, with dots where one band changes into the next. */
 export function drawDitherAvatar(brush: Brush, seed: Seed, size: number) {
   const number = hashAvatarSeed(seed);
   const { colors } = buildHarmonyPalette(number);
@@ -65,13 +65,13 @@ export function drawDitherAvatar(brush: Brush, seed: Seed, size: number) {
       const band = Math.floor(place);
       const isNext = place - band > (thresholds[row % 8]?.[column % 8] ?? 1);
       brush.fillStyle = colors[Math.min(isNext ? band + 1 : band, colors.length - 1)] as string;
-      // One pixel of overlap, or the cells would show seams when scaled.
+      // The cells overlap by a pixel, so that no gaps are visible when the picture is scaled.
       brush.fillRect(column * cell, row * cell, cell + 1, cell + 1);
     }
   }
 }
 
-/** The 8 by 8 matrix for ordered dithering, made by doubling. */
+/** The 8 × 8 matrix for ordered dithering, built by doubling a smaller one. */
 const thresholds = doubled(doubled(doubled([[0]]))).map((row) => row.map((v) => (v + 0.5) / 64));
 
 function doubled(matrix: readonly number[][]) {

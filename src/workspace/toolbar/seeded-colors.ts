@@ -1,7 +1,7 @@
 import { hashText } from '../../../shared/hash-text.ts';
 import { clampUnit, hslToRgb, rgbaToHex } from '../../ui/colors/color-model.ts';
 
-/** Numbers in [0, 1) that only the seed decides. */
+/** Random numbers from 0 to 1, which are always the same for the same seed. */
 export function createSeededRandom(seed: number) {
   let state = seed >>> 0;
   return () => {
@@ -15,7 +15,7 @@ export function createSeededRandom(seed: number) {
 export const hashAvatarSeed = (seed: number | string) =>
   typeof seed === 'number' ? seed : hashText(seed);
 
-/** In degrees from the base hue. */
+/** The hues of each colour scheme, in degrees from the base hue. */
 const harmonies = {
   analogous: [0, 30, 60, -30],
   triadic: [0, 120, 240],
@@ -38,6 +38,6 @@ export function buildHarmonyPalette(seed: number) {
   return { seed, colors, harmony };
 }
 
-/** Degrees and two percentages to "#RRGGBB". */
+/** Converts a hue in degrees and two percentages to "#RRGGBB". */
 export const hslToHex = (hue: number, saturation: number, lightness: number) =>
   rgbaToHex(hslToRgb(hue, clampUnit(saturation / 100), clampUnit(lightness / 100))).toUpperCase();

@@ -33,7 +33,7 @@ function SaveState() {
     <span
       className={styles.saveState}
       role="status"
-      // There to be looked up: told each time, it would be all that one hears.
+      // Screen readers can read this, but don't announce each change, which would happen all the time.
       aria-live="off"
       data-testid="topbar-save-state"
     >

@@ -35,7 +35,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
         aria-description={[size, date].filter(Boolean).join(', ')}
         onClick={onOpen}
       >
-        <Thumbnail summary={summary} />
+        <ProjectThumbnail summary={summary} />
         <span className={styles.words} aria-hidden>
           <span className={styles.title} dir="auto">
             {letters.length > TITLE_LENGTH
@@ -64,7 +64,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
             width={224}
             data-beside-entry
           >
-            {(close) => <AccountChoice workflowId={summary.id ?? ''} onDone={close} />}
+            {(close) => <MoveProjectMenu workflowId={summary.id ?? ''} onDone={close} />}
           </MenuButton>
         )}
         <IconButton
@@ -122,7 +122,7 @@ function DeleteQuestion({ title, workflowId, onDelete, onCancel }: DeleteQuestio
   );
 }
 
-function Thumbnail({ summary: { imageUrls, coverUrl } }: { summary: WorkflowSummary }) {
+function ProjectThumbnail({ summary: { imageUrls, coverUrl } }: { summary: WorkflowSummary }) {
   const pictures = imageUrls.length > 0 ? imageUrls.slice(0, 2) : [coverUrl].filter(Boolean);
   return (
     <span className={styles.thumbnail} data-pictures={pictures.length}>
@@ -133,8 +133,8 @@ function Thumbnail({ summary: { imageUrls, coverUrl } }: { summary: WorkflowSumm
   );
 }
 
-/** The other accounts of this device that could have the project as well. */
-function AccountChoice({ workflowId, onDone }: { workflowId: string; onDone(): void }) {
+/** The other accounts on this device to which the project can be moved. */
+function MoveProjectMenu({ workflowId, onDone }: { workflowId: string; onDone(): void }) {
   const [accounts, setAccounts] = useState<readonly RememberedAccount[]>();
   const [trouble, setTrouble] = useState('');
   useEffect(() => {

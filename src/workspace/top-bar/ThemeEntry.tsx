@@ -2,7 +2,7 @@ import { Moon, Sun } from 'lucide-react';
 import { resolveCanvasTheme, toggleCanvasTheme, useAppearance } from '../../ui/appearance.ts';
 import { MenuItem } from '../../ui/menu-button.tsx';
 
-/** The way back to the dark theme. */
+/** Switches between the dark and the light theme. */
 export function ThemeEntry({ close }: { close(): void }) {
   const isDark = resolveCanvasTheme(useAppearance('theme')) === 'dark';
   return (

@@ -9,23 +9,26 @@ import { useMenuActions } from '../use-menu-actions.ts';
 import { BackendStatus } from './backend-status.tsx';
 import { CanvasTitle } from './CanvasTitle.tsx';
 import { menuSounds } from './menu-sounds.ts';
-import { ProjectsMenu } from './ProjectsMenu.tsx';
-import { SettingsMenu } from './SettingsMenu.tsx';
+import { RecentProjectsMenu } from './RecentProjectsMenu.tsx';
+import { TopBarSettingsMenu } from './TopBarSettingsMenu.tsx';
 import { TouchSelectButton } from './TouchMode.tsx';
 import styles from './top-bar.module.css';
 import { UnsavedChangesDialog } from './UnsavedChangesDialog.tsx';
 import { ZoomMenu } from './ZoomMenu.tsx';
 
-/** Projects and title on the left, the view and the settings on the right; between them the canvas. */
+/**
+ * The bar over the canvas: the projects and the title on the left, the zoom and the settings on the
+ * right.
+ */
 export function TopBar() {
   const [isAsking, setAsking] = useState(false);
   const [isConnecting, setConnecting] = useState(false);
-  const startNew = () => {
+  const startNewCanvasFlow = () => {
     if (canvas.hasUnsavedChanges()) setAsking(true);
     else project.startNew();
   };
-  useMenuActions(startNew);
-  // It lies where these would be.
+  useMenuActions(startNewCanvasFlow);
+  // The open assistant covers the right part of the bar.
   const isAssistantOpen = useOpenView((view) => view.isAssistantOpen);
   return (
     <header className={styles.bar} data-testid="topbar">
@@ -37,7 +40,7 @@ export function TopBar() {
           face={<Mark size={22} />}
           width={240}
         >
-          {(close) => <ProjectsMenu close={close} onNew={startNew} />}
+          {(close) => <RecentProjectsMenu close={close} onNew={startNewCanvasFlow} />}
         </MenuButton>
         <CanvasTitle />
       </div>
@@ -47,7 +50,7 @@ export function TopBar() {
           <TouchSelectButton />
           <ZoomMenu />
           <hr className={styles.divider} aria-hidden />
-          <SettingsMenu onNew={startNew} onConnect={() => setConnecting(true)} />
+          <TopBarSettingsMenu onNew={startNewCanvasFlow} onConnect={() => setConnecting(true)} />
         </div>
       )}
       {isAsking && <UnsavedChangesDialog onDone={() => setAsking(false)} />}

@@ -4,7 +4,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';
 
-/** Fingers move the canvas instead of drawing selections. */
+/** Turns touch mode on and off. In touch mode, fingers move the canvas instead of selecting. */
 export function TouchModeEntry() {
   const isOn = useTouchMode((mode) => mode.isOn);
   return (
@@ -21,7 +21,7 @@ export function TouchModeEntry() {
   );
 }
 
-/** While fingers move the canvas, this lets them select after all. */
+/** Lets fingers select in touch mode. */
 export function TouchSelectButton() {
   const { isOn, selects } = useTouchMode();
   if (!isOn) return null;

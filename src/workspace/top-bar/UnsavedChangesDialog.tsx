@@ -4,7 +4,7 @@ import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { project } from '../../workflow/index.ts';
 
-/** Asks what becomes of unsaved work before an empty canvas takes its place. */
+/** Asks what to do with unsaved changes before a new canvas is opened. */
 export function UnsavedChangesDialog({ onDone }: { onDone(): void }) {
   const [isSaving, setSaving] = useState(false);
   const [trouble, setTrouble] = useState('');
@@ -28,7 +28,7 @@ export function UnsavedChangesDialog({ onDone }: { onDone(): void }) {
     else setTrouble('Could not save this project. Your canvas was left unchanged.');
   };
 
-  // A save that was under way has answered the question.
+  // If autosave has finished meanwhile, there is nothing left to ask.
   const isUnsaved = useCanvas(hasUnsavedChanges);
   const goOn = useEffectEvent(() => {
     if (!isSaving) saveAndStart();

@@ -1,7 +1,10 @@
 import type { MouseEvent } from 'react';
 import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
 
-/** Parts that stay silent say so: `data-silent`, or `data-silent="hover"` where only presses sound. */
+/**
+ * The button that should make a sound. Elements with `data-silent` make none; with `data-silent="hover"`
+ * only clicks sound.
+ */
 function soundingButton(target: EventTarget | null, kind: 'hover' | 'click') {
   const button = target instanceof Element && target.closest('button:enabled');
   if (!button) return undefined;
@@ -9,7 +12,7 @@ function soundingButton(target: EventTarget | null, kind: 'hover' | 'click') {
   return silent === undefined || (silent === 'hover' && kind === 'click') ? button : undefined;
 }
 
-/** One pair of handlers makes every button of a bar and of its menus heard. */
+/** Event handlers that add sounds to all buttons of a bar and its menus. */
 export const menuSounds = {
   onClick({ target }: MouseEvent) {
     if (soundingButton(target, 'click')) playClickSound();

@@ -1,7 +1,7 @@
 import { AudioLines } from 'lucide-react';
 import { useState } from 'react';
 import { useIsAtWork, useNodeField } from '../../../document/store.ts';
-import { isAppAudioMuted, useAudioMode } from '../../../ui/sounds/audio-mode.ts';
+import { isAppAudioMuted, useAppAudioMode } from '../../../ui/sounds/audio-mode.ts';
 import audioStyles from '../audio-content.module.css';
 import { CardBody } from '../CardBody.tsx';
 import { GenerationFailure } from '../GenerationFailure.tsx';
@@ -75,7 +75,7 @@ function AudioTrimEditor({ id, sourceUrl, title, trimming }: AudioTrimEditorProp
     trimming,
   );
   const { peaks, hasFailed } = useSoundPeaks(sourceUrl, title);
-  const isMuted = isAppAudioMuted(useAudioMode());
+  const isMuted = isAppAudioMuted(useAppAudioMode());
   const isDisabled = useIsAtWork(id) || duration === 0;
   return (
     <div ref={line} className={styles.sound} data-testid="audio-trim-editor">

@@ -1,6 +1,6 @@
 import { Scissors } from 'lucide-react';
 import { useIsAtWork, useNodeField } from '../../../document/store.ts';
-import { areVideosMuted, useAudioMode } from '../../../ui/sounds/audio-mode.ts';
+import { isVideoAudioMuted, useAppAudioMode } from '../../../ui/sounds/audio-mode.ts';
 import { CardBody } from '../CardBody.tsx';
 import { clockText } from '../clock-text.ts';
 import { GenerationFailure } from '../GenerationFailure.tsx';
@@ -68,7 +68,7 @@ function VideoTrimEditor({ id, sourceUrl, trimming }: VideoTrimEditorProps) {
     trimming,
   );
   const frames = useFilmStrip(sourceUrl);
-  const isMuted = areVideosMuted(useAudioMode());
+  const isMuted = isVideoAudioMuted(useAppAudioMode());
   const isDisabled = useIsAtWork(id) || duration === 0;
   return (
     <div className={styles.film} data-testid="video-trim-editor">

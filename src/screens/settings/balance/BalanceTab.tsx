@@ -14,7 +14,7 @@ import styles from './balance.module.css';
 import { loadProviderBalance, type ProviderBalanceView, useBalances } from './balances.ts';
 import { FalAdminKeyHelp } from './FalAdminKeyHelp.tsx';
 
-/** What is left in the person's own accounts, where their providers tell. */
+/** The balances of the person's own accounts, for providers that report one. */
 export function BalanceTab() {
   const statuses = useProviderStatuses();
   const balances = useBalances();

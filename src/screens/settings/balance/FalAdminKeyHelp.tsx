@@ -4,7 +4,7 @@ import styles from './balance.module.css';
 
 const FILM_ID = 'fal-admin-key-video-help';
 
-/** A short film of how one makes the key that may read the balance, for whoever rests on the "?". */
+/** A "?" that shows a short film on how to create the key for reading the balance. */
 export function FalAdminKeyHelp() {
   const [isShown, setShown] = useState(false);
   const show = () => setShown(true);
@@ -42,5 +42,5 @@ export function FalAdminKeyHelp() {
   );
 }
 
-/** The settings would cut it off at their edge. */
+/** Opens the film as a popover, since the settings window would cut it off. */
 const putOnTop = (film: HTMLElement | null) => film?.showPopover();

@@ -12,7 +12,7 @@ export interface ProviderBalanceView {
   isLoading?: boolean;
 }
 
-/** What each provider last said. */
+/** The last answer of each provider. */
 export const useBalances = create<Record<string, ProviderBalanceView>>(() => ({}));
 
 export async function loadProviderBalance(id: string) {

@@ -74,7 +74,7 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   </div>
 );
 
-/** Messages between window and shell have no path. */
+/** The path of an address. Calls through the shell have only a name. */
 function pathOf(address: string) {
   const url = URL.parse(address, location.origin);
   return url?.protocol.startsWith('http') ? url.pathname + url.search : address;

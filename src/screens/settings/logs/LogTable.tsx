@@ -6,9 +6,9 @@ import styles from './logs.module.css';
 interface LogTableProps {
   entries: readonly ApiLogEntry[];
   selected: readonly string[];
-  /** The entry whose details are shown. */
+  /** The id of the entry whose details are open. */
   detail?: string;
-  /** Said when there is no entry. */
+  /** The text for an empty table. */
   nothing: string;
   onSelect(ids: readonly string[]): void;
 }

@@ -8,7 +8,7 @@ import {
 } from '../../../backend/call-log/index.ts';
 import { buildRunDataExport } from '../../../queue/run-data-export.ts';
 import { Button } from '../../../ui/button.tsx';
-import { copyText } from '../../../ui/copy-text.ts';
+import { copyTextToClipboard } from '../../../ui/copy-text-to-clipboard.ts';
 import { Select } from '../Select.tsx';
 import settings from '../settings.module.css';
 import { LogDetails } from './LogDetails.tsx';
@@ -26,7 +26,7 @@ import styles from './logs.module.css';
 
 const COPIED_MS = 1600;
 
-/** The calls to AI services that this window made. */
+/** The log of the calls to AI services from this window. */
 export function LogsTab() {
   const entries = useLog();
   const { filters, areFiltersOpen, selected, detail } = useLogView();
@@ -95,7 +95,7 @@ export function LogsTab() {
   );
 }
 
-/** Follows the log; what is chosen of it goes with its entries. */
+/** The entries of the log. When old entries are dropped, they are also deselected. */
 function useLog() {
   const [entries, setEntries] = useState<readonly ApiLogEntry[]>([]);
   useEffect(
@@ -133,7 +133,7 @@ function CopyRunData({ logs }: { logs: readonly ApiLogEntry[] }) {
       testId="copy-run-data-button"
       icon={<Icon size={14} aria-hidden />}
       onClick={() =>
-        copyText(buildRunDataExport({ logs })).then(
+        copyTextToClipboard(buildRunDataExport({ logs })).then(
           () => setCopied(logs.length),
           () => {},
         )

@@ -3,7 +3,7 @@ import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
 
 const HOUR_MS = 3_600_000;
 
-/** From a filter to how far back it looks. */
+/** The choices for the time filter, with the number of hours that each one covers. */
 export const TIME_FILTERS = {
   all: { label: 'All time', hours: Number.POSITIVE_INFINITY },
   '1h': { label: 'Last 1 hour', hours: 1 },
@@ -25,11 +25,11 @@ interface LogView {
   filters: LogFilters;
   areFiltersOpen: boolean;
   selected: readonly string[];
-  /** The entry that is shown whole. */
+  /** The id of the entry whose details are open. */
   detail?: string;
 }
 
-/** Stays as it was while the settings are closed. */
+/** The filters and the selection. They are kept while the settings are closed. */
 export const useLogView = create<LogView>(() => ({
   filters: { time: 'all', outcome: 'all', operation: 'all' },
   areFiltersOpen: false,
@@ -69,7 +69,9 @@ export function summarizeLog(entries: readonly ApiLogEntry[]) {
   };
 }
 
-/** Adds all that are shown, or takes them away when they are all there; hidden ones stay. */
+/**
+ * Selects all shown entries, or deselects them when all are selected. Hidden entries stay as they are.
+ */
 export function toggleShown(selected: readonly string[], shown: readonly string[]) {
   const isWhole = shown.every((id) => selected.includes(id));
   const others = selected.filter((id) => !shown.includes(id));

@@ -34,7 +34,7 @@ const PLANNED = {
   'morly-permissions': 'Morly, permissions, and approvals',
 };
 
-/** Where one finds the lessons again, and how far one is in them. */
+/** The tutorials with their progress, and the buttons to start or continue them. */
 export const TutorialsTab = (props: TutorialsTabProps) => (
   <div className={styles.tab} data-testid="tutorials-settings">
     <QuickstartCard {...props} />
@@ -111,33 +111,45 @@ function QuickstartCard({
       </div>
       <div className={styles.ways}>
         {isComplete ? (
-          <Way testId="tutorial-quickstart-replay" look="primary" onChoose={onReplayTutorial}>
+          <PracticeCanvasButton
+            testId="tutorial-quickstart-replay"
+            look="primary"
+            onChoose={onReplayTutorial}
+          >
             Replay
-          </Way>
+          </PracticeCanvasButton>
         ) : (
-          <Way testId="tutorial-quickstart-continue" look="primary" onChoose={onContinueTutorial}>
+          <PracticeCanvasButton
+            testId="tutorial-quickstart-continue"
+            look="primary"
+            onChoose={onContinueTutorial}
+          >
             {isStarted ? 'Continue' : 'Start'}
-          </Way>
+          </PracticeCanvasButton>
         )}
         {isStarted && (
-          <Way testId="tutorial-quickstart-restart" look="plain" onChoose={onRestartTutorial}>
+          <PracticeCanvasButton
+            testId="tutorial-quickstart-restart"
+            look="plain"
+            onChoose={onRestartTutorial}
+          >
             Restart from beginning
-          </Way>
+          </PracticeCanvasButton>
         )}
       </div>
     </section>
   );
 }
 
-interface WayProps {
+interface PracticeCanvasButtonProps {
   testId: string;
   look: 'primary' | 'plain';
   onChoose: (() => void) | undefined;
   children: string;
 }
 
-/** Leads to the practice canvas, which lies under this window. */
-const Way = ({ testId, look, onChoose, children }: WayProps) => (
+/** A button that goes to the practice canvas and closes this window. */
+const PracticeCanvasButton = ({ testId, look, onChoose, children }: PracticeCanvasButtonProps) => (
   <Button
     testId={testId}
     look={look}

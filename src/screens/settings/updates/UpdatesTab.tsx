@@ -10,10 +10,10 @@ import settings from '../settings.module.css';
 import { formatReleaseDate, RELEASE_NOTES, type ReleaseNotesEntry } from './release-notes.ts';
 import styles from './updates.module.css';
 
-/** Stays as it was while the settings are closed. */
+/** The version whose notes are open. It is kept while the settings are closed. */
 const useExpanded = create(() => ({ version: RELEASE_NOTES[0]?.version }));
 
-/** What is new, and whether there is something newer. */
+/** The release notes, and the button that checks for updates. */
 export function UpdatesTab() {
   const { currentVersion, status, message, checkedAt } = useUpdater();
   useEffect(() => {

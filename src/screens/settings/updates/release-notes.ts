@@ -1,21 +1,21 @@
 import changelog from './changelog.md?raw';
 
 export interface ReleaseNotesGroup {
-  /** None for items that precede any heading. */
+  /** Null for items before the first heading. */
   heading: string | null;
   items: string[];
 }
 
 export interface ReleaseNotesEntry {
   version: string;
-  /** YYYY-MM-DD. */
+  /** In the form YYYY-MM-DD. */
   date: string;
   groups: ReleaseNotesGroup[];
 }
 
 const VERSION = /^## \[(.+?)\] - (.*?)\r?$/gm;
 
-/** The released versions, newest first as they are written. */
+/** Reads the released versions from the changelog, in its order, which is the newest first. */
 export function parseReleaseNotes(text: string): ReleaseNotesEntry[] {
   const headers = [...text.matchAll(VERSION)];
   return headers.flatMap(({ 0: line, 1: version = '', 2: date = '', index }, i) => {
@@ -40,7 +40,7 @@ function readGroups(body: string) {
 
 export const RELEASE_NOTES = parseReleaseNotes(changelog);
 
-/** That day in the person's own words, wherever they are. */
+/** The date in the person's own format, without changing the day by a time zone. */
 export function formatReleaseDate(date: string) {
   const day = new Date(`${date}T00:00:00`);
   if (Number.isNaN(day.getTime())) return date;

@@ -12,7 +12,7 @@ import {
   readManagedUsage,
 } from './usage-rows.ts';
 
-/** What is left of the managed services this month. */
+/** What is left of the account's monthly allowance. */
 export function UsageTab({ session }: TabProps) {
   const { isBusy, error, refreshAccess, entitlement } = session;
   const { rows, updatedAt, isUnlimited } = readManagedUsage(entitlement);

@@ -2,13 +2,13 @@ import { clamp } from '../../../../shared/clamp.ts';
 import { type Fields, fieldsOf, numberOf } from '../../../../shared/fields.ts';
 import type { AccountRecord } from '../../../session/account-record.ts';
 
-/** One allowance of the managed services. */
+/** One allowance of the account, such as that for images. */
 export interface ManagedUsageRow {
   label: string;
   description: string;
-  /** Percent; null where nothing is known. */
+  /** The remaining percentage; null when it is unknown. */
   remaining: number | null;
-  /** Shown instead of the percentage. */
+  /** A text to show instead of the percentage. */
   value: string | null;
   resetAt: unknown;
 }
@@ -57,7 +57,7 @@ export function readManagedUsage({ usage, usageLimitsDisabled }: AccountRecord) 
   return { rows, updatedAt, isUnlimited: usageLimitsDisabled };
 }
 
-/** "42.3%", "100%". */
+/** Writes a percentage with at most one decimal, such as "42.3%" or "100%". */
 export const describePercent = (percent: number) => `${Number(percent.toFixed(1))}%`;
 
 export function formatUsageResetTime(time: unknown) {

@@ -4,7 +4,10 @@ import { project } from '../workflow/index.ts';
 
 let isKept = true;
 
-/** Closing asks first as long as something is only in this window, also when nobody is signed in. */
+/**
+ * Tells the shell whether anything exists only in this window, so that closing asks first. This also
+ * applies without an account.
+ */
 function tell() {
   const isMediaComing = usePendingMedia.getState().coming.length > 0;
   const { isPictureEdited } = useOpenView.getState();
@@ -12,7 +15,7 @@ function tell() {
   if (isKeptNow === isKept) return;
   isKept = isKeptNow;
   if (window.morlavex) window.morlavex.reportChangesKept(isKept);
-  // The browser has its own question.
+  // A browser asks with its own dialog.
   else window.onbeforeunload = isKept ? null : (event) => event.preventDefault();
 }
 

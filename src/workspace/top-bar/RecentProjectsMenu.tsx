@@ -17,14 +17,14 @@ interface ProjectsMenuProps {
   onNew(): void;
 }
 
-/** The newest projects of the account, more of them as one scrolls. */
-export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
+/** The menu with the account's projects, the newest first. Scrolling loads more of them. */
+export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [projects, setProjects] = useState<readonly WorkflowSummary[]>([]);
   const [isLoading, setLoading] = useState(true);
   const [isUnread, setUnread] = useState(false);
   const hasMore = useRef(true);
 
-  /** All of them again: whatever is saved meanwhile moves to the top. */
+  /** Loads the list from its start, since projects that were saved meanwhile have moved to the top. */
   const load = async (count: number) => {
     setLoading(true);
     try {
@@ -57,7 +57,7 @@ export function ProjectsMenu({ close, onNew }: ProjectsMenuProps) {
     try {
       await project.remove(id);
       setProjects((known) => known.filter((other) => other.id !== id));
-      // The next ones move up: a list that got too short to scroll would never ask for them.
+      // Loads projects to fill the gap. If the list got too short to scroll, it would never load more.
       await load(projects.length);
     } catch (error) {
       console.error('Failed to delete workflow:', error);

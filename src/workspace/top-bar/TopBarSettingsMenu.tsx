@@ -5,7 +5,7 @@ import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { project, useProject } from '../../workflow/index.ts';
 import { offerRestart } from '../../workflow/restart.ts';
-import { AudioModeChoice } from './AudioModeChoice.tsx';
+import { AppAudioModeSelector } from './AppAudioModeSelector.tsx';
 import { useSettingsMenuOpen } from './settings-menu-open.ts';
 import { ThemeEntry } from './ThemeEntry.tsx';
 import { TouchModeEntry } from './TouchMode.tsx';
@@ -18,7 +18,7 @@ interface SettingsMenuProps {
   onConnect(): void;
 }
 
-export const SettingsMenu = ({ onNew, onConnect }: SettingsMenuProps) => (
+export const TopBarSettingsMenu = ({ onNew, onConnect }: SettingsMenuProps) => (
   <MenuButton
     testId="topbar-settings"
     label="Settings"
@@ -79,7 +79,7 @@ export const SettingsMenu = ({ onNew, onConnect }: SettingsMenuProps) => (
         <ThemeEntry close={close} />
         <TouchModeEntry />
         <MenuDivider />
-        <AudioModeChoice />
+        <AppAudioModeSelector />
       </>
     )}
   </MenuButton>
@@ -120,7 +120,7 @@ function SaveEntry() {
       testId="topbar-settings-save"
       className={isSaved ? styles.saved : undefined}
       icon={isSaved ? <Check size={15} /> : <Save size={15} />}
-      // Written letter by letter, the confirmation would be gone before it can be read.
+      // No animation for the confirmation, which is visible only for a moment.
       scramble={isSaved ? undefined : 'slow'}
       onClick={save}
     >

@@ -7,8 +7,8 @@ import { showAlert } from '../../ui/alerts.tsx';
 import { openAssistant } from '../../ui/open-view.ts';
 import { tutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
-import { keepSample } from '../samples.ts';
-import type { LessonHands } from './step-content.ts';
+import { copySampleToLibrary } from '../samples.ts';
+import type { LessonActions } from './step-content.ts';
 
 const { image, video } = QUICKSTART_TUTORIAL.assets;
 
@@ -16,9 +16,13 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
   const { openings } = canvas.getState();
   const isClip = type === 'Video';
   try {
-    const url = await keepSample(isClip ? video : image, isClip ? 'videos' : 'images', prompt);
+    const url = await copySampleToLibrary(
+      isClip ? video : image,
+      isClip ? 'videos' : 'images',
+      prompt,
+    );
     const node = canvas.getNode(id);
-    // The person tries again after all, or has gone on elsewhere.
+    // The person has started another generation, or has opened another canvas.
     if (openings !== canvas.getState().openings || !node || isNodeAtWork(node)) return;
     const made: NodePatch = {
       status: 'success',
@@ -35,8 +39,8 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
   }
 }
 
-/** What the buttons of the lessons do. */
-export const lessonHands: LessonHands = {
+/** The functions that the buttons of the lessons call. */
+export const lessonActions: LessonActions = {
   completeStep: tutorial.completeTutorialStep,
   finishMorlyLater: tutorial.finishMorlyLater,
   writePrompt: (id, patch) => canvas.edit({ kind: 'patch', id, patch }),
