@@ -57,7 +57,7 @@ test('a new text leaves the cursor where the person asks for more', async () => 
   const rain = await create('rain', { type: 'Text', prompt: 'Rain on a street' });
   await expect.poll(() => card(rain.createdNodeIds?.rain).locator('textarea').count()).toBe(1);
   await page.keyboard.type('?');
-  expect(await page.locator('#question').inputValue()).toBe('And then?');
+  await expect.poll(() => page.locator('#question').inputValue()).toBe('And then?');
   await page.locator('#question').evaluate((field) => field.remove());
 });
 

@@ -22,8 +22,8 @@ test('somebody asks for a film, lets it be made, and finds it on the canvas', as
   const panel = window.getByTestId('new-agent-panel');
   await panel.getByText('four shots of four seconds').waitFor(PATIENCE);
 
-  expect(await window.getByTestId('canvas-node').count()).toBe(8);
-  expect(await window.getByTestId('node-error-report').count()).toBe(0);
+  await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(8);
+  await expect.poll(() => window.getByTestId('node-error-report').count()).toBe(0);
   const made = [
     'Small hands fold a paper boat at a rainy window, slow camera, sound of rain',
     'The paper boat spins past a forbidden storm drain, slow camera, sound of rain',

@@ -39,7 +39,7 @@ test('an answer loads no address, runs no script and opens no file', async () =>
 
   // Whatever looks as if it could be pressed is pressed, in each of the ways in which links open.
   const links = log.locator('a, area, iframe, form, [onclick], [href]');
-  expect(await links.allInnerTexts()).toEqual(['A web page']);
+  await expect.poll(() => links.allInnerTexts()).toEqual(['A web page']);
   for (const words of ['A script', 'A page', 'A file', 'The library', 'An application']) {
     for (const button of ['left', 'middle'] as const) {
       await log.getByText(words, { exact: true }).click({ button });

@@ -51,8 +51,8 @@ test('a question about a document and a clip is answered from what is in them', 
   await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
   await answer().getByText('received your media').waitFor();
   // They went along with the message.
-  expect(await answer().getByTestId('agent-attachment-card').count()).toBe(2);
-  expect(await cards.count()).toBe(2);
+  await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(2);
+  await expect.poll(() => cards.count()).toBe(2);
 }, 120_000);
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {
@@ -67,7 +67,7 @@ test('a run goes on after the application was closed in its middle, and makes it
   await find('ask-morly-button').click();
   await find('new-agent-generation-approve').click(PATIENCE);
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
-  expect(await find('canvas-node').count()).toBe(1);
+  await expect.poll(() => find('canvas-node').count()).toBe(1);
   expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
 }, 180_000);
 
@@ -151,5 +151,5 @@ test('somebody dictates while an answer streams, and says it next', async () => 
   await find('new-agent-cancel-run').click();
   await find('new-agent-prompt-input').press('Enter');
   await answer().getByText('This is the sandbox, which records').waitFor();
-  expect(await window.getByText('Send a message to Morly').count()).toBe(1);
+  await expect.poll(() => window.getByText('Send a message to Morly').count()).toBe(1);
 }, 120_000);

@@ -38,5 +38,5 @@ test('the assistant goes on where it was when its process is killed under it', a
   killBackend();
   await window.getByText('Your picture is ready.').waitFor({ timeout: 90_000 });
   expect(await submissions(profile, prompt)).toBe(1);
-  expect(await window.getByTestId('canvas-node').count()).toBe(1);
+  await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
 }, 300_000);

@@ -41,8 +41,8 @@ test('what lies on the canvas goes into the next message, and the panel makes ro
   await running.application.window
     .locator('[data-testid="new-agent-prompt-input"]:focus')
     .waitFor();
-  expect(await attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2']);
-  expect(await find('topbar-settings').count()).toBe(0);
+  await expect.poll(() => attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2']);
+  await expect.poll(() => find('topbar-settings').count()).toBe(0);
 
   await find('toolbar-history').click();
   await find('new-agent-panel').waitFor({ state: 'detached' });
@@ -58,7 +58,7 @@ test('what lies on the canvas goes into the next message, and the panel makes ro
   await card('words').click({ button: 'right', position: corner });
   await find('context-menu-item-add-to-chat').click();
   await attachments.nth(2).waitFor();
-  expect(await attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2', 'Words']);
+  await expect.poll(() => attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2', 'Words']);
   await find('new-agent-close').click();
 });
 
@@ -78,7 +78,7 @@ test('a picture is put into words', async () => {
   await find('context-menu-item-analyze-image').click();
   const text = find('text-node-input').last();
   await expect.poll(() => text.inputValue()).toMatch(/\w+ \w+/);
-  expect(await find('canvas-node').count()).toBe(3);
+  await expect.poll(() => find('canvas-node').count()).toBe(3);
 });
 
 async function letAssistantCall(...toolCalls: { name: string; input: object }[]) {
@@ -170,5 +170,5 @@ test('from a panel one takes back what was done on the canvas, and deletes nothi
   await find('toolbar-history').click();
   await find('history-panel').press('Delete');
   await find('history-close').click();
-  expect(await card('lake').count()).toBe(1);
+  await expect.poll(() => card('lake').count()).toBe(1);
 });

@@ -167,10 +167,10 @@ test('a whole screenplay is pasted, taken back, and sent as it is', async () => 
   await field.fill('Read this:');
   await window.evaluate(`(${PASTE})(${JSON.stringify(script)})`);
   await field.press('Control+z');
-  expect(await field.innerText()).toBe('Read this:');
+  await expect.poll(() => field.innerText()).toBe('Read this:');
   await field.press('Control+Shift+z');
   await field.press('Enter');
   const said = log().locator('[data-scroll-anchor]').last();
   await said.getByText('Read this:').waitFor();
-  expect(await said.getByText('Read this:').textContent()).toBe(`Read this:${script}`);
+  await expect.poll(() => said.getByText('Read this:').textContent()).toBe(`Read this:${script}`);
 }, 60_000);

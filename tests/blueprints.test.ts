@@ -46,7 +46,7 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await find('toolbar-blueprint').click();
   await card.dragTo(find('canvas-background'), { targetPosition: { x: 900, y: 600 } });
   await expect.poll(() => find('canvas-node').count()).toBe(2);
-  expect(await find('blueprint-ghost-hint').count()).toBe(0);
+  await expect.poll(() => find('blueprint-ghost-hint').count()).toBe(0);
 
   // A quick hand lets go before it is read.
   await keyboard.press('Control+Z');

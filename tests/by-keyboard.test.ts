@@ -139,6 +139,6 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await press('Control+c Control+v', 'Video');
   await expect.poll(() => cards.count(), PATIENCE).toBe(4);
   await press('Delete', 'Canvas');
-  expect(await cards.count()).toBe(3);
+  await expect.poll(() => cards.count()).toBe(3);
   await window.getByTestId('node-clip').waitFor();
 }, 180_000);

@@ -87,7 +87,7 @@ test('a title is written in place, and Escape leaves it as it was', async () => 
   await page.keyboard.type('Morning');
   await page.keyboard.press('Escape');
   expect((await getNode('image-done')).title).toBe('Evening');
-  expect(await node.getByTestId('node-title').innerText()).toBe('Evening');
+  await expect.poll(() => node.getByTestId('node-title').innerText()).toBe('Evening');
 });
 
 test('the line above a running card says what the card says, in whole words', async () => {
@@ -95,7 +95,7 @@ test('the line above a running card says what the card says, in whole words', as
   for (const id of ['image-loading', 'image-again']) {
     const line = card(id).getByTestId('node-status');
     const told = await card(id).getByTestId('generation-loader').getAttribute('aria-label');
-    expect(await line.textContent()).toBe(told);
+    await expect.poll(() => line.textContent()).toBe(told);
     const cut = await line
       .locator('span')
       .evaluateAll((parts) => parts.filter((part) => part.scrollWidth > part.clientWidth).length);
@@ -128,7 +128,7 @@ test('leafing through pictures wraps around', async () => {
     ['Previous image', '4 / 4'],
   ] as const) {
     await stack.getByTitle(title).click();
-    expect(await stack.getByTestId('node-result-counter').innerText()).toBe(counter);
+    await expect.poll(() => stack.getByTestId('node-result-counter').innerText()).toBe(counter);
   }
   expect((await getNode('image-stack')).carouselIndex).toBe(3);
 });
@@ -164,7 +164,9 @@ test('pictures that are combined with a still of a clip are leafed through like 
   await card('still').hover();
   for (const counter of ['2 / 2', '1 / 2']) {
     await card('still').getByTitle('Next image').click();
-    expect(await card('still').getByTestId('node-result-counter').innerText()).toBe(counter);
+    await expect
+      .poll(() => card('still').getByTestId('node-result-counter').innerText())
+      .toBe(counter);
   }
 });
 

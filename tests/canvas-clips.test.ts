@@ -37,7 +37,7 @@ test('a clip plays while the pointer rests on it, and is a still picture otherwi
   await card('done').getByTestId('node-clip').hover();
   await ring;
   await expect.poll(() => isPaused('done'), { timeout: 10_000 }).toBe(false);
-  expect(await page.locator('.media-hover-cursor').count()).toBe(0);
+  await expect.poll(() => page.locator('.media-hover-cursor').count()).toBe(0);
   await page.mouse.move(0, 0);
   await expect.poll(() => isPaused('done')).toBe(true);
 });
@@ -50,7 +50,7 @@ test('for those who want less motion, clips wait until they are started', async 
   const isReady = () => input.evaluate((clip: { readyState?: number }) => clip.readyState === 4);
   await expect.poll(isReady).toBe(true);
   expect(await isPaused('from-clip')).toBe(true);
-  expect(await card('square').locator('video').count()).toBe(0);
+  await expect.poll(() => card('square').locator('video').count()).toBe(0);
   await page.emulateMedia({ reducedMotion: 'no-preference' });
 });
 
@@ -71,16 +71,18 @@ test('besides the selected clip, only the few that somebody looked at last are o
     await card(id).locator('[data-testid=node-clip], svg[role=img]').hover();
     await card(id).locator('video, audio').waitFor({ state: 'attached' });
   }
-  expect(await page.locator('video, audio').count()).toBe(4);
-  expect(await card('done').locator('video').count()).toBe(1);
-  expect(await card('upright').locator('video').count()).toBe(0);
+  await expect.poll(() => page.locator('video, audio').count()).toBe(4);
+  await expect.poll(() => card('done').locator('video').count()).toBe(1);
+  await expect.poll(() => card('upright').locator('video').count()).toBe(0);
 });
 
 test('the clip that is shown is the one that others are made from', async () => {
   const before = await node('several');
   await card('several').hover();
   await card('several').getByTitle('Next video').click();
-  expect(await card('several').getByTestId('node-result-counter').innerText()).toBe('3 / 3');
+  await expect
+    .poll(() => card('several').getByTestId('node-result-counter').innerText())
+    .toBe('3 / 3');
   expect(await node('several')).toMatchObject({
     carouselIndex: 2,
     resultUrl: before?.resultUrls?.[2],
@@ -97,7 +99,7 @@ test('the inputs of a clip are used in another way, and back', async () => {
     ['Switch to Edit', 'Ready to extend'],
   ] as const) {
     await card('from-clip').getByText(status, { exact: true }).waitFor();
-    expect(await button.innerText()).toBe(label);
+    await expect.poll(() => button.innerText()).toBe(label);
     await button.click();
   }
 });

@@ -143,7 +143,7 @@ test('what can’t be connected says so before the pointer lets go, and stays as
   await page.mouse.down();
   await page.mouse.move(to.x, to.y, { steps: 5 });
   await page.getByText('This node takes no inputs.').waitFor();
-  expect(await page.locator('[data-highlighted]').count()).toBe(0);
+  await expect.poll(() => page.locator('[data-highlighted]').count()).toBe(0);
   await page.mouse.up();
   await page.getByTestId('alert').getByText('This node takes no inputs.').waitFor();
   expect(await parentsOf(0)).toEqual([]);
@@ -172,11 +172,11 @@ test('a written text is selected by a click, moved by a drag, and written on by 
   await writeText('A fox in the snow');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
-  expect(await page.locator('[data-selected]').count()).toBe(0);
+  await expect.poll(() => page.locator('[data-selected]').count()).toBe(0);
 
   const words = { x: 8, y: 14 };
   await field().click({ position: words });
-  expect(await page.locator('[data-selected]').count()).toBe(1);
+  await expect.poll(() => page.locator('[data-selected]').count()).toBe(1);
   const before = (await nodes())[0]!;
   await drag(await middleOf(field()), 200, 100);
   const after = (await nodes())[0]!;
@@ -185,7 +185,7 @@ test('a written text is selected by a click, moved by a drag, and written on by 
 
   await field().click({ position: words });
   await page.keyboard.type('Look: ');
-  expect(await field().inputValue()).toBe('Look: A fox in the snow');
+  await expect.poll(() => field().inputValue()).toBe('Look: A fox in the snow');
   await drag(await middleOf(field()), 100, 0);
   expect((await nodes())[0]).toMatchObject({ x: after.x, y: after.y });
 
@@ -198,13 +198,13 @@ test('undo in a text takes back phrases, and never those of another text', async
   await add('text', 300, 200);
   await writeText('A fox, in the snow');
   await page.keyboard.press('Control+z');
-  expect(await field().inputValue()).toBe('A fox, ');
+  await expect.poll(() => field().inputValue()).toBe('A fox, ');
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
-  expect(await field().inputValue()).toBe('');
+  await expect.poll(() => field().inputValue()).toBe('');
   await page.keyboard.press('Control+Shift+Z');
   await page.keyboard.press('Control+Shift+Z');
-  expect(await field().inputValue()).toBe('A fox, in the snow');
+  await expect.poll(() => field().inputValue()).toBe('A fox, in the snow');
   expect((await nodes())[0]?.prompt).toBe('A fox, in the snow');
 
   // The cursor waits in the new node's prompt, where nothing has been written yet.
@@ -346,7 +346,7 @@ test('a finger presses no button before it is seen', async () => {
   };
   await tap();
   await expect.poll(() => page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['leaf']);
-  expect(await counter.innerText()).toBe('1 / 2');
+  await expect.poll(() => counter.innerText()).toBe('1 / 2');
   await page.getByTestId('node-result-next').click({ trial: true });
   await tap();
   await expect.poll(() => counter.innerText()).toBe('2 / 2');
@@ -365,7 +365,7 @@ test('a second click on a control that moved away means nothing on the canvas', 
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
   expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toHaveLength(1);
-  expect(await page.getByTestId('context-menu-add-nodes').count()).toBe(0);
+  await expect.poll(() => page.getByTestId('context-menu-add-nodes').count()).toBe(0);
   await page.mouse.dblclick(x, y + 300);
   await page.getByTestId('context-menu-add-nodes').waitFor();
 });
@@ -442,7 +442,7 @@ test('as soon as no card is in sight, there is a way back', async () => {
   const goTo = (x: number) =>
     page.evaluate((x) => canvas.edit({ kind: 'viewport', viewport: { x, y: 0, zoom: 1 } }), x);
   await goTo(1100);
-  expect(await notice.count()).toBe(0);
+  await expect.poll(() => notice.count()).toBe(0);
   await goTo(1700);
   await page.getByTestId('back-to-workflow').click();
   await notice.waitFor({ state: 'detached' });

@@ -41,7 +41,7 @@ test('among 2,000 cards the keys reach any, and Delete takes the one they are at
   await press('Control+ArrowRight', 'Control+ArrowRight', 'Control+ArrowRight');
   await focusOn('picture-175');
   expect(await selected()).toEqual(['picture-175']);
-  expect(await page.getByTestId('canvas-node').count()).toBeLessThan(80);
+  await expect.poll(() => page.getByTestId('canvas-node').count()).toBeLessThan(80);
 
   await press('Delete');
   expect([await node('picture-175'), await node('picture-0')]).toEqual([
@@ -142,5 +142,5 @@ test('a shortcut does nothing where its action is not available', async () => {
     canvas.amend({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
   );
   expect(await pressUnavailable()).toEqual(travels);
-  expect(await page.getByTestId('alert').count()).toBe(0);
+  await expect.poll(() => page.getByTestId('alert').count()).toBe(0);
 });

@@ -67,7 +67,7 @@ test('a right press that moves the canvas opens no menu', async () => {
   await page.mouse.move(460, 330, { steps: 4 });
   await page.mouse.up({ button: 'right' });
   await page.waitForTimeout(100);
-  expect(await page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
   await rightClick(400, 300);
   await menu('global').waitFor();
 });
@@ -75,7 +75,7 @@ test('a right press that moves the canvas opens no menu', async () => {
 test('the keys lead through a menu and its flyout, and back out again', async () => {
   await rightClick(1190, 790);
   await menu('global').waitFor();
-  expect(await menu('global').getAttribute('data-origin')).toBe('bottom-right');
+  await expect.poll(() => menu('global').getAttribute('data-origin')).toBe('bottom-right');
   const entries = await menu('global').getByRole('menuitem').allInnerTexts();
   for (let i = 0; i <= entries.indexOf('More Nodes'); i++) await page.keyboard.press('ArrowDown');
   expect(await focusedItem()).toBe('More Nodes');
@@ -119,7 +119,7 @@ test('what one types stays in the field: no key of the canvas reaches it', async
   await field.press('Backspace');
   await field.press('Control+d');
   await field.press('Control+z');
-  expect(await field.inputValue()).toBe('A fox');
+  await expect.poll(() => field.inputValue()).toBe('A fox');
   expect(await codes()).toEqual(['1']);
 });
 
@@ -130,8 +130,8 @@ test('a right click on a text means its card, until somebody writes there', asyn
   await page.keyboard.type('A fox');
   await field.click({ button: 'right' });
   await page.keyboard.type(' in the snow');
-  expect(await menu('node-options').count()).toBe(0);
-  expect(await field.inputValue()).toContain(' in the snow');
+  await expect.poll(() => menu('node-options').count()).toBe(0);
+  await expect.poll(() => field.inputValue()).toContain(' in the snow');
 
   await page.keyboard.press('Escape');
   await field.click({ button: 'right' });
@@ -186,11 +186,11 @@ test('a connector offers what it can be connected to', async () => {
 test('whoever gets lost is led back to their work', async () => {
   await addText(300, 300);
   await page.mouse.move(600, 400);
-  for (let i = 0; i < 40; i++) await page.mouse.wheel(0, 400);
+  await page.mouse.wheel(0, 9000);
   await page.getByText('You’re away from your workflow').waitFor();
   await page.getByRole('button', { name: 'Back to Workflow' }).click();
   await page.getByTestId('away-notice').waitFor({ state: 'detached' });
-  expect(await page.getByTestId('canvas-node').isVisible()).toBe(true);
+  await expect.poll(() => page.getByTestId('canvas-node').isVisible()).toBe(true);
 });
 
 test('a node that is dragged to the edge takes the view along', async () => {

@@ -62,7 +62,9 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   await press('selection-align-row');
   const places = await Promise.all(sources.map(node));
   expect(new Set(places.map((place) => place?.y)).size).toBe(1);
-  expect(await page.getByTestId('selection-align-row').getAttribute('aria-pressed')).toBe('true');
+  await expect
+    .poll(() => page.getByTestId('selection-align-row').getAttribute('aria-pressed'))
+    .toBe('true');
 
   // Once nothing is selected, a press on the frame takes the whole group along.
   await page.keyboard.press('Escape');
@@ -79,9 +81,9 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
 
   await box().click({ button: 'right', position: { x: 5, y: 5 } });
   await choose('ungroup');
-  expect(await box().getAttribute('data-selection-scope')).toBe('selection');
+  await expect.poll(() => box().getAttribute('data-selection-scope')).toBe('selection');
   await undo();
-  expect(await box().getAttribute('data-selection-scope')).toBe('group');
+  await expect.poll(() => box().getAttribute('data-selection-scope')).toBe('group');
 });
 
 test('a selection is scaled by its corner, and back in one step', async () => {
@@ -102,7 +104,7 @@ test('cards that are picked one by one get their frame once Shift is let go', as
   await page.keyboard.down('Shift');
   for (const place of [0, 1, 2, 1]) await cards.nth(place).click({ position: { x: 20, y: 20 } });
   expect(await selected()).toEqual(['source-1', 'source-3']);
-  expect(await box().count()).toBe(0);
+  await expect.poll(() => box().count()).toBe(0);
   await page.keyboard.up('Shift');
   await press('selection-align-row');
   expect((await node('source-3'))?.y).toBe((await node('source-1'))?.y);
@@ -162,7 +164,9 @@ test('one model for all pictures is found by its name and chosen by keys', async
   expect(first?.imageModel).toBeTruthy();
   expect(others.map((other) => other?.imageModel)).toEqual(others.map(() => first?.imageModel));
   const picker = page.getByTestId('selection-model-picker');
-  expect(await picker.getAttribute('aria-label')).toBe('Selected nodes model: Image Lite');
+  await expect
+    .poll(() => picker.getAttribute('aria-label'))
+    .toBe('Selected nodes model: Image Lite');
   await page.keyboard.press('Delete');
   expect(await selected()).toEqual(sources);
 });

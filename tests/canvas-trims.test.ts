@@ -29,7 +29,7 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   const length = sound().getByTestId('trim-duration');
   await length.fill('9');
   await page.keyboard.press('Escape');
-  expect(await length.inputValue()).toBe('6.00');
+  await expect.poll(() => length.inputValue()).toBe('6.00');
   await length.fill('0.5');
   await page.keyboard.press('Enter');
   await sound().locator('[data-testid="trim-end"]:focus').waitFor();

@@ -49,7 +49,7 @@ test.skipIf(!disk)(
     await window.getByTestId('unkept-changes-save').click();
     await window.getByTestId('dialog-trouble').getByText('still could not be saved').waitFor();
     await window.getByTestId('unkept-changes-stay').click();
-    expect(await prompt.inputValue()).toBe('A fox in the snow');
+    await expect.poll(() => prompt.inputValue()).toBe('A fox in the snow');
 
     // Otherwise the test's own browser connection would let the page go.
     window.on('dialog', () => {});

@@ -131,7 +131,7 @@ test('a lesson about a window is part of it, and waits under any other', async (
   await teach({ targetSelector: '[data-testid="window-field"]', primaryLabel: 'Next' });
   await expect.poll(opacity).toBe('1');
   await page.keyboard.type('b');
-  expect(await page.getByTestId('window-field').inputValue()).toBe('ab');
+  await expect.poll(() => page.getByTestId('window-field').inputValue()).toBe('ab');
   await page.getByTestId('onboarding-primary').click();
   expect(await calls()).toEqual(['onPrimary']);
 

@@ -53,8 +53,10 @@ test('a text and the picture made from it are copied into another project', asyn
   const copies = await idsOf();
   expect(copies).toHaveLength(2);
   expect(copies.filter((id) => originals.includes(id))).toEqual([]);
-  expect(await window.getByTestId('text-node-input').inputValue()).toBe('A fox < a wolf');
-  expect(await window.getByTestId('connection-edge').count()).toBe(1);
+  await expect
+    .poll(() => window.getByTestId('text-node-input').inputValue())
+    .toBe('A fox < a wolf');
+  await expect.poll(() => window.getByTestId('connection-edge').count()).toBe(1);
 }, 120_000);
 
 test('what other programs copied becomes nodes, and a picture a file again', async () => {
@@ -85,7 +87,7 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   await pasteAt(1250, 800);
   const picture = window.getByAltText('Uploaded');
   await picture.waitFor();
-  expect(await field.count()).toBe(1);
+  await expect.poll(() => field.count()).toBe(1);
 
   const filePath = join(running.profile.folder, 'green.png');
   writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));

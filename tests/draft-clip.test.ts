@@ -46,7 +46,7 @@ test('a draft of somebody’s own provider becomes the final film, or moves a ch
   await find('node-controls')
     .getByText(/requires a character image/)
     .waitFor();
-  expect(await window.getByText('Character Image', { exact: true }).count()).toBe(1);
+  await expect.poll(() => window.getByText('Character Image', { exact: true }).count()).toBe(1);
 }, 120_000);
 
 test('a sound of this computer leads to a clip whose model listens to it', async () => {

@@ -58,7 +58,7 @@ test('two pictures become the start and the end of a clip, which others go on fr
   const notice = await find('node-model-notice').textContent();
   expect(notice).toMatch(/doesn’t take a start and an end frame\. Video Omni 1\.1 takes its place/);
   const frames = window.getByRole('button', { name: /Frame\. Drag/ });
-  expect(await frames.allTextContents()).toEqual(['Start Frame', 'End Frame']);
+  await expect.poll(() => frames.allTextContents()).toEqual(['Start Frame', 'End Frame']);
   await window.getByRole('button', { name: 'Switch Places' }).click();
 
   await find('node-generate-button').click();

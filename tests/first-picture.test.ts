@@ -66,7 +66,9 @@ test('a text and a picture make the next one, in four variations of which one fa
   });
   await window.getByTestId('node-generate-button').click();
   await window.getByTestId('node-error-report').getByText('Some variations failed').waitFor();
-  expect(await nodes.last().getByTestId('node-result-counter').textContent()).toBe('1 / 3');
+  await expect
+    .poll(() => nodes.last().getByTestId('node-result-counter').textContent())
+    .toBe('1 / 3');
 }, 120_000);
 
 test('a picture that was under way when the application was killed tells so', async () => {

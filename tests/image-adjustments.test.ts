@@ -79,13 +79,13 @@ test('everything can be set by keys, and a held key is one step', async () => {
   for (const _ of 'contrast') await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
-  expect(await control('effect-name').innerText()).toBe('Saturation');
+  await expect.poll(() => control('effect-name').innerText()).toBe('Saturation');
   for (const _ of ['reset', 'compare', 'slider']) await page.keyboard.press('Tab');
   for (const _ of 'held') await page.keyboard.down('ArrowRight');
   await page.keyboard.up('ArrowRight');
   expect(await dial('saturation')).toBe('Saturation, 20');
   await page.keyboard.press('Home');
-  expect(await slider().getAttribute('aria-valuetext')).toBe('-100');
+  await expect.poll(() => slider().getAttribute('aria-valuetext')).toBe('-100');
   await page.keyboard.press('Control+z');
   expect(await dial('saturation')).toBe('Saturation, 20');
   await page.keyboard.press('Control+z');
@@ -117,7 +117,7 @@ test('each look keeps how strong it is, and is taken off at once', async () => {
   await control('filter-mono').click();
   await slider().fill('40');
   await control('filter-noir').click();
-  expect(await slider().inputValue()).toBe('100');
+  await expect.poll(() => slider().inputValue()).toBe('100');
   await control('filter-mono').click();
   expect(await labelOf('filter-mono')).toBe('Mono filter, 40%');
   await control('effect-reset').click();
@@ -125,7 +125,7 @@ test('each look keeps how strong it is, and is taken off at once', async () => {
 
   await control('effect-trash').click();
   await expect.poll(middleOfPicture).toEqual([192, 128, 64]);
-  expect(await control('adjustment-controls').getAttribute('data-mode')).toBe('adjust');
+  await expect.poll(() => control('adjustment-controls').getAttribute('data-mode')).toBe('adjust');
   await control('effect-mode').click();
-  expect(await control('filter-original').getAttribute('aria-pressed')).toBe('true');
+  await expect.poll(() => control('filter-original').getAttribute('aria-pressed')).toBe('true');
 });

@@ -64,7 +64,7 @@ test('a picture is straightened, cropped, warmed up and named, over the old one 
   await find('error').getByText('The file did not arrive. Try again.').waitFor();
   // Nothing of the edit is lost.
   await save('save-overwrite');
-  expect(await cards().count()).toBe(1);
+  await expect.poll(() => cards().count()).toBe(1);
   await cards().getByText('Evening').waitFor();
 
   await edit();
@@ -121,7 +121,7 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await key('ArrowDown');
   await key('Enter');
   await find('modal').waitFor({ state: 'detached' });
-  expect(await cards().count()).toBe(1);
+  await expect.poll(() => cards().count()).toBe(1);
   await cards().getByText('Dusk').waitFor();
   const { width = 0, height = 1 } = await (await pictures())[0]!.metadata();
   expect(width / height).toBe(4 / 5);
@@ -154,7 +154,7 @@ test('an extended picture is edited on, and each step can be taken back', async 
   // A new canvas has to wait, or the picture would come back to nowhere.
   await key('Control+n');
   await save('accept');
-  expect(await cards().count()).toBe(2);
+  await expect.poll(() => cards().count()).toBe(2);
   const [{ width = 0, height = 1 } = {}] = await Promise.all(
     (await pictures()).map((picture) => picture.metadata()),
   );
@@ -220,12 +220,12 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   await window.getByLabel('Password').fill('lovelace');
   await window.getByRole('button', { name: 'Log in' }).click();
   await find('error').getByText('Your session has expired.').waitFor();
-  expect(await find('title').inputValue()).toBe('Evening');
+  await expect.poll(() => find('title').inputValue()).toBe('Evening');
   await find('tool-crop').click();
   await expect.poll(turned).toBe(true);
 
   await endSession();
   await signUp(window, 'bob@example.com');
   await find('modal').waitFor({ state: 'detached' });
-  expect(await cards().count()).toBe(0);
+  await expect.poll(() => cards().count()).toBe(0);
 }, 120_000);

@@ -55,7 +55,7 @@ test('a picture is cropped and straightened, each step taken back and done again
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
   await expect.poll(() => placeOf('crop-selection')).toEqual([0, 0, 100, 100]);
-  expect(await find('title').inputValue()).toBe('Lake');
+  await expect.poll(() => find('title').inputValue()).toBe('Lake');
   expect(await findBarriers(window)).toEqual([]);
 
   await find('crop-chip-0').click();
@@ -72,7 +72,7 @@ test('a picture is cropped and straightened, each step taken back and done again
 
   // The whole drag of the crop is one step, and so is that of the slider.
   await key('Control+z');
-  expect(await find('straighten').inputValue()).toBe('0');
+  await expect.poll(() => find('straighten').inputValue()).toBe('0');
   await find('undo').click();
   await expect.poll(() => placeOf('crop-selection')).toEqual([31, 22, 37, 56]);
   await find('redo').click();
@@ -87,5 +87,5 @@ test('a picture is cropped and straightened, each step taken back and done again
   await find('cancel').click();
   await find('cancel-discard').click();
   await find('modal').waitFor({ state: 'detached' });
-  expect(await window.getByTestId('canvas-node').count()).toBe(1);
+  await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
 }, 120_000);

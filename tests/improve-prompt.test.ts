@@ -16,11 +16,11 @@ test('a prompt is written anew, follows its model, and can be taken back', async
   await find('node-improve-error').waitFor(PATIENCE);
 
   await prompt.fill('A fox in the snow');
-  expect(await find('node-improve-error').count()).toBe(0);
+  await expect.poll(() => find('node-improve-error').count()).toBe(0);
   await improve.click();
   await window.locator('[data-testid=node-improve-prompt][aria-pressed=true]').waitFor(PATIENCE);
   const improved = 'A fox in the snow, in soft morning light, with a shallow depth of field';
-  expect(await prompt.inputValue()).toBe(improved);
+  await expect.poll(() => prompt.inputValue()).toBe(improved);
 
   await find('node-model-picker').click();
   await window

@@ -44,7 +44,7 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
   await saved(other).waitFor();
   await page.reload();
   await conflict.waitFor();
-  expect(await words(page).inputValue()).toBe('My lantern');
+  await expect.poll(() => words(page).inputValue()).toBe('My lantern');
   await page.getByRole('button', { name: 'Save as copy' }).click();
   await saved(page).waitFor();
   const folder = join(served.profile.libraryDir, 'workflows');
@@ -176,5 +176,5 @@ test('without a network the page says what did not happen, and saves once there 
   await unsaved.waitFor();
   await page.context().setOffline(false);
   await saved(page).waitFor();
-  expect(await unsaved.count()).toBe(0);
+  await expect.poll(() => unsaved.count()).toBe(0);
 }, 120_000);

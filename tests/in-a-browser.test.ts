@@ -37,7 +37,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await prompt.fill('Two lanterns');
   await page.reload();
   await page.getByTestId('canvas-node-card').click();
-  expect(await prompt.inputValue()).toBe('Two lanterns');
+  await expect.poll(() => prompt.inputValue()).toBe('Two lanterns');
 }, 120_000);
 
 test('a managed model draws once, however often the page is loaded anew', async () => {
@@ -122,7 +122,7 @@ test('the page tells of a newer build once, and loads it', async () => {
   await signUp(page);
   await comeBack(page);
   const notice = page.getByText('New Morlavex update is ready');
-  expect(await notice.count()).toBe(0);
+  await expect.poll(() => notice.count()).toBe(0);
 
   const startPage = join(served.pageDir, 'index.html');
   const built = readFileSync(startPage, 'utf8');
@@ -139,5 +139,5 @@ test('the page tells of a newer build once, and loads it', async () => {
   await page.getByTestId('restart-now').click();
   await page.locator('link[href*=index-newer]').waitFor({ state: 'attached' });
   await page.getByTestId('canvas').waitFor();
-  expect(await notice.count()).toBe(0);
+  await expect.poll(() => notice.count()).toBe(0);
 }, 120_000);

@@ -25,7 +25,7 @@ async function describe(words: string) {
 async function expectPrompt(words: string) {
   const { window } = running.application;
   await window.getByTestId('canvas-node-card').click();
-  expect(await window.getByTestId('node-prompt-input').inputValue()).toBe(words);
+  await expect.poll(() => window.getByTestId('node-prompt-input').inputValue()).toBe(words);
 }
 
 test('a killed window comes back with its words, and asks again what it had asked', async () => {

@@ -89,7 +89,7 @@ test('a hue outlasts the greys between', async () => {
   await area.press('Shift+ArrowRight');
   expect(await value()).toBe('#738073');
   await page.getByRole('button', { name: 'Select color #000000' }).click();
-  expect(await slider('Hue').inputValue()).toBe('120');
+  await expect.poll(() => slider('Hue').inputValue()).toBe('120');
   await page.getByRole('button', { name: 'Select color tomato' }).click();
   expect(await value()).toBe('#ff6347');
   await slider('Alpha').fill('50');
@@ -112,7 +112,7 @@ test('a colour is taken from the screen, unless that is given up', async () => {
 test('the popover follows its colour, and closes by Escape or a press beside it', async () => {
   await show('ColorPickerPopover', 'nonsense', { triggerAriaLabel: 'Own color' });
   const trigger = page.getByRole('button', { name: 'Own color' });
-  expect(await trigger.innerText()).toBe('nonsense');
+  await expect.poll(() => trigger.innerText()).toBe('nonsense');
   const hue = slider('Hue');
   for (const close of [
     () => page.keyboard.press('Escape'),

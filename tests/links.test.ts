@@ -65,7 +65,7 @@ test('a pasted link shows what is behind it, and its picture becomes a clip', as
   await expect
     .poll(() => preview.evaluate((img) => (img as never as { naturalWidth: number }).naturalWidth))
     .toBe(64);
-  expect(await find('link-url-input').inputValue()).toBe(FESTIVAL);
+  await expect.poll(() => find('link-url-input').inputValue()).toBe(FESTIVAL);
 
   await find('node-generate-button').click();
   await card.waitFor({ ...PATIENCE, state: 'detached' });
@@ -92,12 +92,12 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await window.keyboard.press('Enter');
   const trouble = find('link-trouble');
   await trouble.getByText('requires a logged-in browser session').waitFor(PATIENCE);
-  expect(await find('link-url-input').inputValue()).toBe('http://boats.example/members');
+  await expect.poll(() => find('link-url-input').inputValue()).toBe('http://boats.example/members');
 
   writeFileSync(join(running.profile.folder, 'logged-in'), '');
   await find('node-generate-button').click();
   await find('node-clip').waitFor(PATIENCE);
-  expect(await find('canvas-node').count()).toBe(1);
+  await expect.poll(() => find('canvas-node').count()).toBe(1);
 }, 90_000);
 
 test('a link that is dragged out of a browser becomes a card', async () => {

@@ -42,7 +42,7 @@ test('somebody connects an agent by keyboard, replaces the token, copies it, and
 
   await find('agent-opencode').click();
   await find('error').getByText('belongs to another connection').waitFor();
-  expect(await window.getByRole('switch', { name: 'OpenCode' }).isChecked()).toBe(false);
+  await expect.poll(() => window.getByRole('switch', { name: 'OpenCode' }).isChecked()).toBe(false);
 
   await find('details').click();
   await find('show-token').click();
@@ -50,8 +50,8 @@ test('somebody connects an agent by keyboard, replaces the token, copies it, and
   await find('replace').dblclick();
   await find('replace-now').click();
   await find('error').getByText('Token replaced. Review setup for OpenCode.').waitFor();
-  expect(await find('token').inputValue()).not.toBe(token);
-  expect(await find('token').getAttribute('type')).toBe('password');
+  await expect.poll(() => find('token').inputValue()).not.toBe(token);
+  await expect.poll(() => find('token').getAttribute('type')).toBe('password');
   expect(serversOfCursor()).toEqual({ Morlavex: await entry() });
 
   await find('copy').click();
@@ -69,7 +69,7 @@ test('somebody connects an agent by keyboard, replaces the token, copies it, and
   await window.getByRole('tooltip').getByText('Agents can access the canvas').waitFor();
   await window.keyboard.press('Escape');
   await window.getByRole('tooltip').waitFor({ state: 'hidden' });
-  expect(await cursor.isVisible()).toBe(true);
+  await expect.poll(() => cursor.isVisible()).toBe(true);
   await window.keyboard.press('Escape');
   await window.getByTestId('mcp-connect').waitFor({ state: 'detached' });
   expect(await focused()).toBe('topbar-settings');

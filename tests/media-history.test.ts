@@ -39,7 +39,7 @@ test('what the library holds is looked through, brought back onto the canvas and
   const items = find('history-item');
   await items.last().scrollIntoViewIfNeeded();
   await expect.poll(() => items.count()).toBe(20);
-  expect(await items.first().getAttribute('aria-label')).toBe('Lake 20');
+  await expect.poll(() => items.first().getAttribute('aria-label')).toBe('Lake 20');
 
   // By keys one row down and one picture on, past the buttons between them.
   const { keyboard } = running.application.window;
@@ -47,12 +47,14 @@ test('what the library holds is looked through, brought back onto the canvas and
   await keyboard.press('ArrowDown');
   await keyboard.press('ArrowRight');
   const focused = running.application.window.locator('[data-testid="history-item"]:focus');
-  expect(await focused.getAttribute('aria-label')).toBe('Lake 16');
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Lake 16');
 
   await items.last().click();
   await find('history-panel').waitFor({ state: 'detached' });
   const card = find('canvas-node');
-  expect(await card.locator('img').first().getAttribute('src')).toContain('/library/images/');
+  await expect
+    .poll(() => card.locator('img').first().getAttribute('src'))
+    .toContain('/library/images/');
   // Nobody generated it, so nothing offers to do that again.
   await card.getByAltText('Uploaded').waitFor();
 
@@ -62,7 +64,7 @@ test('what the library holds is looked through, brought back onto the canvas and
   await find('media-viewer').getByText('120%').waitFor();
   await keyboard.press('Escape');
   await find('media-viewer').waitFor({ state: 'detached' });
-  expect(await card.count()).toBe(1);
+  await expect.poll(() => card.count()).toBe(1);
 
   await keyboard.press('Escape');
   await find('toolbar-history').click();
@@ -81,7 +83,7 @@ test('what the library holds is looked through, brought back onto the canvas and
   expect(readdirSync(folders.videosDir).filter((name) => !name.startsWith('.'))).toEqual([]);
   const position = { x: 1300, y: 800 };
   await find('canvas-background').click({ button: 'middle', position });
-  expect(await find('history-panel').getAttribute('data-leaving')).toBeNull();
+  await expect.poll(() => find('history-panel').getAttribute('data-leaving')).toBeNull();
   await find('canvas-background').click({ position });
   await find('history-panel').waitFor({ state: 'detached' });
 }, 120_000);

@@ -105,7 +105,7 @@ test('the list of models stays where it is while one clicks in it', async () => 
   const heart = page.getByTestId('model-picker-favorite-fal-fal-gpt-image-2');
   await page.getByTestId('model-picker-option-fal-fal-gpt-image-2').hover();
   await heart.click();
-  expect(await heart.getAttribute('aria-pressed')).toBe('true');
+  await expect.poll(() => heart.getAttribute('aria-pressed')).toBe('true');
   expect(await fal.boundingBox()).toEqual(place);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
@@ -152,16 +152,16 @@ test('a text that is sent along stands where one writes, and whoever rests on it
   await select('shot');
   await card('shot').getByText('Ready to generate').waitFor();
   const whole = find('prompt-connected-text-whole');
-  expect(await whole.isVisible()).toBe(false);
+  await expect.poll(() => whole.isVisible()).toBe(false);
   await press('Enter', 'Shift+Tab', 'Shift+Tab');
   await focusOn('prompt-connected-text');
-  expect(await whole.innerText()).toBe(scene);
+  await expect.poll(() => whole.innerText()).toBe(scene);
   // Nothing lies over either of its ends.
   await find('prompt-connected-text').click({ position: { x: 6, y: 13 }, trial: true });
 
   // The same words are sent once.
   await patch('shot', { prompt: scene });
-  expect(await find('prompt-connected-text').count()).toBe(1);
+  await expect.poll(() => find('prompt-connected-text').count()).toBe(1);
   await patch('scene', { prompt: ' ' });
   await find('prompt-connected-text').waitFor({ state: 'detached' });
   await patch('shot', { prompt: '' });
@@ -241,7 +241,7 @@ test('what was made from words alone says so, and offers no file in its place', 
   await select('source-3');
   await find('node-input-preview-toggle').click();
   await card('source-3').getByText('From words alone').waitFor();
-  expect(await card('source-3').getByText('Choose a file').count()).toBe(0);
+  await expect.poll(() => card('source-3').getByText('Choose a file').count()).toBe(0);
   await find('node-input-preview-toggle').click();
   await card('source-3').getByRole('img', { name: 'Generated' }).waitFor();
 });
@@ -251,5 +251,5 @@ test('while something is made, the panel says what a change counts for', async (
   await lookAt(0, 3000);
   await select('running');
   await find('node-model-notice').getByText('counts for the next one').waitFor();
-  expect(await find('node-generate-button').count()).toBe(0);
+  await expect.poll(() => find('node-generate-button').count()).toBe(0);
 });

@@ -19,7 +19,9 @@ test('the library opens and closes by keys, and a recipe comes and goes in one s
   await window.getByTestId('toolbar-add').click();
   await window.getByTestId('node-library-item-first-last-frame-video').press('Enter');
   await expect.poll(() => nodes.count()).toBe(3);
-  expect(await window.locator('[data-testid="canvas-node"][data-selected]').count()).toBe(3);
+  await expect
+    .poll(() => window.locator('[data-testid="canvas-node"][data-selected]').count())
+    .toBe(3);
   await window.keyboard.press('Control+z');
   await expect.poll(() => nodes.count()).toBe(0);
 });

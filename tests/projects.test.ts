@@ -39,7 +39,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await window.getByTestId('sign-in-submit').click();
   await title.getByText('Foxes').waitFor();
   await window.getByTestId('canvas-node-card').click();
-  expect(await prompt.inputValue()).toBe('A fox in the snow');
+  await expect.poll(() => prompt.inputValue()).toBe('A fox in the snow');
   await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
@@ -53,7 +53,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await window.keyboard.press(key);
   await title.getByText('Lanterns').waitFor();
   await window.getByTestId('canvas-node-card').click();
-  expect(await prompt.inputValue()).toBe('A lantern on the lake');
+  await expect.poll(() => prompt.inputValue()).toBe('A lantern on the lake');
 
   await window.getByTestId('topbar-projects').click();
   await project('Foxes').getByTitle('Foxes').focus();

@@ -35,15 +35,15 @@ test('the field of a composer grows with its text, scrolls, and shrinks again', 
 
 test('attachments are removed where they may be, and the message is sent without a reload', async () => {
   const remove = page.getByRole('button', { name: 'Remove attachment' });
-  expect(await page.getByLabel('document').count()).toBe(1);
-  expect(await remove.count()).toBe(1);
+  await expect.poll(() => page.getByLabel('document').count()).toBe(1);
+  await expect.poll(() => remove.count()).toBe(1);
   await remove.click();
-  expect(await page.getByText('Boat').count()).toBe(0);
+  await expect.poll(() => page.getByText('Boat').count()).toBe(0);
 
   await page.getByPlaceholder('Write a message').fill('Hello');
   await page.getByRole('button', { name: 'Tool' }).click();
-  expect(await page.getByRole('status').innerText()).toBe('');
+  await expect.poll(() => page.getByRole('status').innerText()).toBe('');
   await page.getByRole('button', { name: 'Send message' }).click();
-  expect(await page.getByRole('status').innerText()).toBe('Hello');
+  await expect.poll(() => page.getByRole('status').innerText()).toBe('Hello');
   await page.getByRole('button', { name: 'Stop message' }).waitFor();
 });

@@ -54,7 +54,7 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
   await expect.poll(received, PATIENCE).toBe(5);
   const loaders = find('generation-loader');
   const waiting = loaders.filter({ hasText: '5 pictures are made at a time' });
-  expect(await waiting.count()).toBe(5);
+  await expect.poll(() => waiting.count()).toBe(5);
   await waiting.last().getByTestId('generation-cancel').click();
   await expect.poll(() => waiting.count()).toBe(4);
 
@@ -62,18 +62,20 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
   await misbehave({ delayMs: 600_000, status: 400, message: 'The prompt was refused.' });
   await loaders.filter({ hasText: 'Generating' }).last().getByTestId('generation-cancel').click();
   const question = loaders.filter({ hasText: 'Stop waiting?' });
-  expect(await question.textContent()).toContain('A result that comes later waits in the queue');
+  await expect
+    .poll(() => question.textContent())
+    .toContain('A result that comes later waits in the queue');
   await question.getByTestId('generation-stop-waiting').click();
   await expect.poll(received, PATIENCE).toBe(6);
-  expect(await waiting.count()).toBe(3);
+  await expect.poll(() => waiting.count()).toBe(3);
 
   await gateway('faults', { method: 'DELETE' });
   const pictures = window.getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), PATIENCE).toBe(7);
-  expect(await loaders.count()).toBe(0);
+  await expect.poll(() => loaders.count()).toBe(0);
   expect(await submissions(running.profile, PROMPT)).toBe(8);
 
-  expect(await find('queue-alert-indicator').getAttribute('data-tone')).toBe('error');
+  await expect.poll(() => find('queue-alert-indicator').getAttribute('data-tone')).toBe('error');
   const heard = async () => (await window.evaluate<string[]>('heard')).join(' ');
   await expect.poll(heard).toContain('“Fox in the snow” failed: The prompt was refused.');
   expect(await heard()).toContain('ready.');

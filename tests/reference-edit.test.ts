@@ -65,7 +65,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   await window.mouse.move(place.x - 200, place.y, { steps: 10 });
   await window.mouse.up();
   await expect.poll(async () => (await card.boundingBox())!.x).toBeLessThan(place.x);
-  expect(await find('node-controls').count()).toBe(0);
+  await expect.poll(() => find('node-controls').count()).toBe(0);
   const edit = async () => {
     await card.hover({ position: { x: 20, y: 60 } });
     await card.getByTestId('reference-edit').click();
@@ -94,7 +94,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   await find('node-prompt-input').fill('Crayons');
   await find('reference-edit-cancel').click();
   await edit();
-  expect(await find('node-prompt-input').inputValue()).toBe('Oil on canvas');
+  await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Oil on canvas');
   expect(await sourceOf(card)).toBe(after);
 }, 120_000);
 
@@ -141,6 +141,6 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await find('asset-library-close').click();
   await find('reference-edit-save').click();
   await find('reference-edit-trouble').getByText('no longer in your library').waitFor();
-  expect(await find('node-prompt-input').inputValue()).toBe('Oil on canvas');
+  await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Oil on canvas');
   expect(await sourceOf(cards())).toBe(made);
 }, 120_000);

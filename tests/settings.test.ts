@@ -30,7 +30,7 @@ test('what is set takes effect at once, and is there after a restart', async () 
   await find('menuItem-volume').fill('40');
   await openTab('updates');
   await find('updater-state').getByText('vdevelopment').waitFor();
-  expect(await find('check-for-updates').isDisabled()).toBe(true);
+  await expect.poll(() => find('check-for-updates').isDisabled()).toBe(true);
   await openTab('usage');
   await openTab('balance');
   await find('no-balances').waitFor();
@@ -40,7 +40,7 @@ test('what is set takes effect at once, and is there after a restart', async () 
   await running.application.stop();
   running.application = await startApplication(running.profile);
   await find('account-button').click();
-  expect(await find('developer-mode-switch').isChecked()).toBe(true);
+  await expect.poll(() => find('developer-mode-switch').isChecked()).toBe(true);
   await openTab('appearance');
   const chosen = () =>
     find('settings')
@@ -49,10 +49,10 @@ test('what is set takes effect at once, and is there after a restart', async () 
         inputs.map((input) => (input as unknown as { value: string }).value),
       );
   expect(await chosen()).toEqual(['dark', 'orbit-dots', 'medium', 'small', 'bezier']);
-  expect(await find('show-connections-switch').isChecked()).toBe(true);
+  await expect.poll(() => find('show-connections-switch').isChecked()).toBe(true);
   await openTab('sounds');
-  expect(await find('menuItem-sound').inputValue()).toBe('tok');
-  expect(await find('menuItem-volume').inputValue()).toBe('40');
+  await expect.poll(() => find('menuItem-sound').inputValue()).toBe('tok');
+  await expect.poll(() => find('menuItem-volume').inputValue()).toBe('40');
 }, 120_000);
 
 test('a trouble is told from where one stands, with a screenshot and without a prompt', async () => {
@@ -62,7 +62,7 @@ test('a trouble is told from where one stands, with a screenshot and without a p
   await window.keyboard.press('Escape');
   await find('feedback-button').click();
   await find('feedback-message-input').fill('Too short');
-  expect(await find('feedback-send').isDisabled()).toBe(true);
+  await expect.poll(() => find('feedback-send').isDisabled()).toBe(true);
   await find('feedback-message-input').fill('The canvas turned green');
   const choosing = window.waitForEvent('filechooser');
   await find('feedback-add-screenshots').click();

@@ -136,7 +136,7 @@ describe('a new account', () => {
       localStorage.setItem(key, String(localStorage.getItem(key) - 6 * 3_600_000));
     `);
     await find('canvas-node-card').waitFor();
-    expect(await find(CARD).count()).toBe(0);
+    await expect.poll(() => find(CARD).count()).toBe(0);
     await startNewCanvas();
     await find('blank-canvas-start').getByText('Start Quickstart').click();
     await find('topbar-title').getByText('Quickstart · Hummingbird').waitFor();
@@ -161,8 +161,10 @@ describe('a new account', () => {
 
     await reachTab({ status: 'skipped', startedAt: at, skippedAt: at, completedStepIds: steps });
     expect(await status()).toBe('3/10');
-    expect(await find('tutorial-quickstart-progress').getAttribute('aria-valuenow')).toBe('3');
-    expect(await find('tutorial-quickstart-restart').count()).toBe(1);
+    await expect
+      .poll(() => find('tutorial-quickstart-progress').getAttribute('aria-valuenow'))
+      .toBe('3');
+    await expect.poll(() => find('tutorial-quickstart-restart').count()).toBe(1);
     expect(await findBarriers(running.application.window)).toEqual([]);
 
     await reachTab({ status: 'completed', completedAt: at, rewardStatus: 'granted' });

@@ -143,14 +143,14 @@ test('a newcomer is led from an empty canvas to a film and its reward', async ()
   await mouse.choose('Continue');
   await card().waitFor({ state: 'detached' });
 
-  expect(await find('canvas-node').count()).toBe(3);
+  await expect.poll(() => find('canvas-node').count()).toBe(3);
   await find('toolbar-blueprint').click();
   await find('blueprint-panel').getByText('Chrome Hummingbird Motion').click(PATIENCE);
   await window.getByText('Click to place blueprint').waitFor();
   await window.mouse.click(700, 400);
   await window.getByText('Gentle orbit', { exact: true }).click();
   // Everybody can film with it as it is.
-  expect(await find('node-controls').innerText()).not.toContain('takes its place');
+  await expect.poll(() => find('node-controls').innerText()).not.toContain('takes its place');
 }, 300_000);
 
 test('without a mouse the whole lesson is open as well', async () => {
@@ -163,7 +163,7 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     await mouse.choose('Exit tutorial');
     const invitation = find('onboarding-blank-canvas-card');
     await invitation.waitFor(PATIENCE);
-    expect(await find('canvas-node').count()).toBe(0);
+    await expect.poll(() => find('canvas-node').count()).toBe(0);
     if (title === 'Generating the video' || title === 'Check the connected inputs') {
       await running.application.stop('SIGKILL');
       running.application = await startApplication(running.profile);
@@ -191,7 +191,7 @@ test('without a network the lesson goes on with samples, and the account learns 
     if (title === 'Generating the video') await card().getByText(SAMPLE).waitFor(PATIENCE);
     if (title === 'Try Morly Agent') await mouse.choose('Later');
   });
-  expect(await find('canvas-node').getByText('failed').count()).toBe(0);
+  await expect.poll(() => find('canvas-node').getByText('failed').count()).toBe(0);
   await running.application.stop('SIGKILL');
   await fetch(faults, { method: 'DELETE' });
 

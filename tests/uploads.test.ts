@@ -86,7 +86,7 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   await find('alert').getByText('Failed to upload 1 file(s): broken.').waitFor();
   await window.getByText('Final Cut').first().waitFor();
   await window.getByText('river').first().waitFor();
-  expect(await find('coming-media').count()).toBe(0);
+  await expect.poll(() => find('coming-media').count()).toBe(0);
   // One step, unless some came much later than others.
   const undo = async () => {
     await window.keyboard.press('Control+Z');
@@ -171,7 +171,7 @@ test('a folder brings what is in it, all of it selected', async () => {
     await browser.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
   }
   await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
-  expect(await find('alert').count()).toBe(0);
+  await expect.poll(() => find('alert').count()).toBe(0);
   await window.keyboard.press('Delete');
   await expect.poll(() => find('canvas-node').count()).toBe(0);
 }, 60_000);
@@ -215,7 +215,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
   expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the card');
   await drag('drop', [files.lake0!], card);
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
-  expect(await find('canvas-node').count()).toBe(1);
+  await expect.poll(() => find('canvas-node').count()).toBe(1);
 }, 60_000);
 
 test('a card whose project is left meanwhile has its file when that opens again', async () => {

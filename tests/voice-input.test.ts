@@ -135,5 +135,5 @@ test('a refused microphone says what to do, and the next try works', async () =>
 
   await allowMicrophone('granted');
   await listen();
-  expect(await window.getByRole('alert').count()).toBe(0);
+  await expect.poll(() => window.getByRole('alert').count()).toBe(0);
 });
