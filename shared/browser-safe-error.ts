@@ -1,5 +1,5 @@
 import { toText } from './analytics/redact.ts';
-import type { SafeErrorMetadata } from './page-bridge.ts';
+import type { SafeErrorMetadata } from './envelope.ts';
 
 export interface SafeTextOptions {
   /** The HTTP status of the failed request; 0 when there is none. */

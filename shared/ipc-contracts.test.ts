@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type RequestName, validateIpcPayload } from './ipc-contracts.ts';
+import type { RequestName } from './contracts/index.ts';
+import { validateIpcPayload } from './ipc-contracts.ts';
 
 const models = [{ id: 'model' }];
 const improve = {

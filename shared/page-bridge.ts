@@ -1,5 +1,5 @@
 import type { AnalyticsSettings } from './analytics/settings.ts';
-import type { RequestName } from './ipc-contracts.ts';
+import type { RequestName } from './contracts/index.ts';
 import type { LinkImportProgress } from './link-downloads.ts';
 import type { McpCanvasRequest } from './mcp/types.ts';
 import type { UpdateState } from './update-state.ts';
@@ -63,39 +63,6 @@ export interface MenuActionEvent {
  */
 export interface ClosingEvent {
   waitsFor?: { generations: number; isSaving: boolean };
-}
-
-/**
- * The answer to a request: a value or a failure. Failures are sent as data, because a thrown error
- * would lose its code and status on the way.
- */
-export type Envelope<Value> = { ok: true; value: Value } | IpcErrorRecord;
-
-export interface IpcErrorRecord {
-  ok: false;
-  channel: string;
-  code: string;
-  statusCode: number;
-  message: string;
-  details: SafeErrorMetadata;
-  timestamp: string;
-}
-
-/**
- * The answer to a refused sign-in or account request, which is sent as data inside an ok envelope.
- */
-export interface AuthErrorAnswer {
-  __authError: Pick<IpcErrorRecord, 'message' | 'code' | 'statusCode'>;
-}
-
-export interface SafeErrorMetadata {
-  /** The reason that the provider gave, without private data. */
-  providerMessage?: string;
-  code?: string;
-  statusCode?: number;
-  retryAfterMs?: number;
-  limit?: number;
-  resetAt?: string;
 }
 
 /** Settings that the shell reads at start and passes to the page. */

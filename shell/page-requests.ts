@@ -1,11 +1,11 @@
 import { ipcMain } from 'electron';
+import { deliveryOf } from '../shared/contracts/index.ts';
+import type { IpcErrorRecord } from '../shared/envelope.ts';
 import { type FailureDetails, messageOf } from '../shared/failure.ts';
-import { channels, type IpcErrorRecord, type PassedRequest } from '../shared/page-bridge.ts';
+import { channels, type PassedRequest } from '../shared/page-bridge.ts';
 import type { MessageProcess } from './message-process.ts';
 import type { PageAddress } from './page-address.ts';
 import type { RunningOrders } from './running-orders.ts';
-
-const ORDERS = ['image-generation', 'video-generation', 'remove-background', 'upscale', 'outpaint'];
 
 /**
  * Passes the page's requests on, and never opens them: a large project would hold up the mouse.
@@ -21,7 +21,7 @@ export function passOnRequests(
   ipcMain.handle(channels.request, async (event, { name, mayRepeat, payload }: PassedRequest) => {
     if (!page.isSenderOf(event)) throw new Error('Only the page itself may ask the shell');
     const answer = request(name, payload, mayRepeat).catch((error) => refusal(name, error));
-    if (ORDERS.includes(name)) {
+    if (deliveryOf(name)?.isPaidOrder) {
       orders.follow(answer);
       return answer;
     }

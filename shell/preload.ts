@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer } from 'electron';
-import type { RequestName } from '../shared/ipc-contracts.ts';
+import type { RequestName } from '../shared/contracts/index.ts';
 import {
   channels,
   type PageBridge,

@@ -2,7 +2,8 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
+import type { RequestName } from '../shared/contracts/index.ts';
+import type { Payload } from '../shared/ipc-contracts.ts';
 import {
   type Application,
   createProfile,

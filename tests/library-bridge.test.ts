@@ -3,7 +3,8 @@ import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
-import type { Payload, RequestName } from '../shared/ipc-contracts.ts';
+import type { RequestName } from '../shared/contracts/index.ts';
+import type { Payload } from '../shared/ipc-contracts.ts';
 import { askShell, invokeShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
 

@@ -233,11 +233,11 @@ test('the window does all of it by messages', async () => {
   const { url, call } = await setUp();
   await call('keys/save', { providerId: 'kie', keys: { KIE_API_KEY: KEY } });
   const address = async () => ({ baseUrl: url(), windowToken: '' });
-  const { register, request } = createMessageRegistry({
+  const request = createMessageRegistry({
+    handlers: createKeyHandlers(createBackendCalls(address)),
     telemetry: createMessageTelemetry(),
     onAuthRejected: () => {},
   });
-  register(createKeyHandlers(createBackendCalls(address)));
   const fal = { providerId: 'fal', keys: { FAL_API_KEY: KEY } };
   const disconnected = expect.objectContaining({ connected: false });
   for (const [name, payload, value] of [

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Payload, RequestName } from '../../shared/ipc-contracts.ts';
-import { validateIpcPayload } from '../../shared/ipc-contracts.ts';
+import type { RequestName } from '../../shared/contracts/index.ts';
+import { type Handlers, type Payload, validateIpcPayload } from '../../shared/ipc-contracts.ts';
 import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
 import {
   clearManagedProviderCredentials,
@@ -27,7 +27,7 @@ const openSession = { ...session, managedProvider: openProvider };
 const signedIn = { idToken: 'token', timezone: ' Europe/Rome ' };
 
 function bridge(callbacks: AccountBridgeCallbacks = {}) {
-  const handlers = createAccountBridgeHandlers(callbacks);
+  const handlers: Partial<Handlers> = createAccountBridgeHandlers(callbacks);
   return async <Name extends RequestName>(name: Name, payload: Payload<Name>): Promise<unknown> =>
     handlers[name]?.(validateIpcPayload(name, payload) as never);
 }

@@ -39,7 +39,7 @@ interface SignedIn {
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
 /** The page's way to the account service. The managed keys of its answers stay on this side. */
-export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks): Handlers {
+export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
   /** Goes up with every change of the account: an answer from before the change is dropped. */
   let accountGeneration = 0;
 
@@ -169,7 +169,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks): 
       await callbacks.openExternal?.(url);
       return { success: true };
     },
-  };
+  } satisfies Partial<Handlers>;
 }
 
 const invalid = (message: string) =>

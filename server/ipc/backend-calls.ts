@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fetch, type RequestInit } from 'undici';
+import type { BackendAddress } from '../../shared/contracts/shell.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { BackendAddress } from '../../shared/ipc-contracts.ts';
 import { generationCancelled } from '../../shared/services/follow-task.ts';
 import {
   parseJsonOrText,

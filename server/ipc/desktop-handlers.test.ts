@@ -2,8 +2,8 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Payload, RequestName } from '../../shared/ipc-contracts.ts';
-import { validateIpcPayload } from '../../shared/ipc-contracts.ts';
+import type { RequestName } from '../../shared/contracts/index.ts';
+import { type Handlers, type Payload, validateIpcPayload } from '../../shared/ipc-contracts.ts';
 import { createMediaSources } from '../services/library/media-source.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
@@ -29,7 +29,7 @@ function desktop(platform: NodeJS.Platform = 'linux') {
       copied = content;
     },
   };
-  const handlers = createDesktopHandlers({
+  const handlers: Partial<Handlers> = createDesktopHandlers({
     shell,
     mediaSources: createMediaSources(join(root, 'library')),
     platform,

@@ -30,7 +30,7 @@ export function createDesktopHandlers({
   shell,
   mediaSources,
   platform = process.platform,
-}: Dependencies): Handlers {
+}: Dependencies) {
   return {
     'save-media-to-device': async ({ sourceUrl, defaultFilename }) => {
       const { canceled, filePath } = await shell.showSaveDialog({
@@ -97,7 +97,7 @@ export function createDesktopHandlers({
       await shell.writeClipboard({ text, html, bytes: image ? await pngOf(image) : undefined });
       return { success: true };
     },
-  };
+  } satisfies Partial<Handlers>;
 }
 
 /** The files that the user chooses among those with one of the extensions. */

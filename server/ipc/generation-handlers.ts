@@ -12,7 +12,7 @@ const ASK_AT_ONCE = 6;
 export function createGenerationHandlers(
   { callBackend, callLongRunningGeneration, generationStatus, recallGeneration }: BackendCalls,
   managed: ManagedGenerations,
-): Handlers {
+) {
   const generateInBackend = async (path: string, payload: Record<string, unknown>) =>
     (await callLongRunningGeneration(path, payload)) as GenerationAnswer;
 
@@ -64,5 +64,5 @@ export function createGenerationHandlers(
       await Promise.all(Array.from({ length: ASK_AT_ONCE }, answerNext));
       return answers;
     },
-  };
+  } satisfies Partial<Handlers>;
 }

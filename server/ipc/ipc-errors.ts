@@ -2,8 +2,8 @@ import {
   browserSafeErrorMetadata,
   sanitizeUntrustedErrorMessage,
 } from '../../shared/browser-safe-error.ts';
+import type { IpcErrorRecord } from '../../shared/envelope.ts';
 import { fieldsOf } from '../../shared/fields.ts';
-import type { IpcErrorRecord } from '../../shared/page-bridge.ts';
 import { FAL_NEEDS_ADMIN_KEY } from '../../shared/provider-keys.ts';
 import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 

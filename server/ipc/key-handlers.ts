@@ -1,8 +1,9 @@
-import type { Answer, Handlers, RequestName } from '../../shared/ipc-contracts.ts';
+import type { RequestName } from '../../shared/contracts/index.ts';
+import type { Answer, Handlers } from '../../shared/ipc-contracts.ts';
 import type { BackendCalls } from './backend-calls.ts';
 
 /** The user's own keys and the sign-in with an xAI account, both kept by the backend. */
-export function createKeyHandlers({ callBackend }: Pick<BackendCalls, 'callBackend'>): Handlers {
+export function createKeyHandlers({ callBackend }: Pick<BackendCalls, 'callBackend'>) {
   const get = async <Name extends RequestName>(_name: Name, path: string) =>
     (await callBackend(path)) as Answer<Name>;
   const post = async <Name extends RequestName>(_name: Name, path: string, body?: object) =>
@@ -20,5 +21,5 @@ export function createKeyHandlers({ callBackend }: Pick<BackendCalls, 'callBacke
     'xai-sign-in-status': () => get('xai-sign-in-status', '/api/xai/oauth/status'),
     'xai-mode': (mode) => post('xai-mode', '/api/xai/oauth/select', mode),
     'xai-disconnect': () => post('xai-disconnect', '/api/xai/oauth/disconnect'),
-  };
+  } satisfies Partial<Handlers>;
 }

@@ -8,23 +8,24 @@ const links = () => import('../services/link-import/index.ts');
 export const createLinkHandlers = (
   folders: MediaFolders,
   { pushToPage }: Pick<ShellServices, 'pushToPage'>,
-): Handlers => ({
-  'link-preview': async ({ url }) => (await links()).fetchShownPreview(url),
-  'link-import': async (order) =>
-    (await links()).importLinkMedia({
-      ...order,
-      ...folders,
-      onProgress(payload) {
-        pushToPage({ name: 'onLinkImportProgress', payload }).catch(() => {});
-      },
+) =>
+  ({
+    'link-preview': async ({ url }) => (await links()).fetchShownPreview(url),
+    'link-import': async (order) =>
+      (await links()).importLinkMedia({
+        ...order,
+        ...folders,
+        onProgress(payload) {
+          pushToPage({ name: 'onLinkImportProgress', payload }).catch(() => {});
+        },
+      }),
+    'cancel-link-import': async ({ nodeId }) => ({
+      cancelled: (await links()).cancelLinkImport(nodeId),
     }),
-  'cancel-link-import': async ({ nodeId }) => ({
-    cancelled: (await links()).cancelLinkImport(nodeId),
-  }),
-  'cookie-browsers': async () => (await links()).listCookieBrowsers(),
-  async 'set-cookie-browser'({ browserId }) {
-    const { listCookieBrowsers, setCookieBrowserPreference } = await links();
-    setCookieBrowserPreference(browserId);
-    return listCookieBrowsers();
-  },
-});
+    'cookie-browsers': async () => (await links()).listCookieBrowsers(),
+    async 'set-cookie-browser'({ browserId }) {
+      const { listCookieBrowsers, setCookieBrowserPreference } = await links();
+      setCookieBrowserPreference(browserId);
+      return listCookieBrowsers();
+    },
+  }) satisfies Partial<Handlers>;

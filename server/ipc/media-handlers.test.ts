@@ -13,32 +13,32 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-const registry = createMessageRegistry({
+const request = createMessageRegistry({
+  handlers: createLibraryAssetIpcHandlers(mediaFoldersOf(library)),
   telemetry: { recordIpcInvocation: () => {} },
   onAuthRejected: () => {},
 });
-registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(library)));
 
 test('the page saves, lists and deletes media', async () => {
   const media = { type: 'images', data: PNG, prompt: 'a cat' };
-  const saved = await registry.request('save-media', media);
+  const saved = await request('save-media', media);
   const item = expect.objectContaining({ prompt: 'a cat', mimeType: 'image/png' });
-  expect(await registry.request('list-media-history', { type: 'images' })).toEqual({
+  expect(await request('list-media-history', { type: 'images' })).toEqual({
     ok: true,
     value: [item],
   });
-  expect(await registry.request('list-media-history', { type: 'images', limit: 20 })).toEqual({
+  expect(await request('list-media-history', { type: 'images', limit: 20 })).toEqual({
     ok: true,
     value: { assets: [item], total: 1, hasMore: false },
   });
   const { id } = (saved as { value: { id: string } }).value;
   for (const assetId of [id, 'missing']) {
-    expect(await registry.request('delete-media', { type: 'images', assetId })).toEqual({
+    expect(await request('delete-media', { type: 'images', assetId })).toEqual({
       ok: true,
       value: { success: true },
     });
   }
-  expect(await registry.request('list-library-assets')).toEqual({ ok: true, value: [] });
+  expect(await request('list-library-assets')).toEqual({ ok: true, value: [] });
 });
 
 test.each([
@@ -62,5 +62,5 @@ test.each([
     message: 'Local image URLs cannot be imported.',
   },
 ])('$name tells the user: $message', async ({ name, payload, message }) => {
-  expect(await registry.request(name, payload)).toMatchObject({ ok: false, message });
+  expect(await request(name, payload)).toMatchObject({ ok: false, message });
 });

@@ -17,10 +17,7 @@ interface Dependencies extends MediaFolders {
 }
 
 /** The reference assets and the media history, straight from the library folder. */
-export function createLibraryAssetIpcHandlers({
-  libraryAssetsDir,
-  ...folders
-}: Dependencies): Handlers {
+export function createLibraryAssetIpcHandlers({ libraryAssetsDir, ...folders }: Dependencies) {
   return {
     'list-library-assets': () => listLibraryAssets({ libraryAssetsDir }),
     'delete-library-asset': ({ assetId }) =>
@@ -29,5 +26,5 @@ export function createLibraryAssetIpcHandlers({
     'save-media': (media) => saveAssetHistoryItem({ ...folders, ...media }),
     'import-image-url': (picture) => importRemoteImageAsset({ ...folders, ...picture }),
     'delete-media': (item) => deleteAssetHistoryItem({ ...folders, ...item }),
-  };
+  } satisfies Partial<Handlers>;
 }

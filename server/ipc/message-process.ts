@@ -1,5 +1,6 @@
 import { Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
+import { deliveryOf } from '../../shared/contracts/index.ts';
 import type { ManagedMediaOptions } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { keepSecretsOutOfLog } from '../utils/secret-free-log.ts';
 import { openChannel } from './channel.ts';
@@ -34,7 +35,7 @@ export async function answerMessages(
 
     async request({ name, bytes }) {
       const answer = request(name, JSON.parse(new TextDecoder().decode(bytes)));
-      if (!/-generation$|^link-import$/.test(name)) {
+      if (deliveryOf(name)?.isAwaitedAtEnd) {
         underWay.add(answer);
         answer.finally(() => underWay.delete(answer));
       }

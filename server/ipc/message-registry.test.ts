@@ -1,19 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
-import { createMessageRegistry } from './message-registry.ts';
+import { createMessageRegistry, joinHandlers } from './message-registry.ts';
 import { createMessageTelemetry } from './message-telemetry.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-function registryWith(handlers: Handlers) {
+function registryWith(handlers: Partial<Handlers>) {
   const telemetry = createMessageTelemetry();
   const onAuthRejected = vi.fn();
-  const registry = createMessageRegistry({ telemetry, onAuthRejected });
-  registry.register(handlers);
-  return { ...registry, onAuthRejected, timings: () => telemetry.snapshot().channels };
+  const request = createMessageRegistry({ handlers, telemetry, onAuthRejected });
+  return { request, onAuthRejected, timings: () => telemetry.snapshot().channels };
 }
 
 const fails = (thrown: unknown) => () => {
@@ -52,8 +51,8 @@ test('a refused payload and a message that nobody answers are failures of their 
 });
 
 test('two handlers for one message are a mistake', () => {
-  const { register } = registryWith({ 'cookie-browsers': () => 1 as never });
-  expect(() => register({ 'cookie-browsers': () => 2 as never })).toThrow('cookie-browsers');
+  const [first, second] = [1, 2].map((answer) => ({ 'cookie-browsers': () => answer as never }));
+  expect(() => joinHandlers(first!, second!)).toThrow('cookie-browsers');
 });
 
 const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';

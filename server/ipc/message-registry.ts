@@ -1,10 +1,11 @@
+import type { AuthErrorAnswer, Envelope, IpcErrorRecord } from '../../shared/envelope.ts';
 import { Failure } from '../../shared/failure.ts';
 import { type Handlers, validateIpcPayload } from '../../shared/ipc-contracts.ts';
-import type { AuthErrorAnswer, Envelope, IpcErrorRecord } from '../../shared/page-bridge.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import type { MessageTelemetry } from './message-telemetry.ts';
 
 interface Dependencies {
+  handlers: Partial<Handlers>;
   telemetry: Pick<MessageTelemetry, 'recordIpcInvocation'>;
   /** The account service no longer accepts the signed-in account. */
   onAuthRejected: () => void | Promise<void>;
@@ -16,17 +17,12 @@ type Handler = (payload: unknown) => unknown;
 const signInRequests = new Set(['sign-in-exchange', 'account-status']);
 
 /** Finds the handler of each message, and answers every message with an envelope. */
-export function createMessageRegistry({ telemetry, onAuthRejected }: Dependencies) {
-  const handlers = new Map<string, Handler>();
+export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: Dependencies) {
+  const known = new Map(Object.entries(handlers) as [string, Handler][]);
 
   async function answer(name: string, payload: unknown) {
-    const handler = handlers.get(name);
-    if (!handler) {
-      throw new Failure(`Nothing answers the request "${name}"`, {
-        code: 'UNKNOWN_REQUEST',
-        statusCode: 404,
-      });
-    }
+    const handler = known.get(name);
+    if (!handler) throw nothingAnswers(name);
     const started = performance.now();
     let success = false;
     try {
@@ -49,23 +45,34 @@ export function createMessageRegistry({ telemetry, onAuthRejected }: Dependencie
     return { __authError: { message, code, statusCode } } satisfies AuthErrorAnswer;
   }
 
-  return {
-    register(group: Handlers) {
-      for (const [name, handler] of Object.entries(group)) {
-        if (handlers.has(name)) throw new Error(`Two handlers answer the request "${name}"`);
-        handlers.set(name, handler as Handler);
-      }
-    },
-
-    async request(name: string, payload?: unknown): Promise<Envelope<unknown>> {
-      try {
-        return { ok: true, value: await answer(name, payload) };
-      } catch (thrown) {
-        const record = normalizeIpcError(name, thrown);
-        console.error('[IPC Error]', record);
-        if (!signInRequests.has(name)) return record;
-        return { ok: true, value: await signInFailure(record) };
-      }
-    },
+  return async function request(name: string, payload?: unknown): Promise<Envelope<unknown>> {
+    try {
+      return { ok: true, value: await answer(name, payload) };
+    } catch (thrown) {
+      const record = normalizeIpcError(name, thrown);
+      console.error('[IPC Error]', record);
+      if (!signInRequests.has(name)) return record;
+      return { ok: true, value: await signInFailure(record) };
+    }
   };
+}
+
+export const nothingAnswers = (name: string) =>
+  new Failure(`Nothing answers the request "${name}"`, {
+    code: 'UNKNOWN_REQUEST',
+    statusCode: 404,
+  });
+
+type Joined<Groups> = Groups extends [infer First, ...infer Others]
+  ? First & Joined<Others>
+  : unknown;
+
+/** Merges groups of handlers. Two handlers for one request are refused, which the types can't do. */
+export function joinHandlers<Groups extends Partial<Handlers>[]>(...groups: Groups) {
+  const entries = groups.flatMap((group) => Object.entries(group));
+  const joined = Object.fromEntries(entries);
+  for (const [name, handler] of entries) {
+    if (joined[name] !== handler) throw new Error(`Two handlers answer the request "${name}"`);
+  }
+  return joined as Joined<Groups>;
 }

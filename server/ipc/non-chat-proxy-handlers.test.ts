@@ -7,7 +7,6 @@ const handlersFor = (baseUrl: string) =>
   createNonChatProxyIpcHandlers({
     getBackendAddress: async () => ({ baseUrl, windowToken: '' }),
     managedGenerations: createManagedGenerations('unused'),
-    imageTools: { handlers: {} },
   });
 
 test('a picture is described by the managed models, and their refusals count as theirs', async () => {

@@ -1,9 +1,10 @@
+import type { SavedAsset } from '../../shared/contracts/library.ts';
+import type { BackendAddress } from '../../shared/contracts/shell.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { BackendAddress, Handlers, SavedAsset } from '../../shared/ipc-contracts.ts';
+import type { Handlers } from '../../shared/ipc-contracts.ts';
 import type { FrozenFrame, StoredDocument, TrimmedMedia } from '../../shared/library-documents.ts';
 import { type BackendCalls, createBackendCalls } from './backend-calls.ts';
 import { createGenerationHandlers } from './generation-handlers.ts';
-import type { ImageTools } from './image-tools/index.ts';
 import { createKeyHandlers } from './key-handlers.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
@@ -11,15 +12,13 @@ interface Dependencies {
   /** Starts the backend, or waits for a start under way. */
   getBackendAddress: () => Promise<BackendAddress>;
   managedGenerations: ManagedGenerations;
-  imageTools: Pick<ImageTools, 'handlers'>;
 }
 
 /** The requests that the backend answers, or a managed service. */
 export function createNonChatProxyIpcHandlers({
   getBackendAddress,
   managedGenerations,
-  imageTools,
-}: Dependencies): Handlers {
+}: Dependencies) {
   const backend = createBackendCalls(getBackendAddress);
   const runTool = async <Result>(path: string, body: object, managed = false) =>
     (await backend.callBackend(path, {
@@ -46,9 +45,8 @@ export function createNonChatProxyIpcHandlers({
     'improve-prompt': (prompt) => runTool('/api/agent/improve-prompt', prompt, true),
     'describe-image': (picture) => runTool('/api/gemini/describe-image', picture),
     'optimize-prompt': (prompt) => runTool('/api/gemini/optimize-prompt', prompt),
-    ...imageTools.handlers,
     ...createKeyHandlers(backend),
-  };
+  } satisfies Partial<Handlers>;
 }
 
 /** A backend without public workflows may answer its start page, which is no workflow. */

@@ -19,6 +19,8 @@ const DEVELOPMENT_PORT = 31_416;
 /** Without a canvas nobody else starts it, and with one it would only delay that. */
 const START_AFTER_MS = 5000;
 
+export type OutsideAgents = ReturnType<typeof createOutsideAgents>;
+
 /** The way for outside agents, which is loaded and opened once the page has what it needs. */
 export function createOutsideAgents({ shell, session, libraryDir, userDataFolder }: Dependencies) {
   let host: Promise<DesktopMcp> | undefined;
@@ -98,7 +100,7 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
     },
     'mcp-claim': ask('mcp-claim'),
     'mcp-reply': ask('mcp-reply'),
-  } satisfies Handlers;
+  } satisfies Partial<Handlers>;
 
   return {
     handlers,

@@ -4,7 +4,7 @@ import type {
   SaveDialogOptions,
   SaveDialogReturnValue,
 } from 'electron';
-import type { BackendAddress } from '../../shared/ipc-contracts.ts';
+import type { BackendAddress } from '../../shared/contracts/shell.ts';
 import type { PageEvents } from '../../shared/page-bridge.ts';
 import type { UpdateState } from '../../shared/update-state.ts';
 import type { ManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';

@@ -39,7 +39,7 @@ export function createProjectDocumentHandlers({
   libraryDir,
   getActiveAccount,
   selectDocumentFiles,
-}: Dependencies): Handlers {
+}: Dependencies) {
   async function saveMedia(path: string, mimeType: string) {
     await requireFile(path, MAX_ASSET_UPLOAD_BYTES, 'Media must be files no larger than 100 MB');
     const kind = mimeType.split('/', 1)[0] as 'image' | 'video' | 'audio';
@@ -92,5 +92,5 @@ export function createProjectDocumentHandlers({
       }
       return answer;
     },
-  };
+  } satisfies Partial<Handlers>;
 }

@@ -13,9 +13,10 @@ import { createLinkHandlers } from './link-handlers.ts';
 import { createLocalAccountCache } from './local-account-cache.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
-import { createMessageRegistry } from './message-registry.ts';
+import { createMessageRegistry, joinHandlers, nothingAnswers } from './message-registry.ts';
 import { createMessageTelemetry } from './message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
+import type { OutsideAgents } from './outside-agents.ts';
 import type { ShellServices } from './process-services.ts';
 import { createProjectDocumentHandlers } from './project-document-handlers.ts';
 import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handlers.ts';
@@ -27,7 +28,7 @@ interface Dependencies {
   imageTools: ImageTools;
   libraryDir: string;
   userDataFolder: string;
-  outsideAgentHandlers: Handlers;
+  outsideAgentHandlers: OutsideAgents['handlers'];
 }
 
 /** Everything that answers the page's requests. */
@@ -48,23 +49,17 @@ export function registerIpcHandlers({
   });
 
   const telemetry = createMessageTelemetry();
-  const registry = createMessageRegistry({
-    telemetry,
-    onAuthRejected: account.onClearAuthenticatedAccount,
-  });
-  registry.register({
-    'telemetry-snapshot': () => telemetry.snapshot(),
-    ...(process.env.APP_ENV !== 'production' && { 'development-account': developmentAccount }),
-  });
-  registry.register(
+  // The type requires a handler for every request.
+  const handlers: Handlers = joinHandlers(
+    {
+      'telemetry-snapshot': () => telemetry.snapshot(),
+      'development-account': developmentAccount,
+    },
     createNonChatProxyIpcHandlers({
       getBackendAddress: shell.backendAddress,
       managedGenerations,
-      imageTools,
     }),
-  );
-
-  registry.register(
+    imageTools.handlers,
     createAccountBridgeHandlers({
       ...account,
       onManagedProviderBootstrap(payload, context) {
@@ -80,33 +75,33 @@ export function registerIpcHandlers({
       getBackendBaseUrl: () => session.current.cloudBaseUrl,
       setBackendBaseUrl: (cloudBaseUrl) => session.change({ cloudBaseUrl }),
     }),
-  );
-
-  registry.register(createLibraryAssetIpcHandlers(mediaFoldersOf(libraryDir)));
-  registry.register(
+    createLibraryAssetIpcHandlers(mediaFoldersOf(libraryDir)),
     createWorkflowBlueprintIpcHandlers({
       libraryDir,
       drafts: createDraftStore(join(userDataFolder, 'drafts')),
       sanitizeNodes: createWorkflowNodeSanitizer(mediaFoldersOf(libraryDir)),
       getActiveAccount: account.getActiveAccount,
     }),
-  );
-
-  registry.register(
     createProjectDocumentHandlers({
       libraryDir,
       getActiveAccount: account.getActiveAccount,
       selectDocumentFiles: (extensions) => selectDocumentFiles(shell, extensions),
     }),
+    createLinkHandlers(mediaFoldersOf(libraryDir), shell),
+    outsideAgentHandlers,
+    createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }),
   );
-
-  registry.register(createLinkHandlers(mediaFoldersOf(libraryDir), shell));
-  registry.register(outsideAgentHandlers);
-  registry.register(createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }));
-  return registry.request;
+  return createMessageRegistry({
+    handlers,
+    telemetry,
+    onAuthRejected: account.onClearAuthenticatedAccount,
+  });
 }
 
-const developmentAccount = () => ({
-  email: process.env.APP_DEVELOPMENT_EMAIL ?? '',
-  password: process.env.APP_DEVELOPMENT_PASSWORD ?? '',
-});
+function developmentAccount() {
+  if (process.env.APP_ENV === 'production') throw nothingAnswers('development-account');
+  return {
+    email: process.env.APP_DEVELOPMENT_EMAIL ?? '',
+    password: process.env.APP_DEVELOPMENT_PASSWORD ?? '',
+  };
+}

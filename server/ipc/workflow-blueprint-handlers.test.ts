@@ -13,21 +13,22 @@ import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handler
 const anna = { id: 'anna', email: 'anna@example.com', displayName: 'Anna', photoURL: '' };
 let libraryDir: string;
 let active: ProjectAccount | undefined;
-let registry: ReturnType<typeof createMessageRegistry>;
+let request: ReturnType<typeof createMessageRegistry>;
 
 beforeEach(() => {
   libraryDir = temporaryFolder('morlavex-handlers');
   createLibraryFolders(libraryDir);
   active = anna;
-  registry = createMessageRegistry({ telemetry: createMessageTelemetry(), onAuthRejected() {} });
-  registry.register(
-    createWorkflowBlueprintIpcHandlers({
+  request = createMessageRegistry({
+    handlers: createWorkflowBlueprintIpcHandlers({
       libraryDir,
       drafts: createDraftStore(join(libraryDir, 'drafts')),
       sanitizeNodes: (nodes) => nodes,
       getActiveAccount: () => active,
     }),
-  );
+    telemetry: createMessageTelemetry(),
+    onAuthRejected() {},
+  });
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();
 });
@@ -36,7 +37,7 @@ afterEach(() => {
 });
 
 async function ask(name: string, payload?: object) {
-  const answer = await registry.request(name, payload);
+  const answer = await request(name, payload);
   return answer.ok ? answer.value : `${answer.code} ${answer.message}`;
 }
 

@@ -37,7 +37,7 @@ export function createWorkflowBlueprintIpcHandlers({
   drafts,
   sanitizeNodes,
   getActiveAccount,
-}: Dependencies): Handlers {
+}: Dependencies) {
   const workflowsDir = join(libraryDir, 'workflows');
   const blueprintsDir = join(libraryDir, 'blueprints');
 
@@ -144,7 +144,7 @@ export function createWorkflowBlueprintIpcHandlers({
       deleteBlueprintById(blueprintsDir, blueprintId).found
         ? { success: true }
         : notFound('Blueprint'),
-  };
+  } satisfies Partial<Handlers>;
 }
 
 const missing = (message: string) => new Failure(message, { code: 'NOT_FOUND' });

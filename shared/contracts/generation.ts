@@ -1,110 +1,60 @@
-import { z } from 'zod';
-import type { OrderField } from '../generation-settings.ts';
-import type { ProviderGeneration } from '../workflow-node.ts';
-import { anyObject, fields, filledText } from './kinds.ts';
+import type { z } from 'zod';
+import type { GenerationAnswer, GenerationStatus } from '../generation-answers.ts';
+import type { ImageGenerationRequest, VideoGenerationRequest } from '../generation-requests.ts';
+import {
+  anyObject,
+  type Delivery,
+  type Done,
+  type Kinds,
+  type RequestContracts,
+  repeatable,
+  typed,
+} from './request.ts';
 
-/** A field that is absent, empty or of another kind asks for nothing. */
-const text = z.string().min(1).optional().catch(undefined);
-const flag = z.boolean().optional().catch(undefined);
-const amount = z.coerce.number().positive().optional().catch(undefined);
-const media = z.preprocess(
-  (value) => [value].flat().filter((one) => typeof one === 'string' && one),
-  z.array(z.string()).optional(),
-);
+/** A payload that is passed on whole; the service that generates checks it. */
+const unread = <Request>() => anyObject as unknown as (kinds: Kinds) => z.ZodType<Request, Request>;
 
-const request = {
-  prompt: z.string().catch(''),
-  nodeId: text,
-  workflowId: text,
-  /** The queue's run that the job belongs to. */
-  runId: text,
-  /** Names one order for good: whoever asks with it again hears what became of that order. */
-  jobId: text,
+const askedNode = ({ fields, filledText }: Kinds) =>
+  fields({
+    nodeId: filledText,
+    workflowId: filledText.optional(),
+    jobId: filledText.optional(),
+  });
+
+/** When the application closes, its next start takes up the generation again. */
+const generation: Delivery = {
+  mayRepeat: { knownBy: 'jobId' },
+  isPaidOrder: true,
+  isAwaitedAtEnd: false,
 };
 
-const imageSettings = {
-  aspectRatio: text,
-  resolution: text,
-  imageQuality: text,
-  transparentBackground: flag,
-  variations: z.coerce
-    .number()
-    .pipe(z.literal([1, 2, 4]))
-    .optional()
-    .catch(undefined),
-  webSearch: flag,
-  thinkingLevel: text,
-  klingReferenceMode: text,
-  klingFaceIntensity: amount,
-  klingSubjectIntensity: amount,
-} satisfies Record<OrderField<'image'>, z.ZodType>;
-
-const videoSettings = {
-  aspectRatio: text,
-  resolution: text,
-  /** In seconds. */
-  duration: amount,
-  generateAudio: flag,
-  grokImagineMode: text,
-  webSearch: flag,
-  autoCrop: flag,
-} satisfies Record<OrderField<'video'>, z.ZodType>;
-
-/** What a picture is ordered with, from the window to the service. Media are addresses or data. */
-export const imageGenerationRequest = z.object({
-  ...request,
-  ...imageSettings,
-  imageModel: text,
-  imageBase64: media,
-  imageSearch: flag,
-  previousInteractionId: text,
-});
-export type ImageGenerationRequest = z.output<typeof imageGenerationRequest>;
-
-/** What a clip is ordered with. */
-export const videoGenerationRequest = z.object({
-  ...request,
-  ...videoSettings,
-  videoModel: text,
-  videoMode: z
-    .enum([
-      'standard',
-      'frame-to-frame',
-      'extend',
-      'reference',
-      'motion-control',
-      'draft-enhance',
-      'video-edit',
-    ] as const)
-    .optional()
-    .catch(undefined),
-  /** The frames that the clip starts and ends with. */
-  imageBase64: text,
-  lastFrameBase64: text,
-  referenceImages: media,
-  referenceVideos: media,
-  referenceAudios: media,
-  /** The clip that is edited, extended, enhanced or gives its motion, and how it came about. */
-  motionReferenceUrl: text,
-  motionReferenceProviderGeneration: z.custom<ProviderGeneration>().optional(),
-  callBackUrl: text,
-});
-export type VideoGenerationRequest = z.output<typeof videoGenerationRequest>;
-
-/** Read where it is served: until then it travels as it was sent. */
-const unread = <Request>() => anyObject as unknown as z.ZodType<Request, Request>;
-
-const askedNode = fields({
-  nodeId: filledText,
-  workflowId: filledText.optional(),
-  jobId: filledText.optional(),
-});
-
-export const generationContracts = {
-  'backend-address': anyObject,
-  'image-generation': unread<ImageGenerationRequest>(),
-  'video-generation': unread<VideoGenerationRequest>(),
-  'cancel-generation': fields({ nodeId: filledText, workflowId: filledText, jobId: filledText }),
-  'generation-status': askedNode,
-  'generation-statuses': fields({ nodes: z.array(askedNode) }),
-};
+export const generationRequests = {
+  'image-generation': {
+    payload: unread<ImageGenerationRequest>(),
+    answer: typed<GenerationAnswer>(),
+    delivery: generation,
+  },
+  'video-generation': {
+    payload: unread<VideoGenerationRequest>(),
+    answer: typed<GenerationAnswer>(),
+    delivery: generation,
+  },
+  'cancel-generation': {
+    payload: ({ fields, filledText }) =>
+      fields({ nodeId: filledText, workflowId: filledText, jobId: filledText }),
+    /** `stopped` counts the tasks that the provider has stopped. */
+    answer: typed<Done & { stopped: number }>(),
+    delivery: { mayRepeat: true, isPaidOrder: false, isAwaitedAtEnd: false },
+  },
+  'generation-status': {
+    payload: askedNode,
+    answer: typed<GenerationStatus>(),
+    delivery: repeatable,
+  },
+  'generation-statuses': {
+    payload: (kinds) => kinds.fields({ nodes: kinds.z.array(askedNode(kinds)) }),
+    /** One for each node, in the same order; null when the status is unknown. */
+    answer: typed<(GenerationStatus | null)[]>(),
+    delivery: repeatable,
+  },
+} satisfies RequestContracts;

@@ -1,5 +1,7 @@
 import { z } from 'zod';
 
+export { z };
+
 /** Any object reaches the handler whole. */
 export const anyObject: z.ZodType<Record<string, unknown>, object> = z.looseObject({});
 

@@ -1,13 +1,36 @@
-import { fields, filledText, text } from './kinds.ts';
+import type { CookieBrowserList, LinkImportResult } from '../link-downloads.ts';
+import type { LinkPreview } from '../link-preview.ts';
+import { noFields, once, type RequestContracts, repeatable, typed } from './request.ts';
 
-export const linkContracts = {
-  'link-preview': fields({ url: filledText }),
-  'link-import': fields({
-    url: filledText,
-    nodeId: filledText.optional(),
-    prompt: text.optional(),
-  }),
-  'cancel-link-import': fields({ nodeId: filledText }),
-  'cookie-browsers': fields({}),
-  'set-cookie-browser': fields({ browserId: filledText }),
-};
+export const linkRequests = {
+  'link-preview': {
+    payload: ({ fields, filledText }) => fields({ url: filledText }),
+    answer: typed<LinkPreview>(),
+    delivery: repeatable,
+  },
+  'link-import': {
+    payload: ({ fields, filledText, text }) =>
+      fields({
+        url: filledText,
+        nodeId: filledText.optional(),
+        prompt: text.optional(),
+      }),
+    answer: typed<LinkImportResult>(),
+    delivery: { mayRepeat: false, isPaidOrder: false, isAwaitedAtEnd: false },
+  },
+  'cancel-link-import': {
+    payload: ({ fields, filledText }) => fields({ nodeId: filledText }),
+    answer: typed<{ cancelled: boolean }>(),
+    delivery: repeatable,
+  },
+  'cookie-browsers': {
+    payload: noFields,
+    answer: typed<CookieBrowserList>(),
+    delivery: once,
+  },
+  'set-cookie-browser': {
+    payload: ({ fields, filledText }) => fields({ browserId: filledText }),
+    answer: typed<CookieBrowserList>(),
+    delivery: once,
+  },
+} satisfies RequestContracts;

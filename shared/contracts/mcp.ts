@@ -1,14 +1,47 @@
-import type { z } from 'zod';
-import { anyObject } from './kinds.ts';
+import type { McpHostState } from '../mcp/types.ts';
+import { anyObject, once, type RequestContracts, repeatable, typed } from './request.ts';
 
-/** The handlers check these themselves and answer in their own words. */
-export const mcpContracts = {
-  'mcp-state': anyObject,
-  'mcp-configure': anyObject,
-  'mcp-set-agent': anyObject,
-  'mcp-rotate-token': anyObject,
-  'mcp-install-skill': anyObject,
-  'mcp-ready': anyObject,
-  'mcp-claim': anyObject,
-  'mcp-reply': anyObject,
-} satisfies Record<string, z.ZodType>;
+/** The handlers check these payloads themselves, and word their own refusals. */
+export const mcpRequests = {
+  'mcp-state': {
+    payload: anyObject,
+    answer: typed<McpHostState>(),
+    delivery: repeatable,
+  },
+  'mcp-configure': {
+    payload: anyObject,
+    answer: typed<McpHostState>(),
+    delivery: once,
+  },
+  'mcp-set-agent': {
+    payload: anyObject,
+    answer: typed<McpHostState>(),
+    delivery: once,
+  },
+  'mcp-rotate-token': {
+    payload: anyObject,
+    answer: typed<McpHostState>(),
+    delivery: once,
+  },
+  'mcp-install-skill': {
+    payload: anyObject,
+    answer: typed<{ path: string }>(),
+    delivery: once,
+  },
+  'mcp-ready': {
+    payload: anyObject,
+    answer: typed<{ ok: true }>(),
+    delivery: repeatable,
+  },
+  'mcp-claim': {
+    payload: anyObject,
+    /** `ok` says whether the host still waits for that request. */
+    answer: typed<{ ok: boolean }>(),
+    delivery: once,
+  },
+  'mcp-reply': {
+    payload: anyObject,
+    answer: typed<{ ok: true }>(),
+    delivery: once,
+  },
+} satisfies RequestContracts;

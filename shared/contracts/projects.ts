@@ -1,39 +1,130 @@
-import { z } from 'zod';
-import { anyObject, fields, filledText, text } from './kinds.ts';
+import type { KeptDraft } from '../draft.ts';
+import type {
+  RememberedAccount,
+  StoredDocument,
+  UploadedDocuments,
+  WaitingQueue,
+  WorkflowDocument,
+  WorkflowSaveResult,
+  WorkflowSummary,
+} from '../library-documents.ts';
+import {
+  anyObject,
+  type Done,
+  type Kinds,
+  noFields,
+  once,
+  type RequestContracts,
+  repeatable,
+  typed,
+} from './request.ts';
 
-const oneWorkflow = fields({ workflowId: filledText });
+const oneWorkflow = ({ fields, filledText }: Kinds) => fields({ workflowId: filledText });
 
-const savedState = fields({ revision: z.int(), openingId: text.optional() });
-
-export const projectContracts = {
-  'append-draft': fields({
-    workflowId: filledText,
-    opening: fields({ id: filledText, version: z.int() }),
-    draft: anyObject,
-    start: fields({ base: savedState.optional(), isWhole: z.boolean() }).optional(),
-  }),
-  'read-draft': oneWorkflow,
-  'unsaved-canvases': fields({}),
-  'discard-draft': fields({ workflowId: text }),
-  'keep-queue': fields({ workflowId: filledText, queue: text.nullable() }),
-  'change-queue': fields({
-    workflowId: filledText,
-    firstLine: text,
-    lineCount: z.int().min(1).max(1_000_000),
-    lines: z.array(z.tuple([z.int().min(0), text])),
-  }),
-  'read-queue': oneWorkflow,
-  'waiting-queues': fields({}),
-  'save-workflow': anyObject,
-  'get-workflow': oneWorkflow,
-  'get-public-workflow': oneWorkflow,
-  'recent-workflows': fields({
-    limit: z.int().min(1).max(100).optional(),
-    offset: z.int().min(0).optional(),
-  }),
-  'workflow-accounts': oneWorkflow,
-  'move-workflow': fields({ workflowId: filledText, targetAccountId: filledText }),
-  'delete-workflow': oneWorkflow,
-  'set-cover': fields({ workflowId: filledText, coverUrl: filledText }),
-  'upload-documents': fields({ workflowId: filledText.max(128) }),
-};
+export const projectRequests = {
+  'append-draft': {
+    payload: ({ z, anyObject, fields, filledText, text }) => {
+      const savedState = fields({ revision: z.int(), openingId: text.optional() });
+      return fields({
+        workflowId: filledText,
+        opening: fields({ id: filledText, version: z.int() }),
+        draft: anyObject,
+        start: fields({ base: savedState.optional(), isWhole: z.boolean() }).optional(),
+      });
+    },
+    answer: typed<Done>(),
+    delivery: repeatable,
+  },
+  'read-draft': {
+    payload: oneWorkflow,
+    answer: typed<KeptDraft | undefined>(),
+    delivery: repeatable,
+  },
+  'unsaved-canvases': {
+    payload: noFields,
+    answer: typed<KeptDraft[]>(),
+    delivery: repeatable,
+  },
+  'discard-draft': {
+    payload: ({ fields, text }) => fields({ workflowId: text }),
+    answer: typed<Done>(),
+    delivery: repeatable,
+  },
+  'keep-queue': {
+    payload: ({ fields, filledText, text }) =>
+      fields({ workflowId: filledText, queue: text.nullable() }),
+    answer: typed<Done>(),
+    delivery: repeatable,
+  },
+  'change-queue': {
+    payload: ({ z, fields, filledText, text }) =>
+      fields({
+        workflowId: filledText,
+        firstLine: text,
+        lineCount: z.int().min(1).max(1_000_000),
+        lines: z.array(z.tuple([z.int().min(0), text])),
+      }),
+    answer: typed<Done>(),
+    delivery: once,
+  },
+  'read-queue': {
+    payload: oneWorkflow,
+    answer: typed<string | null>(),
+    delivery: repeatable,
+  },
+  'waiting-queues': {
+    payload: noFields,
+    answer: typed<WaitingQueue[]>(),
+    delivery: repeatable,
+  },
+  'save-workflow': {
+    payload: anyObject,
+    answer: typed<WorkflowSaveResult>(),
+    delivery: { mayRepeat: { knownBy: 'opening' }, isPaidOrder: false, isAwaitedAtEnd: true },
+  },
+  'get-workflow': {
+    payload: oneWorkflow,
+    answer: typed<WorkflowDocument>(),
+    delivery: repeatable,
+  },
+  'get-public-workflow': {
+    payload: oneWorkflow,
+    answer: typed<StoredDocument>(),
+    delivery: repeatable,
+  },
+  'recent-workflows': {
+    payload: ({ z, fields }) =>
+      fields({
+        limit: z.int().min(1).max(100).optional(),
+        offset: z.int().min(0).optional(),
+      }),
+    answer: typed<WorkflowSummary[]>(),
+    delivery: repeatable,
+  },
+  'workflow-accounts': {
+    payload: oneWorkflow,
+    answer: typed<RememberedAccount[]>(),
+    delivery: repeatable,
+  },
+  'move-workflow': {
+    payload: ({ fields, filledText }) =>
+      fields({ workflowId: filledText, targetAccountId: filledText }),
+    answer: typed<Done>(),
+    delivery: once,
+  },
+  'delete-workflow': {
+    payload: oneWorkflow,
+    answer: typed<Done>(),
+    delivery: once,
+  },
+  'set-cover': {
+    payload: ({ fields, filledText }) => fields({ workflowId: filledText, coverUrl: filledText }),
+    answer: typed<{ success: true; coverUrl: string }>(),
+    delivery: once,
+  },
+  'upload-documents': {
+    payload: ({ fields, filledText }) => fields({ workflowId: filledText.max(128) }),
+    answer: typed<UploadedDocuments>(),
+    delivery: once,
+  },
+} satisfies RequestContracts;

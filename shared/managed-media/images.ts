@@ -1,6 +1,6 @@
-import type { ImageGenerationRequest } from '../contracts/generation.ts';
 import { Failure } from '../failure.ts';
 import { type Fields, fieldsOf, textOf } from '../fields.ts';
+import type { ImageGenerationRequest } from '../generation-requests.ts';
 import { MANAGED_EDIT_SIZES, type ManagedMediaModel } from '../morlavex-managed-models.ts';
 import { mayResultComeLater, taskEnded } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { videoGenerationRequest } from '../contracts/generation.ts';
 import { Failure } from '../failure.ts';
+import { videoGenerationRequest } from '../generation-requests.ts';
 import { type ServiceAnswer, startLocalService } from '../testing/local-service.ts';
 import { imageObjectToDataUrl } from './images.ts';
 import {

@@ -1,10 +1,10 @@
+import { messageOf } from '../failure.ts';
+import type { Fields } from '../fields.ts';
 import {
   type ImageGenerationRequest,
   imageGenerationRequest,
   videoGenerationRequest,
-} from '../contracts/generation.ts';
-import { messageOf } from '../failure.ts';
-import type { Fields } from '../fields.ts';
+} from '../generation-requests.ts';
 import {
   getMorlavexManagedMediaModel,
   isMorlavexOmniModel,

@@ -1,5 +1,5 @@
 import { clamp } from '../clamp.ts';
-import type { VideoGenerationRequest } from '../contracts/generation.ts';
+import type { VideoGenerationRequest } from '../generation-requests.ts';
 import { MORLAVEX_VIDEO_OMNI_MODEL } from '../morlavex-managed-models.ts';
 import { findOptionIgnoringCase } from '../options.ts';
 import {

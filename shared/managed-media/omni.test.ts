@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { videoGenerationRequest } from '../contracts/generation.ts';
+import { videoGenerationRequest } from '../generation-requests.ts';
 import { fetchWithCapacityRetry } from './omni.ts';
 import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
 import { omniFormat, planOmniTask } from './omni-request.ts';

@@ -1,6 +1,6 @@
-import type { VideoGenerationRequest } from '../contracts/generation.ts';
 import { Failure } from '../failure.ts';
 import { fieldsOf, textOf } from '../fields.ts';
+import type { VideoGenerationRequest } from '../generation-requests.ts';
 import { taskEnded } from '../services/follow-task.ts';
 import { errorTextOf, isJson, readBody, readFields, receiveClip } from './answers.ts';
 import type { InputMedia } from './data-urls.ts';

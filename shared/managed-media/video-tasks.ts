@@ -1,5 +1,5 @@
-import type { VideoGenerationRequest } from '../contracts/generation.ts';
 import type { Fields } from '../fields.ts';
+import type { VideoGenerationRequest } from '../generation-requests.ts';
 import type { ManagedMediaModel } from '../morlavex-managed-models.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
 import type { ReceivedMedia } from './options.ts';

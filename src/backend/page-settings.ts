@@ -1,5 +1,5 @@
 import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
-import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
+import type { DevelopmentAccount } from '../../shared/contracts/shell.ts';
 import type { PageSettings } from '../../shared/page-bridge.ts';
 import { readSignInSettings } from '../../shared/sign-in-settings.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';

@@ -1,7 +1,9 @@
+import type { RequestName } from '../../shared/contracts/index.ts';
+import { mayRepeat } from '../../shared/contracts/index.ts';
+import type { Envelope } from '../../shared/envelope.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { Answer, Payload, RequestName } from '../../shared/ipc-contracts.ts';
-import type { Envelope, PageBridge } from '../../shared/page-bridge.ts';
-import { mayRepeat } from '../../shared/repeatable-requests.ts';
+import type { Answer, Payload } from '../../shared/ipc-contracts.ts';
+import type { PageBridge } from '../../shared/page-bridge.ts';
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
 import { clampIndex } from '../../shared/clamp.ts';
-import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { ImageGenerationRequest } from '../../shared/generation-requests.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';

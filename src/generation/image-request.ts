@@ -1,5 +1,5 @@
 import { getModelExtraCapabilities } from '../../shared/catalog/model-capabilities.ts';
-import type { ImageGenerationRequest } from '../../shared/contracts/generation.ts';
+import type { ImageGenerationRequest } from '../../shared/generation-requests.ts';
 import type { OrderField } from '../../shared/generation-settings.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel } from '../../shared/providers.ts';

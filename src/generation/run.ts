@@ -1,8 +1,8 @@
+import type { GenerationAnswer } from '../../shared/generation-answers.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
-} from '../../shared/contracts/generation.ts';
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+} from '../../shared/generation-requests.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';

@@ -1,5 +1,5 @@
+import type { AuthErrorAnswer } from '../../shared/envelope.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { AuthErrorAnswer } from '../../shared/page-bridge.ts';
 
 /** The answer itself, unless the shell answered with the record of a refused account request. */
 export function unwrapAuthError<Value>(answer: Value): Exclude<Value, AuthErrorAnswer> {

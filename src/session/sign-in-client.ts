@@ -1,5 +1,5 @@
+import type { DevelopmentAccount } from '../../shared/contracts/shell.ts';
 import { Failure, type FailureDetails } from '../../shared/failure.ts';
-import type { DevelopmentAccount } from '../../shared/ipc-contracts.ts';
 import { isAuthSessionError } from './auth-errors.ts';
 import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
 import { rememberLocalAccount } from './local-accounts.ts';

@@ -2,9 +2,9 @@ import fs from 'node:fs';
 import { createRequire, registerHooks } from 'node:module';
 import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
-import type { RequestName } from '../../shared/ipc-contracts.ts';
+import type { RequestName } from '../../shared/contracts/index.ts';
+import { mayRepeat } from '../../shared/contracts/index.ts';
 import { channels } from '../../shared/page-bridge.ts';
-import { mayRepeat } from '../../shared/repeatable-requests.ts';
 import * as runtime from './electron.ts';
 
 /**

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
-import type { Answer, Payload, RequestName } from '../../shared/ipc-contracts.ts';
-import type { Envelope, PageBridge } from '../../shared/page-bridge.ts';
-import { mayRepeat } from '../../shared/repeatable-requests.ts';
+import type { RequestName } from '../../shared/contracts/index.ts';
+import { mayRepeat } from '../../shared/contracts/index.ts';
+import type { Envelope } from '../../shared/envelope.ts';
+import type { Answer, Payload } from '../../shared/ipc-contracts.ts';
+import type { PageBridge } from '../../shared/page-bridge.ts';
 
 /** Sends the shell any request as the page does, also one that is to be refused. */
 export async function invokeShell(

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { KeptDraft } from '../../shared/draft.ts';
+import type { Envelope } from '../../shared/envelope.ts';
 import type { WorkflowDocument, WorkflowSaveResult } from '../../shared/library-documents.ts';
-import type { Envelope } from '../../shared/page-bridge.ts';
 
 type Ask = (name: string, payload: object) => Promise<Envelope<unknown> | undefined>;
 

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import type { Envelope } from '../../shared/page-bridge.ts';
+import type { Envelope } from '../../shared/envelope.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { Canvas } from '../../src/document/store.ts';
 

@@ -54,18 +54,16 @@ export function createProjectWorld(folder: string, random: Random) {
   const libraryDir = join(folder, 'library');
   const workflowsDir = join(libraryDir, 'workflows');
   createLibraryFolders(libraryDir);
-  const registry = createMessageRegistry({
-    telemetry: createMessageTelemetry(),
-    onAuthRejected() {},
-  });
-  registry.register(
-    createWorkflowBlueprintIpcHandlers({
+  const request = createMessageRegistry({
+    handlers: createWorkflowBlueprintIpcHandlers({
       libraryDir,
       drafts: createDraftStore(join(folder, 'drafts')),
       sanitizeNodes: (nodes) => nodes,
       getActiveAccount: () => account,
     }),
-  );
+    telemetry: createMessageTelemetry(),
+    onAuthRejected() {},
+  });
   const memory = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => memory.get(key) ?? null,
@@ -114,7 +112,7 @@ export function createProjectWorld(folder: string, random: Random) {
       const isSave = name === 'save-workflow';
       const id = String(isSave ? payload.id : payload.workflowId);
       const before = textOf(id);
-      const answered = structuredClone(await registry.request(name, payload));
+      const answered = structuredClone(await request(name, payload));
       if (!answered.ok || !(isSave || name === 'get-workflow')) return answered;
       const files = known.get(id) ?? [];
       if (isSave && before !== undefined && !files.includes(before)) overwritten.push(id);

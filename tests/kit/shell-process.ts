@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { mayRepeat } from '../../shared/repeatable-requests.ts';
+import { mayRepeat } from '../../shared/contracts/index.ts';
 import { createBackendProcess } from '../../shell/backend-process.ts';
 import { createMessageProcess } from '../../shell/message-process.ts';
 import { spawnBackend } from '../../shell/server-commands.ts';

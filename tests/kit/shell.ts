@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import type { Envelope } from '../../shared/page-bridge.ts';
+import type { Envelope } from '../../shared/envelope.ts';
 
 interface ShellOptions {
   /** Holds the library and the configuration. */

@@ -1,5 +1,5 @@
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
-import type { ImageGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { ImageGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
 import { readEach } from './media-inputs.ts';
@@ -13,7 +13,7 @@ export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapte
   defaultModel: 'gemini-pro',
   async read(body) {
     // The validator comes with the first request, since it would hold up the start.
-    const { imageGenerationRequest } = await import('../../../shared/contracts/generation.ts');
+    const { imageGenerationRequest } = await import('../../../shared/generation-requests.ts');
     return imageGenerationRequest.parse(body);
   },
   modelOf: ({ imageModel }) => imageModel,

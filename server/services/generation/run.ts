@@ -1,7 +1,7 @@
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
-} from '../../../shared/contracts/generation.ts';
+} from '../../../shared/generation-requests.ts';
 import type { GenerationReport } from '../generationTracker.ts';
 import { getProviderId, getProviderLabel, normalizeModelId } from '../providers/model-provider.ts';
 import type { Branch, GenerationProvider, GenerationSettings } from '../providers/provider.ts';

@@ -1,5 +1,5 @@
-import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
 import { Failure } from '../../../shared/failure.ts';
+import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 import { getGeminiOmniPreviousInteractionId } from '../gemini/index.ts';
 import {

@@ -1,4 +1,4 @@
-import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import type { GenerationKind } from './run.ts';
@@ -13,7 +13,7 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
   defaultModel: 'veo-3.1',
   async read(body) {
     // The validator comes with the first request, since it would hold up the start.
-    const { videoGenerationRequest } = await import('../../../shared/contracts/generation.ts');
+    const { videoGenerationRequest } = await import('../../../shared/generation-requests.ts');
     return videoGenerationRequest.parse(body);
   },
   modelOf: ({ videoModel }) => videoModel,

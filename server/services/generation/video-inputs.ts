@@ -1,4 +1,4 @@
-import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { readEach, readInput, readInputOrAddress } from './media-inputs.ts';

@@ -1,5 +1,5 @@
 import type { Dispatcher } from 'undici';
-import type { VideoGenerationRequest } from '../../../shared/contracts/generation.ts';
+import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OnProviderStatus } from '../../../shared/services/provider-status.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 

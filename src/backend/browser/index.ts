@@ -1,5 +1,6 @@
+import type { RequestName } from '../../../shared/contracts/index.ts';
 import { Failure } from '../../../shared/failure.ts';
-import type { Answer, Payload, RequestName } from '../../../shared/ipc-contracts.ts';
+import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
 import { imageToolHandlers } from './image-tools.ts';
 import { libraryHandlers } from './library.ts';

@@ -1,9 +1,9 @@
+import { Failure } from '../../../shared/failure.ts';
+import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
-} from '../../../shared/contracts/generation.ts';
-import { Failure } from '../../../shared/failure.ts';
-import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
+} from '../../../shared/generation-requests.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import { newerGenerationStatus } from '../../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
