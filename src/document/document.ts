@@ -15,10 +15,10 @@ import {
 } from './inputs/callouts.ts';
 import { indexNodes } from './node-index.ts';
 import { arrangeNodes, dropSmallGroups } from './places/groups.ts';
-import { releaseMoments } from './results/video-moment.ts';
+import { releaseVideoFrames } from './results/video-moment.ts';
 import { keepStackConnections } from './stacks/image-stacks.ts';
 
-/** The open canvas as its project keeps it. Later nodes are drawn above earlier ones. */
+/** The part of the canvas that is saved with the project. Later nodes are drawn above earlier ones. */
 export interface CanvasDocument {
   title: string;
   nodes: readonly WorkflowNode[];
@@ -35,15 +35,17 @@ export const EMPTY_DOCUMENT: CanvasDocument = {
   callouts: INITIAL_CALLOUTS,
 };
 
-/** What changes in a node; a function tells it for the node as it is in each state that undo remembers. */
+/** The changed fields of a node. A function is called for each state of the node that undo remembers. */
 export type NodeUpdate = NodePatch | ((node: WorkflowNode) => NodePatch);
 
-/** Everything that can happen to a canvas. A drag, a paste and a finished picture all come as these. */
+/** All kinds of changes to a canvas. Drags, pastes and finished generations all use them. */
 export type CanvasChange =
   | { kind: 'add'; nodes: readonly WorkflowNode[]; groups?: readonly WorkflowGroup[] }
-  /** Copies still carry their originals' callout codes: 3 becomes 3A. */
+  /**
+   * The copies still have their originals' callout codes, from which new ones are derived: 3 becomes 3A.
+   */
   | { kind: 'add-copies'; nodes: readonly WorkflowNode[] }
-  /** With `where`, only while the node still has these values. */
+  /** With `where`, the node is changed only while it has these values. */
   | { kind: 'patch'; id: string; patch: NodeUpdate; where?: NodePatch }
   | { kind: 'patch-each'; patches: readonly (NodePatch & { id: string })[] }
   | { kind: 'move'; ids: readonly string[]; dx: number; dy: number }
@@ -56,12 +58,12 @@ export type CanvasChange =
   | { kind: 'title'; title: string }
   | { kind: 'viewport'; viewport: Viewport };
 
-/** The document after the changes; the same object when they change nothing. */
+/** The document after the changes. It is the same object when nothing has changed. */
 export function applyChanges(document: CanvasDocument, changes: readonly CanvasChange[]) {
   const changed = changes.reduce(applyChange, document);
   return changed.nodes === document.nodes
     ? changed
-    : withNodes(changed, releaseMoments(changed.nodes));
+    : withNodes(changed, releaseVideoFrames(changed.nodes));
 }
 
 function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocument {
@@ -94,7 +96,7 @@ function applyChange(document: CanvasDocument, change: CanvasChange): CanvasDocu
     case 'group': {
       const { id: groupId, nodeIds, alignment } = change.group;
       const members = mapNodes(nodes, new Set(nodeIds), () => ({ groupId }));
-      // A node leaves the group it was in, which may have been too small to lose it.
+      // The nodes leave their old groups, which may become too small to exist.
       const grouped = { ...document, ...dropSmallGroups([...groups, change.group], members) };
       return arrange(grouped, nodeIds, alignment);
     }
@@ -129,8 +131,8 @@ type PatchChange = Extract<CanvasChange, { kind: 'patch' | 'patch-each' }>;
 const patchers = new WeakMap<PatchChange, (node: WorkflowNode) => WorkflowNode>();
 
 /**
- * Undo remembers many states of the same nodes, and a change may go into each of them: they go on
- * sharing the nodes that they shared before.
+ * Applies a patch to the document or to one of the states that undo remembers. These share most nodes,
+ * and still do so afterwards.
  */
 function patchNodes(nodes: readonly WorkflowNode[], change: PatchChange) {
   let patch = patchers.get(change);
@@ -176,7 +178,9 @@ function createPatcher(change: PatchChange) {
 export const patchOf = (update: NodeUpdate, node: WorkflowNode) =>
   typeof update === 'function' ? update(node) : update;
 
-/** Patches some nodes; the others, and those that a patch leaves as they are, stay the same objects. */
+/**
+ * Patches some of the nodes. All others, and those that the patch doesn't change, stay the same objects.
+ */
 function mapNodes(
   nodes: readonly WorkflowNode[],
   ids: ReadonlySet<string>,
@@ -219,7 +223,9 @@ function addCopies(document: CanvasDocument, copies: readonly WorkflowNode[]): C
   return { ...document, nodes: [...document.nodes, ...nodes], callouts: state };
 }
 
-/** Nothing may go on naming a node that is gone: a dangling input would count against its child. */
+/**
+ * Removes nodes and all references to them: a reference to a missing node would still count as an input.
+ */
 function removeNodes(document: CanvasDocument, ids: ReadonlySet<string>): CanvasDocument {
   const left = document.nodes.filter(({ id }) => !ids.has(id));
   if (left.length === document.nodes.length) return document;

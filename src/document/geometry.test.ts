@@ -4,7 +4,7 @@ import { makeNode } from '../../tests/kit/make-node.ts';
 import { indexNodes } from './node-index.ts';
 import { columnsFor } from './places/groups.ts';
 import { getNodeBox, getNodeHeight, getNodeWidth } from './places/node-size.ts';
-import { applyWheelStep, constrainViewport, subtractOverlays } from './places/viewport.ts';
+import { applyWheelStep, constrainViewport, subtractOverlayRects } from './places/viewport.ts';
 
 test.each([
   ['16:9', 16 / 9],
@@ -80,5 +80,5 @@ test('pushing the content far away gets harder and ends; the way back is free', 
 test('a panel at the side takes that side of the free area', () => {
   const area = { left: 0, top: 0, right: 1440, bottom: 900 };
   const panel = { left: 1140, top: 0, right: 1440, bottom: 900 };
-  expect(subtractOverlays(area, [panel])).toEqual({ ...area, right: 1140 });
+  expect(subtractOverlayRects(area, [panel])).toEqual({ ...area, right: 1140 });
 });

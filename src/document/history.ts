@@ -1,12 +1,12 @@
 import { applyChanges, type CanvasChange, type CanvasDocument } from './document.ts';
 
-/** What undo brings back; the title and the view stay where they are. */
+/** The part of the document that undo restores. The title and the view stay as they are. */
 type Edited = Pick<CanvasDocument, 'nodes' | 'groups' | 'callouts'>;
 
 export interface History {
   past: readonly Edited[];
   future: readonly Edited[];
-  /** Edits that follow one another with the same mark count as one step. */
+  /** Consecutive edits with the same mark are one undo step. */
   mark?: string;
 }
 
@@ -35,8 +35,8 @@ export function remember(
 }
 
 /**
- * The history after something that happened by itself: a result, a status, a measured ratio. It
- * goes into every remembered state, so that no undo takes a paid picture away again.
+ * The history after a change that the person didn't make, such as a result or a status. It is applied to
+ * all remembered states, so that undo can't remove a paid picture.
  */
 export function amendHistory(history: History, changes: readonly CanvasChange[]): History {
   const amend = (state: Edited) => edited(applyChanges({ ...unused, ...state }, changes));

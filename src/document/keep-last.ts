@@ -1,6 +1,6 @@
 /**
- * Remembers the last answer. A component asks the store several times for each change, and on a large
- * canvas some answers are long in the making.
+ * Keeps the last answer for the same arguments. Components ask several times for each change, and some
+ * answers take long on a large canvas.
  */
 export function keepLast<Given extends readonly unknown[], Answer>(
   find: (...given: Given) => Answer,

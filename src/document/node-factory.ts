@@ -10,7 +10,7 @@ import { createNodeId } from './node-id.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from './places/node-size.ts';
 import { type ScreenPoint, toCanvas } from './places/points.ts';
 
-/** The fields that a new node of the type starts with. */
+/** The fields of a new node of this type. */
 export function getDefaultNodeFields(type: NodeType): NodePatch {
   switch (type) {
     case 'Video': {
@@ -47,7 +47,7 @@ export const createBlankNode = (type: NodeType, x: number, y: number): WorkflowN
   ...getDefaultNodeFields(type),
 });
 
-/** For words that came from elsewhere. */
+/** A text node for pasted or dropped text. */
 export const createTextNode = (text: string): WorkflowNode => ({
   ...createBlankNode('Text', 0, 0),
   prompt: text.replaceAll('\r\n', '\n'),
@@ -55,20 +55,23 @@ export const createTextNode = (text: string): WorkflowNode => ({
   textMode: 'editing',
 });
 
-/** A node of its own where somebody asked for one: about its middle lies under the pointer. */
+/** A new node at this point, which is near its middle. */
 export function createNodeAt(type: NodeType, point: ScreenPoint, viewport: Viewport) {
   const { x, y } = toCanvas(point, viewport);
   return createBlankNode(type, x - 170, y - 100);
 }
 
 export interface ConnectedPlace {
-  /** The side of the source on which the new node lies: on the right it takes the source's output. */
+  /**
+   * The side of the source that the new node is on. On the right, it uses the source's result; on the
+   * left, it becomes an input.
+   */
   side: 'left' | 'right';
-  /** Where the connection was dropped; without it the node stands beside its source. */
+  /** Where the line was dropped. Without it, the node stands beside its source. */
   dropPoint?: ScreenPoint;
 }
 
-/** A node beside another one. On the left side it is the source that gets a new input. */
+/** A new node that is connected to another one. On the left side, the source's own inputs change. */
 export function createConnectedNode(
   type: NodeType,
   source: WorkflowNode,
@@ -102,7 +105,7 @@ const besideDrop = (node: WorkflowNode, { x, y }: { x: number; y: number }) => (
   y: y - getNodeHeight(node) / 2,
 });
 
-/** Level with the other one; on its right when it may be fed by it. */
+/** The position beside another node: on its right if the node is fed by it, otherwise on its left. */
 export const besideSource = (node: WorkflowNode, source: WorkflowNode, isFed: boolean) => ({
   x: isFed ? source.x + getNodeWidth(source) + NODE_GAP : source.x - getNodeWidth(node) - NODE_GAP,
   y: source.y,
@@ -113,7 +116,7 @@ const trimmedAudioWords = ({ title, prompt }: WorkflowNode) => ({
   prompt: prompt || title || 'Audio',
 });
 
-/** A clip made from a clip keeps lying or standing. */
+/** A clip made from another clip keeps its orientation. */
 function inheritedAspectRatio(type: NodeType, source: WorkflowNode) {
   if (type !== 'Video' || (source.type !== 'Video' && source.type !== 'Video Trim')) {
     return undefined;

@@ -3,8 +3,8 @@ import { uuidv7 } from '../../shared/uuidv7.ts';
 let newest = 0;
 
 /**
- * Ids sort as texts in the order in which the nodes were made, also those of the same moment: the
- * queue and the names of saved files go by them.
+ * Creates an id. Sorted as text, ids are in the order in which the nodes were created, which the queue
+ * and the names of saved files rely on.
  */
 export function createNodeId() {
   newest = Math.max(newest + 1, Date.now());

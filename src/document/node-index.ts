@@ -4,7 +4,7 @@ export type NodeIndex = ReadonlyMap<string, WorkflowNode>;
 
 const indexes = new WeakMap<readonly WorkflowNode[], NodeIndex>();
 
-/** The nodes by their ids, made once for each list. */
+/** The nodes by id. The index is created once for each list. */
 export function indexNodes(nodes: readonly WorkflowNode[]): NodeIndex {
   let index = indexes.get(nodes);
   if (!index) {

@@ -15,25 +15,28 @@ export interface Connection {
   childId: string;
 }
 
-/** The open canvas. Whoever waits for something reads it again afterwards. */
+/** The state of the open canvas. After any waiting it has to be read again. */
 export interface CanvasState extends CanvasDocument {
-  /** Nothing until the first save. */
+  /** Undefined until the first save. */
   workflowId: string | undefined;
   revision: number | undefined;
-  /** How many canvases were opened: an answer meant for an earlier one is dropped. */
+  /** Counts the opened canvases. Answers for an earlier one are ignored. */
   openings: number;
-  /** Goes up with each change of the document. */
+  /** Grows with each change of the document. */
   version: number;
   savedVersion: number;
   history: History;
   selectedNodeIds: readonly string[];
-  /** A selection of several shows as one box, unless its nodes were picked one by one. */
+  /**
+   * Whether several selected nodes have a common frame. They have none while they are being picked one
+   * by one.
+   */
   selectionDisplayMode: 'box' | 'individual';
   selectedConnection: Connection | undefined;
   highlightedNodeId: string | undefined;
 }
 
-/** Where each piece of state is kept: with the project, or until the window closes. */
+/** Where each field is kept: saved with the project, or only until the window closes. */
 const kept = {
   title: 'project',
   nodes: 'project',
@@ -76,7 +79,7 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
   const inner = createStore<CanvasState>(() => fresh(document));
   const { getState, setState } = inner;
   const listeners = new Set<Listener>();
-  /** What the listeners know, while they are not told. */
+  /** The last state that the listeners have received, while changes are being collected. */
   let lastTold: CanvasState | undefined;
   inner.subscribe((state, before) => {
     if (!lastTold) for (const listener of listeners) listener(state, before);
@@ -102,7 +105,8 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
   ) {
     const isSame = projectFields.every((field) => before[field] === after[field]);
     if (isSame) {
-      // The picture of a node that was deleted meanwhile: undo brings it back with the node.
+      // The changed node was deleted, so only the undo history has it. Undo will restore it with the
+      // change.
       if (history !== before.history) setState({ history });
       return;
     }
@@ -121,8 +125,8 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     subscribe,
     store,
 
-    /** Tells of all that the work changes once, at its end. */
-    inOneGo(work: () => void) {
+    /** Collects all changes of `work` and notifies the listeners once at the end. */
+    notifyOnce(work: () => void) {
       if (lastTold) return work();
       const before = getState();
       lastTold = before;
@@ -135,7 +139,10 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       }
     },
 
-    /** A change by the person: undo takes it back. Edits with the same `mark` are one step. */
+    /**
+     * A change by the person, which undo takes back. Consecutive edits with the same `mark` are one undo
+     * step.
+     */
     edit(changes: CanvasChange | readonly CanvasChange[], mark?: string) {
       const state = getState();
       const before = documentOf(state);
@@ -143,7 +150,10 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       commit(state, after, remember(state.history, before, after, mark));
     },
 
-    /** A change that came by itself, such as a result or a measured ratio: undo leaves it. */
+    /**
+     * A change that the person didn't make, such as a result or a measured ratio. Undo doesn't take it
+     * back.
+     */
     amend(changes: CanvasChange | readonly CanvasChange[]) {
       const state = getState();
       const list = [changes].flat() as CanvasChange[];
@@ -151,8 +161,8 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     },
 
     /**
-     * Puts right what would be put right again at the next opening, such as a setting that its model
-     * no longer has. It is saved along with the next change, and is none by itself.
+     * A correction that would be repeated at the next opening anyway, such as a setting that the model
+     * no longer has. It is saved with the next change, but doesn't count as one itself.
      */
     mend(changes: CanvasChange | readonly CanvasChange[]) {
       const state = getState();
@@ -160,7 +170,7 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       commit(state, after, state.history, state.version);
     },
 
-    /** Ends a step: the next edit is one of its own, whatever its mark. */
+    /** Ends an undo step: the next edit starts a new one, even with the same mark. */
     endStep() {
       const { history } = getState();
       if (history.mark) setState({ history: { ...history, mark: undefined } });
@@ -176,25 +186,25 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
         selectedConnection: undefined,
       });
     },
-    /** From now on, nodes that were picked one by one are selected like any others. */
+    /** Shows the common frame around nodes that were picked one by one. */
     frameSelection: () => setState({ selectionDisplayMode: 'box' }),
     selectConnection: (selectedConnection: Connection | undefined) =>
       setState({ selectedConnection }),
     highlight: (highlightedNodeId: string | undefined) => setState({ highlightedNodeId }),
 
-    /** Puts another canvas in place of the open one, with nothing of its history. */
+    /** Opens another canvas, with an empty undo history. */
     open(document: CanvasDocument, saved: { workflowId?: string; revision?: number } = {}) {
       const openings = getState().openings + 1;
       setState({ ...fresh(document), openings, ...saved }, true);
     },
 
-    /** Puts back changes that were never saved: they are as unsaved as before. */
+    /** Restores changes that were never saved. They still count as unsaved. */
     restore(document: CanvasDocument) {
       const { version } = getState();
       setState({ ...document, version: version + 1 });
     },
 
-    /** The project that a save of this canvas made or changed. */
+    /** Called after a save, with the project that was created or changed. */
     saved(saved: { workflowId: string; revision: number; version: number }) {
       const { workflowId, revision, version: savedVersion } = saved;
       setState({ workflowId, revision, savedVersion });
@@ -205,7 +215,10 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     hasUnsavedChanges: () => hasUnsavedChanges(getState()),
   };
 
-  /** Refused while a node is at work: its result would land in a state that knows nothing of it. */
+  /**
+   * Undo and redo are refused while a node is being generated, since the result would not fit the older
+   * state.
+   */
   function travel(direction: typeof undo) {
     const state = getState();
     if (state.nodes.some(isNodeAtWork)) return false;
@@ -216,7 +229,7 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
   }
 }
 
-/** A canvas without nodes is worth saving only where a project would otherwise keep its old ones. */
+/** An empty canvas needs saving only when its project still contains the deleted nodes. */
 export const hasUnsavedChanges = ({ nodes, workflowId, version, savedVersion }: CanvasState) =>
   version !== savedVersion && (nodes.length > 0 || workflowId !== undefined);
 
@@ -225,14 +238,14 @@ export type Canvas = ReturnType<typeof createCanvas>;
 /** The canvas of this window. */
 export const canvas = createCanvas();
 
-/** What a component needs of the canvas; it renders again only when that changes. */
+/** Reads a value from the canvas. The component renders again only when the value changes. */
 export const useCanvas = <Selected>(select: (state: CanvasState) => Selected) =>
   useStore(canvas.store, select);
 
-/** What lies on the canvas, whatever part of it is in view. */
+/** The canvas without the fields that change while the view moves. */
 export type Scene = Omit<CanvasState, 'viewport' | 'version' | 'savedVersion' | 'history'>;
 
-/** The canvas for those who hear only of changes in some of its fields. */
+/** A store that notifies only about changes of these fields. */
 function listenTo(fields: readonly (keyof CanvasState)[]): typeof canvas.store {
   const listeners = new Set<Parameters<typeof canvas.subscribe>[0]>();
   canvas.subscribe((state, before) => {
@@ -256,19 +269,18 @@ const sceneStore = listenTo([
 const nodesStore = listenTo(['nodes']);
 
 /**
- * Like `useCanvas`, for everything but the view. Thousands of these may be on the page: a pan or a
- * zoom asks none of them.
+ * Like `useCanvas`, but not notified when the view moves. There may be thousands of these on the page.
  */
 export const useScene = <Selected>(select: (scene: Scene) => Selected) =>
   useStore(sceneStore, select);
 
-/** The same for the nodes alone: nor does another selection ask any of these. */
+/** Like `useScene`, but notified only when the nodes change, not the selection. */
 export const useNodes = <Selected>(select: (nodes: readonly WorkflowNode[]) => Selected) =>
   useStore(nodesStore, ({ nodes }) => select(nodes));
 
 export const useNode = (id: string) => useNodes((nodes) => indexNodes(nodes).get(id));
 
-/** One field of a node: the component renders again only when that one changes. */
+/** One field of a node. The component renders again only when the field changes. */
 export const useNodeField = <Field extends keyof WorkflowNode>(id: string, field: Field) =>
   useNodes((nodes): WorkflowNode[Field] | undefined => indexNodes(nodes).get(id)?.[field]);
 
@@ -280,7 +292,7 @@ export const useIsAtWork = (id: string) =>
 
 const selections = new WeakMap<readonly string[], ReadonlySet<string>>();
 
-/** As quick with two thousand selected nodes as with one. */
+/** Whether a node is selected. As a set is used, this is fast even with thousands of selected nodes. */
 export function isNodeSelected(
   { selectedNodeIds }: Pick<CanvasState, 'selectedNodeIds'>,
   id: string,

@@ -3,7 +3,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from './node-index.ts';
 import { type Scene, useNodes, useScene } from './store.ts';
 
-/** Several plain values at once: the component renders again when one of them changes. */
+/** Reads several values at once. The component renders again when one of them changes. */
 export function useSceneValues<Values extends object>(
   select: (scene: Scene) => Values | undefined,
 ) {
@@ -11,7 +11,7 @@ export function useSceneValues<Values extends object>(
   return useScene((scene) => keep(select(scene)));
 }
 
-/** The same for what one node says. */
+/** Reads several values of one node. */
 export function useNodeValues<Values extends object>(
   id: string,
   select: (node: WorkflowNode) => Values | undefined,

@@ -2,12 +2,12 @@ import { Failure } from '../../shared/failure.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
-import { getMomentSource, showsVideoFrame } from '../document/results/video-moment.ts';
+import { getVideoFrameSource, showsVideoFrame } from '../document/results/video-moment.ts';
 import type { Maker } from './run.ts';
 
 export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) => {
   const { id: nodeId, selectedVideoFrameTime: timeSeconds = 0 } = run.node;
-  const source = getMomentSource(run.node, run.nodes);
+  const source = getVideoFrameSource(run.node, run.nodes);
   if (!source) throw new Failure('Cannot create freeze frame: source video has no result.');
 
   const { id: parentNodeId, type: parentNodeType, resultUrl: sourceUrl } = source;

@@ -2,7 +2,7 @@ import { messageOf } from '../../shared/failure.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { shownPicture } from '../document/results/shown-picture.ts';
-import { getMomentSource } from '../document/results/video-moment.ts';
+import { getVideoFrameSource } from '../document/results/video-moment.ts';
 import type { Canvas } from '../document/store.ts';
 
 interface StillDependencies {
@@ -118,7 +118,7 @@ const lastFrameOf = ({ resultUrl: videoUrl = '' }: WorkflowNode): Wanted => ({
 
 function momentOf(image: WorkflowNode, nodes: NodeIndex): Wanted | undefined {
   const { selectedVideoFrameTime, selectedVideoFrameSourceNodeId } = image;
-  const clip = getMomentSource(image, nodes);
+  const clip = getVideoFrameSource(image, nodes);
   if (!clip) return undefined;
   return {
     videoUrl: clip.resultUrl,

@@ -16,7 +16,7 @@ export function createCancelling({ canvas, queue, generator, removed }: Cancelli
   /** The queue forgets the jobs first, so that a result that comes back is not taken for theirs. */
   function cancel(jobs: readonly QueueJob[], variationIndex?: number) {
     const running = jobs.filter(({ status }) => status === 'running');
-    canvas.inOneGo(() => {
+    canvas.notifyOnce(() => {
       queue.handle({ kind: 'cancel', jobIds: jobs.map(({ jobId }) => jobId) });
       for (const { nodeId, jobId } of running) generator.cancel(nodeId, variationIndex, jobId);
     });

@@ -12,10 +12,10 @@ interface Alert {
 
 const useAlert = create<{ alert?: Alert }>(() => ({}));
 
-/** Says what could not be done, without standing in anybody's way. */
+/** Shows what has failed, in a notice at the edge of the window. */
 export const showAlert = (text: string) => useAlert.setState({ alert: { text, role: 'alert' } });
 
-/** Says what is good to know, though nothing went wrong. Answers with the way to take it back. */
+/** Shows a notice about something that is no error. Returns the function that removes it. */
 export function showNote(text: string) {
   const alert: Alert = { text, role: 'status' };
   useAlert.setState({ alert });

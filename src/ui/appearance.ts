@@ -15,7 +15,7 @@ const choices = {
 type Choices = typeof choices;
 type Choice = keyof Choices;
 
-/** How the canvas looks, as the person chose it. The first of each list of choices is the default. */
+/** The person's settings for the look of the canvas. The first choice of each list is the default. */
 export type AppearanceSettings = { [Field in Choice]: Choices[Field][number] } & {
   hideConnectorsOnHover: boolean;
   hideConnectionsForInactiveNodes: boolean;
@@ -29,7 +29,7 @@ export function normalizeAppearanceSettings(stored: unknown): AppearanceSettings
   ]);
   return {
     ...Object.fromEntries(chosen),
-    // Stored the other way round, so that a missing value hides them.
+    // Stored as "show", so that a missing value hides them.
     hideConnectorsOnHover: fields.showConnectorsOnHover !== true,
     hideConnectionsForInactiveNodes: fields.showConnectionsForInactiveNodes !== true,
   };
@@ -69,7 +69,10 @@ export function toggleCanvasTheme() {
   saveAppearanceSettings({ ...settings, theme });
 }
 
-/** Keeps the page in the chosen theme, or in the system's; answers with the way to stop. */
+/**
+ * Applies the chosen theme to the page, or that of the system. Returns the function that stops following
+ * it.
+ */
 export function followCanvasTheme() {
   const apply = () => {
     const theme = resolveCanvasTheme(readAppearanceSettings().theme);
@@ -88,24 +91,24 @@ export function followCanvasTheme() {
   };
 }
 
-/** What the page starts with; the first start on a computer writes the defaults down. */
+/** The settings at the start. The first start on a computer also stores the defaults. */
 function getInitialAppearanceSettings() {
   const settings = readAppearanceSettings();
   try {
     if (!localStorage.getItem(STORAGE_KEY)) saveAppearanceSettings(settings);
   } catch {
-    // They hold until the window closes.
+    // Without storage, the settings last until the window closes.
   }
   return settings;
 }
 
 const useSettings = create(getInitialAppearanceSettings);
 
-// Tests of plain rules import this without a window.
+// Some tests import this module without a window.
 globalThis.window?.addEventListener(CHANGED, (event) => {
   useSettings.setState((event as CustomEvent<AppearanceSettings>).detail);
 });
 
-/** One setting of the canvas's look; the component renders again when that one changes. */
+/** One setting of the canvas's look. The component renders again only when it changes. */
 export const useAppearance = <Field extends keyof AppearanceSettings>(field: Field) =>
   useSettings((settings) => settings[field]);

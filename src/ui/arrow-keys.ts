@@ -10,5 +10,5 @@ export const ARROWS: Partial<Record<string, Direction>> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-/** How far an arrow key moves or resizes on the screen. */
+/** How far an arrow key moves or resizes something, in pixels of the screen. */
 export const stepOf = ({ shiftKey }: { shiftKey: boolean }) => (shiftKey ? 50 : 10);

@@ -1,7 +1,9 @@
 import type { KeyboardEvent } from 'react';
 import { ARROWS } from './arrow-keys.ts';
 
-/** Arrow keys lead from one of these elements to the next on that side, however they are laid out. */
+/**
+ * Moves the focus between the matching elements by the arrow keys, to the next one in that direction.
+ */
 export const arrowsAmong = (selector: string) => (event: KeyboardEvent<HTMLElement>) => {
   const { key, target, currentTarget, shiftKey, ctrlKey, metaKey, altKey } = event;
   const arrow = ARROWS[key];
@@ -13,7 +15,7 @@ export const arrowsAmong = (selector: string) => (event: KeyboardEvent<HTMLEleme
   next?.focus();
 };
 
-/** Of the next row above or below, the element that stands closest. */
+/** The closest element in the next row above or below. */
 function nearestRowAt(elements: readonly HTMLElement[], from: HTMLElement, side: number) {
   const start = from.getBoundingClientRect();
   const placed = elements.flatMap((element) => {

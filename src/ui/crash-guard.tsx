@@ -4,13 +4,13 @@ import styles from './crash-guard.module.css';
 
 interface CrashGuardProps {
   children: ReactNode;
-  /** For a part that the window can do without: what is shown in its place. */
+  /** Shown in place of a part that has crashed, when the window works without it. */
   instead?: ReactNode;
-  /** Lets the window load without the project that it may have failed on. */
+  /** Makes the next start open an empty canvas, since the project may have caused the crash. */
   prepareEmptyStart?(): void;
 }
 
-/** In place of an empty window: what a failure of the interface itself leaves behind. */
+/** Shows a message in place of components that have crashed. */
 export class CrashGuard extends Component<CrashGuardProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 

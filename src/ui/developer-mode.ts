@@ -3,7 +3,9 @@ import { useSyncExternalStore } from 'react';
 const STORAGE_KEY = 'morlavex-developer-mode.v1';
 const CHANGED = 'developer-mode-changed';
 
-/** Errors are then copied as reports for developers, and the canvas offers run data and feedback. */
+/**
+ * In developer mode, errors are copied as reports, and the canvas offers generation data and feedback.
+ */
 export function isDeveloperModeEnabled() {
   try {
     return localStorage.getItem(STORAGE_KEY) === 'true';

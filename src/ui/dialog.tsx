@@ -9,11 +9,11 @@ interface DialogProps {
   trouble?: string;
   testId?: string;
   onCancel(): void;
-  /** The ways out. The last one is the one to press, and has the focus. */
+  /** The buttons. The last one is the main one and has the focus. */
   children: ReactNode;
 }
 
-/** A question that has to be answered before anything else goes on. */
+/** A question that has to be answered before the person can go on. */
 export const Dialog = ({ title, text, trouble, testId, onCancel, children }: DialogProps) => (
   <Window
     role="alertdialog"

@@ -1,4 +1,4 @@
-/** A company's mark from the set of icons, in the colour of the text around it. */
+/** A company's logo from the icon set, in the colour of the surrounding text. */
 export const DrawnMark = ({ drawing, size }: { drawing: string; size: number }) => (
   <span
     aria-hidden

@@ -1,11 +1,11 @@
 /**
- * What was written in each text field, a phrase a step. The browser keeps one history for the whole
- * page: there, undo in one field takes back what was written in another.
+ * The undo steps of one text field, a phrase each. The browser has only one history for the whole page,
+ * so undo in one field could change another.
  */
 interface FieldHistory {
   past: Snapshot[];
   future: Snapshot[];
-  /** What the person left in the field; any other text came from elsewhere. */
+  /** The field's content after the person's last input. Any other content was set by code. */
   written: Snapshot;
   last?: { kind: string; time: number };
 }
@@ -16,7 +16,7 @@ interface Snapshot {
   end: number;
 }
 
-/** How a field that isn't the browser's own is read and written. */
+/** How to read and write an editable element that is no ordinary text field. */
 export interface RichField {
   read(): Snapshot;
   write(step: Snapshot): void;
@@ -29,18 +29,18 @@ export type Direction = 'past' | 'future';
 const histories = new WeakMap<Field, FieldHistory>();
 const richFields = new WeakMap<EventTarget, RichField>();
 
-/** Gives the element a history like that of all other fields. */
+/** Gives such an element an undo history. */
 export const keepHistoryOf = (element: HTMLElement, field: RichField) =>
   richFields.set(element, field);
 
-/** What was written is gone for good, such as a message that was sent. */
+/** Deletes the history of an element, for example after its message was sent. */
 export const forgetHistoryOf = (element: HTMLElement) => histories.delete(element);
 
-/** Somebody who stops for that long begins a new phrase, as after a punctuation mark. */
+/** A pause of this length begins a new phrase, and so does a punctuation mark. */
 const PAUSE_MS = 1000;
 const PHRASE_END = /[.,;:!?]\s$/;
 
-/** Secrets are kept nowhere, and some kinds of fields don't tell where their cursor is. */
+/** Passwords must not be kept, and some types of fields don't report their cursor. */
 const isTextField = (target: EventTarget | null): target is TextField =>
   (target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement) &&
   target.type !== 'password' &&
@@ -58,7 +58,7 @@ function snapshotOf(field: Field): Snapshot {
   return { text: value, start: selectionStart ?? 0, end: selectionEnd ?? 0 };
 }
 
-/** Notes what is written in the page's fields; answers with the way to stop. */
+/** Records the input in all text fields of the page. Returns the function that stops it. */
 export function keepFieldHistories() {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -70,7 +70,7 @@ export function keepFieldHistories() {
 
 function beforeInput(event: InputEvent) {
   if (event.inputType === 'historyUndo' || event.inputType === 'historyRedo') {
-    // A menu asks for the browser's own undo, which may mean any field.
+    // The browser's own undo, from a menu, might change another field.
     event.preventDefault();
     travelInField(document.activeElement, event.inputType === 'historyUndo' ? 'past' : 'future');
     return;
@@ -99,7 +99,7 @@ function afterInput({ target }: Event) {
   if (history) history.written = snapshotOf(field);
 }
 
-/** A name that was chosen from a list is a step as well. */
+/** A text that was set by code, such as a chosen name, is an undo step too. */
 function noteWhatCameFromElsewhere(history: FieldHistory, now: Snapshot) {
   if (history.written.text === now.text) return;
   history.past.push(history.written);
@@ -113,7 +113,7 @@ function forgetWhenReplaced({ target }: Event) {
   if (history && history.written.text !== snapshotOf(field).text) histories.delete(field);
 }
 
-/** Takes a phrase back, or brings it again. Answers whether the field has ever been written in. */
+/** Undoes or redoes a phrase. Answers whether the field has a history. */
 export function travelInField(target: EventTarget | null, direction: Direction) {
   const field = fieldOf(target);
   const history = field && histories.get(field);
@@ -128,7 +128,7 @@ export function travelInField(target: EventTarget | null, direction: Direction) 
   return true;
 }
 
-/** As if it had been typed, so that whoever listens to the field hears of it. */
+/** Sets the field's content and sends the event of a typed text, so that React and others notice. */
 function write(field: Field, step: Snapshot) {
   const rich = richFields.get(field);
   if (rich) rich.write(step);
@@ -137,7 +137,7 @@ function write(field: Field, step: Snapshot) {
 }
 
 function writeText(field: TextField, { text, start, end }: Snapshot) {
-  // React watches the element's own property.
+  // React replaces the `value` property of the element, so the original setter is used.
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text);
   field.setSelectionRange(start, end);
 }

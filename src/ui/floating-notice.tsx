@@ -3,7 +3,7 @@ import styles from './floating-notice.module.css';
 import { useLingering } from './use-lingering.ts';
 
 interface FloatingNoticeProps<About> {
-  /** What it speaks of; it goes when that does. */
+  /** What the notice is about. It disappears when this becomes undefined. */
   about: About | undefined;
   role: 'alert' | 'status';
   testId: string;
@@ -11,7 +11,7 @@ interface FloatingNoticeProps<About> {
   children(about: About): ReactNode;
 }
 
-/** A few words at the lower edge of the window, in nobody's way. */
+/** A notice at the lower edge of the window. */
 export function FloatingNotice<About>({
   about,
   role,

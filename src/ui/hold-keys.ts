@@ -1,6 +1,6 @@
 /**
- * Gives an open panel the keys. When what had them there is gone they stay in the panel, and don't go to
- * a card behind it. The returned function gives them back.
+ * Moves the keyboard focus into an open panel. If the focused element disappears, the focus stays in the
+ * panel and doesn't go to the canvas behind it. Returns the function that gives the focus back.
  */
 export function holdKeys(panel: HTMLElement, first: HTMLElement = panel) {
   const before = document.activeElement;
@@ -16,7 +16,7 @@ export function holdKeys(panel: HTMLElement, first: HTMLElement = panel) {
     panel.removeEventListener('focusout', keepKeys);
     const last = document.activeElement;
     if (!(last instanceof HTMLElement) || !panel.contains(last)) return;
-    // The panel may still be fading, and what had the keys before may be gone.
+    // The panel may still be fading out, and the element that had the focus before may be gone.
     last.blur();
     if (before instanceof HTMLElement) before.focus();
   };

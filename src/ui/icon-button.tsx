@@ -3,7 +3,7 @@ import styles from './icon-button.module.css';
 
 interface IconProps {
   testId: string;
-  /** What the icon stands for. */
+  /** The button's name for screen readers. */
   label: string;
   className?: string;
   isOverPicture?: boolean;
@@ -15,7 +15,7 @@ const propsOf = ({ testId, label, className = '', isOverPicture }: IconProps) =>
   'data-testid': testId,
 });
 
-/** A button that shows only an icon. */
+/** A button with only an icon. */
 export const IconButton = ({
   testId,
   label,
@@ -26,7 +26,7 @@ export const IconButton = ({
   <button type="button" {...propsOf({ testId, label, className, isOverPicture })} {...rest} />
 );
 
-/** The same for a page in the browser. */
+/** A link with only an icon, which opens a page in the browser. */
 export const IconLink = ({
   testId,
   label,

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** For a button that appears where another one was: the second half of a double-click isn't meant for it. */
+/** Ignores the second click of a double click, for a button that appears where another one was. */
 export const ignoreDoubleClick =
   (act: () => void) =>
   ({ detail }: Pick<MouseEvent, 'detail'>) => {

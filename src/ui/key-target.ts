@@ -1,26 +1,29 @@
-/** A window that wants an answer first. */
+/** Whether a dialog is open that blocks everything behind it. */
 export const isModalOpen = () =>
   document.querySelector('[aria-modal="true"], dialog:modal') !== null;
 
-/** What lies over the canvas takes the keys, Escape above all; what only explains leaves them alone. */
+/** Whether something over the canvas handles the keys, such as a menu or a dialog. Tooltips don't. */
 export const isCanvasCovered = () =>
   isModalOpen() ||
   document.querySelector(':popover-open:not([role="tooltip"], [data-bystander])') !== null;
 
-/** What stands beside the work, like a lesson: menus stay open when it is pressed, and it keeps the focus. */
+/**
+ * Whether this belongs to something beside the canvas, such as a lesson's card. Pressing it closes no
+ * menu.
+ */
 export const isBystander = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-bystander]') !== null;
 
 /**
- * Controls on the canvas that have keys of their own carry `data-owns-keys`; with "except-undo", what was
- * done on the canvas can still be taken back from there.
+ * Whether a control on the canvas handles keys itself. Such controls have `data-owns-keys`; with the
+ * value "except-undo", undo still works on the canvas.
  */
 export function ownsKeys(target: EventTarget | null, { isUndo = false } = {}) {
   const owner = target instanceof Element && target.closest<HTMLElement>('[data-owns-keys]');
   return owner ? !(isUndo && owner.dataset.ownsKeys === 'except-undo') : false;
 }
 
-/** Wherever somebody writes, the keys belong to the text. */
+/** Whether the keys belong to a text field. */
 export const isTextEntryTarget = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   (target.isContentEditable ||

@@ -49,7 +49,7 @@ import {
   X,
 } from 'lucide-react';
 
-/** The icons that the kit's controls name. */
+/** The icons that the controls of this folder refer to by name. */
 export const KIT_ICONS = {
   'chevron-right': ChevronRight,
   'chevron-down': ChevronDown,

@@ -19,12 +19,12 @@ const CONTROLS = {
 
 interface SampleProps {
   name: keyof typeof CONTROLS;
-  /** What it begins with. */
+  /** The control's first value. */
   value: unknown;
   scale?: number;
 }
 
-/** One control and its value. */
+/** One control with its value. */
 function Sample({ name, value, scale = 1, ...rest }: SampleProps) {
   const [now, setNow] = useState(value);
   const [Control, handler] = CONTROLS[name];
@@ -37,7 +37,9 @@ function Sample({ name, value, scale = 1, ...rest }: SampleProps) {
   );
 }
 
-/** The kit's sliders and colour controls, for developers and tests; no part of the application. */
+/**
+ * A page with the sliders and colour controls, for developers and tests. The application doesn't use it.
+ */
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let count = 0;
 Object.assign(window, {

@@ -1,2 +1,2 @@
-/** Whether the person has asked their system for still pictures. */
+/** Whether the person has turned off animations in the system's settings. */
 export const wantsLessMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;

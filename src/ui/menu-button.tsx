@@ -20,11 +20,11 @@ interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'c
   width: number;
   popup?: 'menu' | 'listbox' | 'dialog';
   onOpenChange?(isOpen: boolean): void;
-  /** Rendered while the menu is open; `close` puts it away. */
+  /** The menu's content, rendered while it is open. `close` closes the menu. */
   children: (close: () => void) => ReactNode;
 }
 
-/** A button with a menu below it, which a press elsewhere or Escape puts away. */
+/** A button that opens a menu below it. A press elsewhere or Escape closes the menu. */
 export function MenuButton({
   testId,
   label,
@@ -77,7 +77,7 @@ export function MenuButton({
         role={popup}
         aria-label={label}
         onToggle={({ target, currentTarget, newState }) => {
-          // React passes on what menus inside this one tell of themselves.
+          // React also passes on the events of menus inside this one.
           if (target !== currentTarget) return;
           setOpen(newState === 'open');
           onOpenChange?.(newState === 'open');
@@ -94,10 +94,10 @@ const entriesOf = (menu: HTMLElement) => [
   ...menu.querySelectorAll<HTMLElement>('button:enabled:not([aria-pressed], [data-beside-entry])'),
 ];
 
-/** Keys inside a menu belong to it. Switches and tools beside an entry are reached by Tab. */
+/** Moves the focus by the arrow keys. Keys in a menu don't reach the canvas. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
-  // The key that has opened the menu may still be held.
+  // The Enter key that has opened the menu may still be held.
   if (event.repeat && event.key === 'Enter') event.preventDefault();
   const isDown = event.key === 'ArrowDown';
   if ((!isDown && event.key !== 'ArrowUp') || event.target instanceof HTMLInputElement) return;
@@ -108,7 +108,10 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
   entries.at(next % entries.length)?.focus();
 }
 
-/** For a menu that has a button of its own: its first entry takes the focus, and arrow keys lead on. */
+/**
+ * Handlers for a menu with a button of its own: the first entry takes the focus, and the arrow keys move
+ * it.
+ */
 export const menuKeys: Pick<ComponentProps<'div'>, 'onToggle' | 'onKeyDown'> = {
   onToggle({ newState, currentTarget }) {
     if (newState !== 'open') return;
@@ -120,9 +123,9 @@ export const menuKeys: Pick<ComponentProps<'div'>, 'onToggle' | 'onKeyDown'> = {
 interface MenuItemProps extends ComponentProps<'button'> {
   testId: string;
   icon?: ReactNode;
-  /** At the right end, such as a shortcut or a state. */
+  /** Shown at the right end, such as a shortcut. */
   note?: ReactNode;
-  /** The words write themselves anew under the pointer. */
+  /** Animates the text when the pointer enters. */
   scramble?: ScrambleSpeed;
 }
 

@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import styles from './notice.module.css';
 
-/** Says in one sentence what went wrong. */
+/** A short error message. */
 export function Notice({ testId, children }: { testId: string; children: ReactNode }) {
   return (
     <p className={styles.notice} data-testid={testId}>

@@ -2,41 +2,41 @@ import { create } from 'zustand';
 import type { AgentRunAttachment } from '../../shared/agent/run.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 
-/** Pictures and clips that are looked at over the whole window. */
+/** The pictures and clips in the media viewer. */
 export interface OpenMedia {
   urls: readonly string[];
-  /** Where one begins. */
+  /** The index of the first one to show. */
   index: number;
-  /** The nodes that have made them. */
+  /** The nodes that these media belong to. */
   nodeIds: readonly string[];
 }
 
-/** The picture of a node as it was when somebody began to edit it. */
+/** The node and its picture as they were when the editor was opened. */
 export interface EditedPicture {
   node: WorkflowNode;
   imageUrl: string;
-  /** Of the canvas, which may be another one by now. */
+  /** Identifies the canvas that the node is on. Another one may be open by now. */
   openings: number;
 }
 
 interface OpenView {
   media?: OpenMedia;
   isAssetLibraryOpen?: boolean;
-  /** The node whose picture becomes a reference. */
+  /** The node whose picture is being saved as a reference. */
   assetNodeId?: string;
   editedPicture?: EditedPicture;
-  /** Something was done to it, and is nowhere but in the editor. */
+  /** Whether the editor has unsaved edits. */
   isPictureEdited?: boolean;
   isAssistantOpen?: boolean;
-  /** What somebody wants to talk about with the assistant; each time anew. */
+  /** What to attach to the next message to the assistant. A new object for each request. */
   forAssistant?: { attachments: readonly AgentRunAttachment[] };
 }
 
-/** Views over the canvas that its parts may open without knowing them. */
+/** The views over the canvas. Any module can open them without importing them. */
 export const useOpenView = create<OpenView>(() => ({}));
 const { setState } = useOpenView;
 
-/** Before a canvas is shown that is somebody else's. */
+/** Closes all views, before the canvas of another account is shown. */
 export const closeViews = () => setState({}, true);
 
 export const openMedia = (media: OpenMedia) => setState({ media });
@@ -50,7 +50,7 @@ export const closeImageEditor = () =>
   setState({ editedPicture: undefined, isPictureEdited: false });
 export const tellPictureEdited = (isPictureEdited: boolean) => setState({ isPictureEdited });
 export const closeAssistant = () => setState({ isAssistantOpen: false });
-/** Takes the person to where one writes, with what it is about. */
+/** Opens the assistant with these attachments, ready for writing a message. */
 export const addToChat = (attachments: readonly AgentRunAttachment[]) =>
   setState({ isAssistantOpen: true, forAssistant: { attachments } });
 export const openAssistant = () => addToChat([]);

@@ -3,19 +3,20 @@ import { createPortal } from 'react-dom';
 import styles from './pointer-hint.module.css';
 
 const WIDEST = 160;
-/** To the window's edge, and to what must not be covered. */
+/** The distance to the edge of the window, and to the menu beside it. */
 const GAP = 8;
 
 interface PointerHintProps {
   point: { left: number; top: number };
-  /** Where the words begin or end; otherwise they are centred above the pointer. */
+  /** The side on which the text begins. Without it, the text is centred above the pointer. */
   side?: 'left' | 'right';
   children: string;
 }
 
 /**
- * Says at the pointer why something can't be used. For an entry of a menu it stands beside the menu:
- * above the pointer stands the next entry. The handlers belong on what can't be used.
+ * Shows the reason why a disabled control can't be used, above the pointer. For a menu entry the reason
+ * stands beside the menu, since the next entry is above the pointer. The returned handlers belong on the
+ * disabled control.
  */
 export function useReason(reason: string | undefined) {
   const [place, setPlace] = useState<Omit<PointerHintProps, 'children'>>();
@@ -32,7 +33,7 @@ export function useReason(reason: string | undefined) {
   return {
     handlers: reason
       ? {
-          // A finger may rest without moving.
+          // A finger may rest without moving, which causes no move event.
           onPointerDown: show,
           onPointerMove: show,
           onPointerLeave: () => setPlace(undefined),
@@ -42,7 +43,7 @@ export function useReason(reason: string | undefined) {
   };
 }
 
-/** A few words just above the pointer. */
+/** A short text above the pointer. */
 export function PointerHint({ point, side, children }: PointerHintProps) {
   const reach = WIDEST / 2 + GAP;
   const left = side ? point.left : Math.max(reach, Math.min(point.left, window.innerWidth - reach));
@@ -61,5 +62,5 @@ export function PointerHint({ point, side, children }: PointerHintProps) {
   );
 }
 
-/** Over an open window as well. */
+/** Opened as a popover, so that it is above an open window. */
 const putOnTop = (hint: HTMLElement | null) => hint?.showPopover();

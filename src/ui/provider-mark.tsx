@@ -8,7 +8,7 @@ import { Boxes } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { DrawnMark } from './drawn-mark.tsx';
 
-/** The set of icons has none. */
+/** Drawn here, since the icon set has no logo for Kie. */
 const kie = `<svg width="1em" height="1em" viewBox="0 0 24 24">
   <linearGradient id="kie-mark" x2="0" y2="1">
     <stop stop-color="#0EA5E9" /><stop offset="1" stop-color="#1D4ED8" />
@@ -18,7 +18,7 @@ const kie = `<svg width="1em" height="1em" viewBox="0 0 24 24">
 
 const MARKS = new Map(Object.entries({ fal, google, kie, openai, openrouter, pika, xai }));
 
-/** An outside provider's own mark. */
+/** The logo of a provider. */
 export function ProviderMark({
   provider,
   size = 18,

@@ -9,7 +9,7 @@ interface ScrambleTextProps {
   speed?: ScrambleSpeed;
 }
 
-/** A label that writes itself anew when the pointer reaches it. */
+/** A text whose letters appear one after the other when the pointer enters. */
 export function ScrambleText({ text, hovered, speed = 'slow' }: ScrambleTextProps) {
   const [shown, setShown] = useState<string>();
   useEffect(() => {

@@ -2,13 +2,13 @@ const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789!@#$%^&*()_+';
 
 export type ScrambleSpeed = 'slow' | 'fast';
 
-/** Ticks that a character takes to settle, and the milliseconds between two ticks. */
+/** How many ticks each letter takes, and the milliseconds between two ticks. */
 export const scramblePace = {
   slow: { ticksPerLetter: 3, interval: 25 },
   fast: { ticksPerLetter: 4, interval: 10 },
 };
 
-/** The text as it stands at a tick: settled from the left, random from there on. */
+/** The text at a tick of the animation: its first letters are final, the others random. */
 export const scrambledAt = (text: string, tick: number, speed: ScrambleSpeed) =>
   [...text]
     .map((letter, index) =>

@@ -6,7 +6,7 @@ interface StatusProps {
   children: string;
 }
 
-/** A state in words, with a dot beside them. */
+/** A state as text, with a coloured dot. */
 export const Status = ({ kind, testId, children }: StatusProps) => (
   <span role="status" data-testid={testId} className={`${styles.status} ${styles[kind]}`}>
     {children}

@@ -3,8 +3,8 @@ import { useCallback, useState } from 'react';
 const CHANGE = 'contentvisibilityautostatechange';
 
 /**
- * Whether a part of a long list is in view or close to it, so that all others need only keep their
- * place. Its style says `content-visibility: auto`, and how high it is while it is empty.
+ * Whether a part of a long list is visible or close to it. The other parts can be empty. The part needs
+ * the style `content-visibility: auto`, and a height for the time when it is empty.
  */
 export function useIsNear() {
   const [isNear, setNear] = useState(false);

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** What is shown, and for a moment after it is gone what was: time to fade. */
+/**
+ * Returns the value, and for a moment after it has become undefined the last one, so that it can fade
+ * out.
+ */
 export function useLingering<Value>(value: Value | undefined, ms = 150) {
   const [last, setLast] = useState(value);
   if (value !== undefined && value !== last) setLast(value);

@@ -1,10 +1,12 @@
 import { useEffect } from 'react';
 
-/** Pinching inside a window marked `data-modal-touch-lock` is that window's own affair. */
+/**
+ * Whether the element is in a window that handles pinching itself, marked by `data-modal-touch-lock`.
+ */
 export const isModalTouchLockTarget = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-modal-touch-lock="true"]') !== null;
 
-/** While active, a pinch inside such a window never zooms the whole page. */
+/** While active, pinching inside such a window doesn't zoom the page. */
 export function useModalTouchLock(isActive: boolean) {
   useEffect(() => {
     if (!isActive) return;

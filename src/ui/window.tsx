@@ -16,9 +16,12 @@ import styles from './window.module.css';
 interface WindowProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onClose' | 'closedby'> {
   isOpen?: boolean;
   testId?: string;
-  /** What closes it beside its own buttons: Escape and a press next to it, Escape alone, or nothing. */
+  /**
+   * What closes the window besides its buttons: "any" means Escape and a press outside, "closerequest"
+   * only Escape.
+   */
   closedBy?: 'any' | 'closerequest' | 'none';
-  /** Finds what the keys begin with. */
+  /** The selector of the element that gets the focus first. */
   firstFocus?: string;
   onClose(): void;
 }
@@ -26,7 +29,7 @@ interface WindowProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onClose' 
 const Frame = createContext({ headingId: '', close() {} });
 
 /**
- * A window over everything else, which lies still meanwhile. It keeps the focus, and gives it back to
+ * A window over everything else, which can't be used meanwhile. When it closes, the focus returns to
  * where it was.
  */
 export function Window({ isOpen = true, ...rest }: WindowProps) {
@@ -53,7 +56,7 @@ function OpenWindow({
     element?.showModal();
     const first = firstFocus && element?.querySelector<HTMLElement>(firstFocus);
     if (first) first.focus({ preventScroll: true });
-    // What is below answers again while the window is still fading.
+    // The page can be used again while the window is still fading out.
     return () => {
       element?.close();
       keepFocusInWindow();
@@ -69,11 +72,11 @@ function OpenWindow({
       data-modal-touch-lock="true"
       data-testid={testId}
       onMouseDown={(event) => {
-        // A press beside the window would take the focus from what is in it.
+        // A press outside of the window would remove the focus from its content.
         if (event.target === event.currentTarget) event.preventDefault();
       }}
       onCancel={(event) => {
-        // A file chooser inside tells of its own cancelling.
+        // The cancel event of a file dialog inside also arrives here.
         if (event.target !== event.currentTarget) return;
         event.preventDefault();
         onClose();
@@ -85,14 +88,16 @@ function OpenWindow({
   );
 }
 
-/** What had the focus in the window below may have gone meanwhile: there the keys begin anew. */
+/**
+ * If the element that had the focus in the window below is gone, that window's first element gets it.
+ */
 function keepFocusInWindow() {
   const below = [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1);
   if (!below?.dataset.firstFocus || below.contains(document.activeElement)) return;
   below.querySelector<HTMLElement>(below.dataset.firstFocus)?.focus();
 }
 
-/** The words that name the window. */
+/** The window's title, which also names it for screen readers. */
 export const WindowTitle = ({ children }: { children: string }) => (
   <h2 id={useContext(Frame).headingId} className={styles.title}>
     {children}
@@ -104,7 +109,7 @@ interface WindowHeaderProps {
   caption?: string;
   closeLabel: string;
   closeTestId: string;
-  /** Beside the title. */
+  /** Shown beside the title. */
   children?: ReactNode;
 }
 

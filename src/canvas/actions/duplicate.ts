@@ -1,5 +1,5 @@
 import { duplicateNode } from '../../document/changes/duplicate.ts';
-import { relink } from '../../document/files/pasted-nodes.ts';
+import { replaceLinkedIds } from '../../document/files/pasted-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -10,7 +10,7 @@ function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   const copyOf = new Map(originals.map(({ id }, index) => [id, alone[index]!.id]));
   // Connections between the originals are repeated between the copies. Inputs from other nodes are
   // shared.
-  const copies = alone.map((copy) => relink(copy, (id) => copyOf.get(id) ?? id));
+  const copies = alone.map((copy) => replaceLinkedIds(copy, (id) => copyOf.get(id) ?? id));
   canvas.edit({ kind: 'add-copies', nodes: copies });
   canvas.select(copies.map(({ id }) => id));
 }

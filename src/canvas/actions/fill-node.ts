@@ -6,7 +6,7 @@ import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
-import { getMomentSource } from '../../document/results/video-moment.ts';
+import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import {
@@ -26,7 +26,7 @@ export function acceptedFileKind(id: string): 'image' | 'audio' | undefined {
   if (!node || isNodeAtWork(node) || getNodeDisplayUrl(node) || isMediumPending(id))
     return undefined;
   if (node.type === 'Audio') return 'audio';
-  const isFed = getConnectedInputs(node, index).length > 0 || getMomentSource(node, index);
+  const isFed = getConnectedInputs(node, index).length > 0 || getVideoFrameSource(node, index);
   return node.type === 'Image' && !isFed ? 'image' : undefined;
 }
 

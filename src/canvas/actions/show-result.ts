@@ -1,4 +1,4 @@
-import { takeUpSettings } from '../../document/results/image-results.ts';
+import { restoreResultSettings } from '../../document/results/image-results.ts';
 import { shownResultIndex } from '../../document/results/shown-picture.ts';
 import { switchImageStackIndex } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
@@ -8,7 +8,7 @@ import { announceLostInputs } from './announce-lost-inputs.ts';
 export function showResult(id: string, carouselIndex: number) {
   const node = canvas.getNode(id);
   if (!node) return;
-  const settings = takeUpSettings(node, shownResultIndex({ ...node, carouselIndex }) ?? 0);
+  const settings = restoreResultSettings(node, shownResultIndex({ ...node, carouselIndex }) ?? 0);
   const mark = `result:${id}`;
   // The node shows a stack of combined images, whose connections change with the shown one.
   if (node.imageArrayConnections?.length && !node.imageVariations?.length) {

@@ -1,5 +1,5 @@
 import { indexNodes } from '../../document/node-index.ts';
-import { getMomentSource } from '../../document/results/video-moment.ts';
+import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { useNodes } from '../../document/store.ts';
 import { FreezeFrame } from './FreezeFrame.tsx';
 import { GeneratedContent } from './GeneratedContent.tsx';
@@ -11,7 +11,7 @@ export function ImageContent({ id }: { id: string }) {
   const clipId = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node && getMomentSource(node, index)?.id;
+    return node && getVideoFrameSource(node, index)?.id;
   });
   if (clipId) return <FreezeFrame id={id} sourceId={clipId} />;
   return (

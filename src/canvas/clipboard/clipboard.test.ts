@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
-import { releaseMoments } from '../../document/results/video-moment.ts';
+import { releaseVideoFrames } from '../../document/results/video-moment.ts';
 import { parseCanvasClipboardHtml } from './read-html.ts';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
@@ -62,7 +62,7 @@ test('pasted nodes are connected with one another, and with no original', () => 
       ],
     }),
   ];
-  const [second, third] = releaseMoments(remapPastedNodes(nodes));
+  const [second, third] = releaseVideoFrames(remapPastedNodes(nodes));
   expect(JSON.parse(JSON.stringify(second))).toEqual(
     makeNode(second?.id as string, 'Image', { status: 'idle' }),
   );

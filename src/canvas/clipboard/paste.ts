@@ -1,7 +1,11 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
 import { blobOf } from '../../backend/data-url.ts';
-import { centreNodesOn, remapPastedNodes, stepAside } from '../../document/files/pasted-nodes.ts';
+import {
+  centreNodesOn,
+  offsetFromOthers,
+  remapPastedNodes,
+} from '../../document/files/pasted-nodes.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
@@ -68,7 +72,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     const current = canvas.getState();
     // Another project may have been opened since the paste.
     if (current.openings !== openings) return;
-    canvas.edit({ kind: 'add', nodes: stepAside(nodes, current.nodes) });
+    canvas.edit({ kind: 'add', nodes: offsetFromOthers(nodes, current.nodes) });
     canvas.select(nodes.map(({ id }) => id));
   };
   if (copied.length > 0) {
@@ -92,7 +96,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   const arrange: Arrangement = (nodes) => {
     const own = new Set(nodes.map(({ id }) => id));
     const others = canvas.getState().nodes.filter(({ id }) => !own.has(id));
-    return [...stepAside(placeInRows(nodes, point, visible), others)];
+    return [...offsetFromOthers(placeInRows(nodes, point, visible), others)];
   };
   if (files.length === 0) place(arrange([createNodeForText(text)]));
   else await addFiles(files.map(renamePicture), { arrange, isSelected: true });

@@ -3,7 +3,11 @@ import { useShallow } from 'zustand/react/shallow';
 import { type ModelSettings, pickModelSettings } from '../../../shared/generation-settings.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
-import { asItRuns, getNodeFeed, mendNodesAtRest } from '../../document/changes/mend-nodes.ts';
+import {
+  getNodeFeed,
+  mendNodesAtRest,
+  withRepairedSettings,
+} from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
@@ -24,7 +28,7 @@ export function useNodeSettings(id: string): NodeSettings {
       const index = indexNodes(nodes);
       const node = index.get(id);
       if (!node) return {};
-      const running = asItRuns(node, index, activeIds);
+      const running = withRepairedSettings(node, index, activeIds);
       return { modelId: getNodeModelId(running), ...pickModelSettings(running) };
     }),
   );

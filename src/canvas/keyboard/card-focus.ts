@@ -13,7 +13,7 @@ let awaitedCardId: string | undefined;
 /** The last pressed key; undefined after a press of the pointer. */
 let lastKey: string | undefined;
 /**
- * The element that had the focus when the person focusedBeforeLeaving the window. The browser focuses it again on
+ * The element that had the focus when the person left the window. The browser focuses it again on
  * return.
  */
 let focusedBeforeLeaving: Element | null = null;

@@ -2,7 +2,11 @@ import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
 import { type Box, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
-import { constrainViewport, type Size, subtractOverlays } from '../../document/places/viewport.ts';
+import {
+  constrainViewport,
+  type Size,
+  subtractOverlayRects,
+} from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 
 let element: HTMLElement | null = null;
@@ -56,7 +60,7 @@ export function visibleArea(): Box {
       bottom: box.bottom - top,
     };
   });
-  return subtractOverlays({ left: 0, top: 0, right: width, bottom: height }, overlays);
+  return subtractOverlayRects({ left: 0, top: 0, right: width, bottom: height }, overlays);
 }
 
 /** Calls back whenever the visible area may have changed. Returns the function that stops it. */

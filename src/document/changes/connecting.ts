@@ -8,7 +8,10 @@ import type { CanvasChange } from '../document.ts';
 import { canConnectNodes, getVideoFrameSelectionDefaults } from '../inputs/connections.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 
-/** The changes that make the sources feed the target, each in turn, as far as the rules allow. */
+/**
+ * The changes that connect the sources to the target, one after the other, as far as the connection
+ * rules allow.
+ */
 export function connectNodes(
   sourceIds: readonly string[],
   targetId: string,
@@ -31,14 +34,15 @@ export function connectNodes(
     };
     target = { ...target, ...patch } as WorkflowNode;
     if (id === sourceIds.at(-1)) break;
-    // Whoever follows has to know. One copy serves them all, also where hundreds are selected.
+    // The rules for the next source need the target's new inputs. One copy of the index is changed for
+    // all, since hundreds of nodes may be selected.
     own ??= new Map(now);
     now = own.set(targetId, target);
   }
   return patch.parentIds ? [{ kind: 'patch', id: targetId, patch }] : [];
 }
 
-/** A clip made from a clip takes its ratio, unless somebody chose another. */
+/** A clip that continues another clip takes over its aspect ratio, unless the person has chosen one. */
 function inheritedRatio(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex) {
   const hasOtherInputs = target.parentIds.some((id) => nodes.get(id)?.type !== 'Text');
   const isOpen = target.aspectRatio === 'Auto' || !hasOtherInputs;

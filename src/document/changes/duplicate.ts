@@ -44,7 +44,7 @@ function without(node: WorkflowNode, fields: readonly (keyof NodePatch)[]): Work
   return left;
 }
 
-/** The node as it was before anything was made with it. */
+/** The node without its results, errors and generation data. */
 export function resetGenerationState(node: WorkflowNode): WorkflowNode {
   const lastImprovedPrompt =
     node.lastImprovedPrompt ?? (node.promptImproved ? node.prompt : undefined);
@@ -55,9 +55,9 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
   };
 }
 
-/** The node with all it shows; what is being made for the original doesn't come along. */
-export function keepResults(node: WorkflowNode): WorkflowNode {
-  // Splitting a copied stack would otherwise take the original's pictures apart.
+/** A copy of the node with its results. A running generation belongs to the original and is left out. */
+export function copyWithResults(node: WorkflowNode): WorkflowNode {
+  // With the connections of a stack, splitting the copy would affect the original's pictures.
   const kept = without(node, ['generationJobId', 'generationStartTime', 'imageArrayConnections']);
   if (!isNodeAtWork(node)) return kept;
   return {
@@ -68,7 +68,7 @@ export function keepResults(node: WorkflowNode): WorkflowNode {
 
 export const COPY_OFFSET = 20;
 
-/** For a change that shall not touch the original: the copy starts anew with what is asked of it. */
+/** A changed copy without results, for a change that must not affect the original. */
 export const duplicateNodeWithPatch = (
   node: WorkflowNode,
   id: string,
@@ -80,7 +80,10 @@ export const duplicateNodeWithPatch = (
   y: node.y + COPY_OFFSET,
 });
 
-/** Which moment of a clip an image stands for is what was asked for, and its picture is taken anew. */
+/**
+ * The node without its results. For a freeze frame, the chosen time stays, so that its picture is taken
+ * again.
+ */
 const askAgain = (node: WorkflowNode): WorkflowNode => ({
   ...resetGenerationState(node),
   ...(node.selectedVideoFrameSourceNodeId && {
@@ -89,11 +92,14 @@ const askAgain = (node: WorkflowNode): WorkflowNode => ({
   }),
 });
 
-/** A copy beside its original, with the original's callout code for the document to derive from. */
+/**
+ * A copy beside its original. It still has the original's callout code, from which the document derives
+ * a new one.
+ */
 export function duplicateNode(node: WorkflowNode, { withResults }: { withResults: boolean }) {
-  // Nothing was asked for what came from a file or the library: without it, the copy would be empty.
+  // Uploads and references can't be generated again, so their copies always keep the results.
   const isWhole = withResults || node.isUploadedAsset || node.referenceAssetId;
-  const copy = structuredClone(isWhole ? keepResults(node) : askAgain(node));
+  const copy = structuredClone(isWhole ? copyWithResults(node) : askAgain(node));
   return {
     ...without(copy, ['groupId']),
     id: createNodeId(),

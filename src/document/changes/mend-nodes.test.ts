@@ -3,7 +3,7 @@ import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
 import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
-import { asItRuns, mendNodes, mendNodesAtRest } from './mend-nodes.ts';
+import { mendNodes, mendNodesAtRest, withRepairedSettings } from './mend-nodes.ts';
 
 const LITE = 'morlavex-nano-banana-2-lite';
 const active = new Set([LITE]);
@@ -23,7 +23,9 @@ const modelsOn = (canvas: ReturnType<typeof createCanvas>) =>
 test('a node that waits for its job shows what it will run with, and stays as it was planned', () => {
   const canvas = openCanvas();
   const index = indexNodes(canvas.getState().nodes);
-  const shown = [...index.values()].map((node) => asItRuns(node, index, active).imageModel);
+  const shown = [...index.values()].map(
+    (node) => withRepairedSettings(node, index, active).imageModel,
+  );
   expect(shown).toEqual([LITE, LITE, 'gemini-pro']);
   mendNodesAtRest(canvas, [...index.keys()], active);
   expect(modelsOn(canvas)).toEqual([LITE, 'gemini-pro', 'gemini-pro']);

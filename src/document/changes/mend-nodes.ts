@@ -31,19 +31,24 @@ export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
   };
 }
 
-/** What is being made stays as it was sent, and a moment of a clip is made by no model. */
+/**
+ * The corrections that the node's settings need. Running generations keep their settings, and freeze
+ * frames use no model.
+ */
 function findRepair(node: WorkflowNode, nodes: NodeIndex, activeModelIds: ReadonlySet<string>) {
   const stays = node.status === 'loading' || showsVideoFrame(node);
   return stays ? undefined : repairNode(node, getNodeFeed(node, nodes), activeModelIds);
 }
 
-/** The node as it will run. */
-export const asItRuns = (...given: Parameters<typeof findRepair>): WorkflowNode => ({
+/** The node with the settings that it will be generated with. */
+export const withRepairedSettings = (...given: Parameters<typeof findRepair>): WorkflowNode => ({
   ...given[0],
   ...findRepair(...given),
 });
 
-/** Puts right on the canvas what the nodes can't run with, and tells of other models. */
+/**
+ * Corrects settings that the nodes can't be generated with, and notes each replaced model for a message.
+ */
 export function mendNodes(
   canvas: Canvas,
   ids: readonly string[],
@@ -73,14 +78,17 @@ export function mendNodes(
 const unfinished = new WeakSet<WorkflowNode>();
 
 /**
- * An agent chooses a model first and connects what the model needs in its next call. Until somebody
- * else changes these nodes, or they are made, they stay as it left them.
+ * Leaves these nodes uncorrected until somebody else changes or generates them: an agent often chooses a
+ * model first and connects its inputs in the next call.
  */
 export function leaveUnfinished(nodes: readonly WorkflowNode[]) {
   for (const node of nodes) unfinished.add(node);
 }
 
-/** A job compares its node with what it was planned for, and mends it when it starts. */
+/**
+ * Corrects only nodes that are neither queued nor running: a queued node must stay as it was planned,
+ * and is corrected when it starts.
+ */
 export function mendNodesAtRest(
   canvas: Canvas,
   ids: readonly string[],

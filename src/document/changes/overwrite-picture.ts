@@ -2,17 +2,17 @@ import { isVideoNode, type NodePatch, type WorkflowNode } from '../../../shared/
 import type { NodeIndex } from '../node-index.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
 import { mediaUrlKey } from '../results/media-key.ts';
-import { NO_MOMENT } from '../results/video-moment.ts';
+import { NO_VIDEO_FRAME } from '../results/video-moment.ts';
 
-/** Where a node that may have several pictures has each of them. */
+/** The fields in which a node stores several results. */
 type Places = Pick<
   WorkflowNode,
   'resultUrls' | 'imageVariations' | 'resultAspectRatios' | 'carouselIndex'
 >;
 
 /**
- * The node with an edited picture in the place of the one that was edited, which may not be the one
- * that it shows by now. What was told of that one, and the clip that it was taken from, go with it.
+ * The changes that put an edited picture in place of its original, which the node may no longer show.
+ * Data about the original, such as its generation and its video frame, is removed.
  */
 export function overwritePicture(
   node: WorkflowNode,
@@ -28,7 +28,7 @@ export function overwritePicture(
     status,
     isEditedAsset: true,
     ...placeIn(node, editedUrl, saved),
-    ...NO_MOMENT,
+    ...NO_VIDEO_FRAME,
     providerGeneration: undefined,
     generationInputs: undefined,
     detectedFaces: undefined,
@@ -55,7 +55,7 @@ function placeIn(
 
   const results = resultUrlsOf(node);
   if (selectedVideoFrameUrl && find(results) < 0 && results.length > 0) {
-    // A moment of a clip hid all that had been made before: that comes to light again beside it.
+    // The freeze frame has hidden older results. They become visible again, beside the edited picture.
     const carouselIndex = results.length;
     return { resultUrls: [...results, resultUrl], imageVariations: undefined, carouselIndex };
   }

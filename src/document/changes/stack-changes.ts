@@ -19,7 +19,7 @@ import {
 
 interface StackChange {
   changes: CanvasChange[];
-  /** What there is now in place of what was. */
+  /** The ids of the nodes that replace the old ones. */
   nodeIds: string[];
 }
 
@@ -56,7 +56,10 @@ export function splitNode(id: string, document: CanvasDocument): StackChange | u
   };
 }
 
-/** The stack with a connection for each of its pictures, none of them named like a node of the canvas. */
+/**
+ * The stack with the connections of each of its pictures. Their ids and callout codes must not belong to
+ * other nodes of the canvas.
+ */
 function withOwnIdentities(stack: WorkflowNode, nodes: readonly WorkflowNode[]): WorkflowNode {
   const others = nodes.filter(({ id }) => id !== stack.id);
   const ids = new Set(others.map(({ id }) => id));
@@ -69,7 +72,10 @@ function withOwnIdentities(stack: WorkflowNode, nodes: readonly WorkflowNode[]):
   return connections ? { ...stack, imageArrayConnections: connections } : stack;
 }
 
-/** Every part keeps its code; one that never had any gets one derived from the stack's. */
+/**
+ * The callout codes for the nodes of a split stack. Each keeps its old code; one that never had any gets
+ * a code derived from the stack's.
+ */
 function codesForParts(stack: WorkflowNode, { callouts }: CanvasDocument) {
   const connections = stack.imageArrayConnections ?? [];
   const shown = shownStackPosition(stack);

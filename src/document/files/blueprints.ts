@@ -1,14 +1,14 @@
 import type { BlueprintDocument } from '../../../shared/library-documents.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { keepResults } from '../changes/duplicate.ts';
+import { copyWithResults } from '../changes/duplicate.ts';
 import type { CanvasPoint } from '../places/points.ts';
 import { shownPicture } from '../results/shown-picture.ts';
-import { centreNodesOn, relink, remapPastedNodes } from './pasted-nodes.ts';
+import { centreNodesOn, remapPastedNodes, replaceLinkedIds } from './pasted-nodes.ts';
 import { readDocument } from './read-document.ts';
 
 export const UNNAMED_BLUEPRINT = 'Untitled Blueprint';
 
-/** A blueprint as it lies on a canvas. Anybody may have written the stored one. */
+/** A blueprint whose nodes were checked. The stored file may come from anybody. */
 export interface Blueprint {
   id: string;
   nodes: readonly WorkflowNode[];
@@ -20,7 +20,7 @@ export const readBlueprint = (stored: BlueprintDocument): Blueprint => {
   return { id: stored.id, nodes, groups };
 };
 
-/** A group with all its nodes, to be placed again and again. Links that lead out of it are left out. */
+/** A group with its nodes as a blueprint. Connections to other nodes are left out. */
 export function describeBlueprint(group: WorkflowGroup, nodes: readonly WorkflowNode[]) {
   const members = nodes.filter(({ groupId }) => groupId === group.id);
   const ids = new Set(members.map(({ id }) => id));
@@ -31,7 +31,7 @@ export function describeBlueprint(group: WorkflowGroup, nodes: readonly Workflow
     sourceGroupLabel: group.label,
     coverUrl: members.map((node) => shownPicture(node)?.url).find(Boolean),
     nodes: members.map((node) => ({
-      ...relink(keepResults(node), (id) => (ids.has(id) ? id : undefined)),
+      ...replaceLinkedIds(copyWithResults(node), (id) => (ids.has(id) ? id : undefined)),
       x: node.x - left,
       y: node.y - top,
     })),
@@ -39,7 +39,7 @@ export function describeBlueprint(group: WorkflowGroup, nodes: readonly Workflow
   };
 }
 
-/** A copy of its own, with its middle on the point. */
+/** New copies of the blueprint's nodes, with their middle at this point. */
 export function placeBlueprint({ id: blueprintId, nodes, groups }: Blueprint, point: CanvasPoint) {
   const groupIds = new Map(groups.map(({ id }) => [id, crypto.randomUUID() as string]));
   const copies = remapPastedNodes(nodes).map((copy, index) => {

@@ -7,8 +7,8 @@ import { mediaUrlKey } from '../results/media-key.ts';
 export type AssetIndex = ReadonlyMap<unknown, LibraryAsset>;
 
 /**
- * What changes in a node so that it shows and says what the library holds now: a picture that was
- * replaced there is gone. What was made or written on the card itself stays.
+ * The changes that update a card to the library's version of its reference, whose old pictures no longer
+ * exist. Pictures and text that were made on the card itself stay.
  */
 export function followAssets(node: WorkflowNode, assets: AssetIndex): NodePatch | undefined {
   if (!node.referenceAssetId && !node.promptChips) return undefined;
@@ -20,7 +20,9 @@ export function followAssets(node: WorkflowNode, assets: AssetIndex): NodePatch 
   return Object.keys(patch).length > 0 ? patch : undefined;
 }
 
-/** The card of an asset that was just saved from it: nothing on it is its own any more. */
+/**
+ * The changes for a card that was just saved to the library. It shows exactly the library's version now.
+ */
 export function adoptAsset(node: WorkflowNode, asset: LibraryAsset): NodePatch {
   const { prompt = '' } = asset;
   return {
@@ -32,7 +34,7 @@ export function adoptAsset(node: WorkflowNode, asset: LibraryAsset): NodePatch {
 
 const isOfLibrary = (url: string) => mediaUrlKey(url).startsWith('/library/assets/');
 
-/** Which of them the card shows is its own choice, for as long as that one is there. */
+/** Updates the card's pictures. The card goes on showing the same one, if it still exists. */
 function followPictures(node: WorkflowNode, asset: LibraryAsset): NodePatch {
   const urls = resultUrlsOf(node);
   const next = asset.imageUrls.map((url, place) => {
@@ -52,14 +54,14 @@ function followPictures(node: WorkflowNode, asset: LibraryAsset): NodePatch {
   };
 }
 
-/** A card that says what its asset said goes on doing so. */
+/** Updates the description, unless the person has changed it on the card. */
 function followWords(node: WorkflowNode, { prompt = '' }: LibraryAsset): NodePatch {
   const { referenceSourcePrompt: source } = node;
   if (source === prompt) return {};
   return { referenceSourcePrompt: prompt, ...(node.prompt === source && { prompt }) };
 }
 
-/** Those that a prompt names with "/" are sent with the words that they have now. */
+/** Updates the references in the prompt to the library's current description. */
 function followChips({ promptChips = [] }: WorkflowNode, assets: AssetIndex): NodePatch {
   const next = promptChips.map((chip) => {
     const { prompt = '', url } = assets.get(chip.assetId) ?? {};

@@ -1,28 +1,28 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { COPY_OFFSET, keepResults } from '../changes/duplicate.ts';
+import { COPY_OFFSET, copyWithResults } from '../changes/duplicate.ts';
 import { createNodeId } from '../node-id.ts';
 import { indexNodes } from '../node-index.ts';
 import { getNodesBounds } from '../places/node-size.ts';
 import type { CanvasPoint } from '../places/points.ts';
 
 /**
- * Copies for another place or another canvas: with identities of their own, connected with one
- * another as their originals were, and with nothing else.
+ * Copies of nodes for pasting, with new ids. They keep the connections between them, but none to other
+ * nodes.
  */
 export function remapPastedNodes(nodes: readonly WorkflowNode[]): WorkflowNode[] {
   const newIds = new Map(nodes.map(({ id }) => [id, createNodeId()]));
   return nodes.map((original) => {
-    const { calloutCode, groupId, ...node } = structuredClone(keepResults(original));
+    const { calloutCode, groupId, ...node } = structuredClone(copyWithResults(original));
     return {
-      ...relink(node, (id) => newIds.get(id)),
+      ...replaceLinkedIds(node, (id) => newIds.get(id)),
       id: newIds.get(node.id) as string,
       ...(node.type === 'Text' && { textMode: 'editing' }),
     };
   });
 }
 
-/** The node with other names for the nodes that it is linked to. Links without a name are dropped. */
-export function relink(node: WorkflowNode, nameOf: (id: string) => string | undefined) {
+/** Replaces the ids of all linked nodes. Links for which `nameOf` returns nothing are removed. */
+export function replaceLinkedIds(node: WorkflowNode, nameOf: (id: string) => string | undefined) {
   const newIdOf = (id?: string) => (id === undefined ? undefined : nameOf(id));
   const links = {
     frameInputs: node.frameInputs?.flatMap(({ nodeId, order }) => {
@@ -45,15 +45,15 @@ export function relink(node: WorkflowNode, nameOf: (id: string) => string | unde
   };
 }
 
-/** The nodes as they stand to one another, their middle on the point. */
+/** Moves the nodes together, so that their middle is at this point. */
 export function centreNodesOn(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint) {
   const { left, top, right, bottom } = getNodesBounds(nodes, indexNodes(nodes));
   const [dx, dy] = [x - (left + right) / 2, y - (top + bottom) / 2];
   return nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
 }
 
-/** The nodes a little further on, where they would hide others that stand at just the same place. */
-export function stepAside(
+/** Moves the nodes a little if they would exactly cover others. */
+export function offsetFromOthers(
   nodes: readonly WorkflowNode[],
   others: readonly WorkflowNode[],
 ): readonly WorkflowNode[] {
@@ -66,5 +66,5 @@ export function stepAside(
     x: node.x + COPY_OFFSET,
     y: node.y + COPY_OFFSET,
   }));
-  return stepAside(further, others);
+  return offsetFromOthers(further, others);
 }

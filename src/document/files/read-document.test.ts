@@ -6,7 +6,7 @@ import { readDocument, readDraft } from './read-document.ts';
 import { readNode } from './read-node.ts';
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
-/** Whatever was made of a thing is kept with it. */
+/** These fields may hold any object. */
 const FREE = ['referenceSpec', 'referenceVersion'];
 
 test('a sound node comes back as it was, with what only a later version knows', () => {

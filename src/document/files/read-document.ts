@@ -6,7 +6,7 @@ import { breakCircles } from '../inputs/break-circles.ts';
 import { fillCalloutCodes, INITIAL_CALLOUTS } from '../inputs/callouts.ts';
 import { dropSmallGroups, NEW_GROUP_LABEL } from '../places/groups.ts';
 import { LEAST_ZOOM, MOST_ZOOM } from '../places/viewport.ts';
-import { releaseMoments } from '../results/video-moment.ts';
+import { releaseVideoFrames } from '../results/video-moment.ts';
 import { label, listOf, optional, place, readNode } from './read-node.ts';
 
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
@@ -40,7 +40,7 @@ const group = z.looseObject({
 });
 const groups = z.catch(listOf(group), []);
 
-/** Nodes of one canvas: two that share an id could not be told apart. */
+/** Reads the nodes of a canvas. If two have the same id, one gets a new id. */
 export function readNodes(value: unknown): WorkflowNode[] {
   const taken = new Set<string>();
   const nodes = list(value).flatMap((item) => {
@@ -54,13 +54,13 @@ export function readNodes(value: unknown): WorkflowNode[] {
 }
 
 /**
- * What was stored or sent as a canvas, read field by field. This is where it enters the page: what is
- * broken is mended or left out here, and everything else trusts its types.
+ * Reads a stored or received canvas field by field. All outside data enters here: invalid values are
+ * corrected or removed, so that the rest of the code can rely on the types.
  */
 export function readDocument(stored: Record<string, unknown>): CanvasDocument {
   const { nodes, state } = fillCalloutCodes(
     callouts.parse(stored),
-    releaseMoments(readNodes(stored.nodes)),
+    releaseVideoFrames(readNodes(stored.nodes)),
   );
   return {
     title: title.parse(stored.title),
@@ -72,7 +72,7 @@ export function readDocument(stored: Record<string, unknown>): CanvasDocument {
 
 const ids = optional(listOf(z.string()));
 
-/** A draft that can be applied. The document that comes of it is read as a whole. */
+/** Reads a draft so far that it can be applied. The resulting document is checked as a whole. */
 export function readDraft(draft: CanvasDraft): CanvasDraft {
   const nodes = list(draft.nodes).flatMap((node) => readNode(node) ?? []);
   const order = ids.parse(draft.order);

@@ -11,43 +11,46 @@ import {
 } from '../../../shared/workflow-node.ts';
 import { readGenerations } from '../results/result-generations.ts';
 
-// The page's content policy allows no code that is written at run time.
+// The page's content policy forbids code that is generated at run time.
 z.config({ jitless: true });
 
-/** A field that is not what it should be counts as missing. */
+/** An invalid value counts as missing. */
 export const optional = <Schema extends z.ZodMiniType>(schema: Schema) =>
   z.catch(z.optional(schema), undefined);
 
-/** Without the items that are not what they should be. */
+/** A list without its invalid items. */
 export const listOf = <Schema extends z.ZodMiniType>(item: Schema) =>
   z.pipe(
     z.array(optional(item)),
     z.transform((items) => items.filter((one) => one !== undefined)),
   );
 
-/** Items that are told apart by their place: another one stands in for what is not as it should be. */
+/** A list whose items are identified by their index. Invalid ones are replaced instead of removed. */
 const listInPlace = <Schema extends z.ZodMiniType>(item: Schema, other: () => z.output<Schema>) =>
   z.array(z.catch(item, other));
 
 const flag = optional(z.boolean());
 const text = optional(z.string());
-/** Longer ones would hold the window up, and nobody could read them. */
+/** Longer texts would slow the window down, and nobody could read them. */
 const shortText = z.string().check(z.maxLength(10_000));
 export const label = optional(shortText);
 
-/** Also names files, and is told to the assistant's model again and again. */
+/** Short, since ids are also used in file names and are sent to language models. */
 const nodeId = z.string().check(z.minLength(1), z.maxLength(120));
 
 const upTo = (most: number) => z.number().check(z.gte(0), z.lte(most));
 const seconds = optional(upTo(1e6));
 const count = optional(z.int().check(z.gte(0), z.lte(1000)));
 const strength = optional(upTo(1000));
-/** The last millisecond that a date can name. */
+/** The largest time that a `Date` can hold, in milliseconds. */
 const time = optional(upTo(8.64e15));
-/** Far enough for any canvas, and near enough to reckon with. */
+/** A coordinate. The limits leave enough room for any canvas and avoid rounding errors. */
 export const place = z.catch(z.number().check(z.gte(-1e7), z.lte(1e7)), 0);
 
-/** What may stand for media: the library, data and links to the web, but no other file of a computer. */
+/**
+ * The allowed addresses for media: the library, web links and inline data, but no other files of the
+ * computer.
+ */
 const LOADABLE = /^(?:\/library\/|https?:\/\/|data:(?:image|video|audio)\/)/i;
 const mediaUrl = z.pipe(
   z.pipe(z.string(), z.transform(toLibraryUrl)),
@@ -220,13 +223,13 @@ const fields = {
   generationRecoveryLabel: label,
 };
 
-/** What belongs to one result stands at its place in each of these. */
+/** The fields that hold one entry for each result, in the same order. */
 const LISTS_BY_RESULT = [
   ...(['resultUrls', 'resultAspectRatios'] as const),
   ...(['carouselSettings', 'imageArrayConnections'] as const),
 ];
 
-/** A result whose address can't be read goes with all that belongs to it. */
+/** Removes results with an invalid address, together with their entries in the other lists. */
 function withoutLostResults(value: unknown) {
   const given = fieldsOf(value);
   const { resultUrl, resultUrls, carouselIndex, imageVariations } = given;
@@ -246,27 +249,27 @@ function withoutLostResults(value: unknown) {
   };
 }
 
-/** Every field has its rule; those that only a later version knows stay as they are. */
+/** Each known field has its rule. Fields of later versions stay as they are. */
 const node: z.ZodMiniType = z.looseObject(
   fields satisfies Record<keyof WorkflowNode, z.ZodMiniType>,
 );
 const rules = new Map<string, z.ZodMiniType>(Object.entries(fields));
-/** What no node is without. Most have few of the others, and a large project has thousands of nodes. */
+/**
+ * The fields that every node needs. Only these and the given ones are checked, since a large project has
+ * thousands of nodes.
+ */
 const needed = [...rules].flatMap(([name, rule]) => {
   const { success, data } = rule.safeParse(undefined);
   return success && data === undefined ? [] : name;
 });
 
-/** What it was waiting for comes no more: nobody asks for it again. */
+/** A text or a link that was waiting for an answer: after a restart nobody waits for it any more. */
 const settleWait = (node: WorkflowNode) =>
   (node.type === 'Text' || node.type === 'Link') && isNodeAtWork(node)
     ? { ...node, status: 'idle' as const, generationCancelable: undefined }
     : node;
 
-/**
- * A node from a file or from the clipboard as the canvas may trust it; nothing when it is of no kind
- * that this version knows.
- */
+/** Reads a node from a file or from the clipboard. Undefined when this version doesn't know its type. */
 export function readNode(value: unknown): WorkflowNode | undefined {
   const given = fieldsOf(withoutLostResults(value));
   const read: [string, unknown][] = [];

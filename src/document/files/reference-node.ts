@@ -13,13 +13,15 @@ const TYPES: Record<ReferenceKind, NodeType> = {
   background: 'Background',
 };
 
-/** A sound is no reference that a picture could follow. */
+/**
+ * The kind of reference for a category; undefined for sounds, which can't be references for pictures.
+ */
 export function referenceKindForCategory(category: unknown): ReferenceKind | undefined {
   const kind = normalizeAssetCategory(category).toLowerCase();
   return kind in TYPES ? (kind as ReferenceKind) : undefined;
 }
 
-/** The asset as others may read it, whatever was left out when it was stored. */
+/** The reference with all fields, also those that were left out when it was stored. */
 export function describeReference(asset: LibraryAsset) {
   const { id, name, url, prompt = '', specifics = '', imageUrls, faceIndex } = asset;
   const styleId = asset.styleId || id.slice(0, 6).toUpperCase();
@@ -42,7 +44,7 @@ export function describeReference(asset: LibraryAsset) {
   };
 }
 
-/** A card for a description that may come from anybody. */
+/** Creates a card from the description of a reference, which may come from anybody. */
 export function referenceNode(asset: Fields, { x, y }: CanvasPoint): WorkflowNode | undefined {
   const images = Array.isArray(asset.imageUrls) ? asset.imageUrls.map(textOf).filter(Boolean) : [];
   const urls = images.length > 0 ? images : [textOf(asset.url)].filter(Boolean);

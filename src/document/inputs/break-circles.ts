@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../node-index.ts';
 
-/** What feeds itself, be it through others, could never be made: the connection that closes the circle goes. */
+/** Removes connections that make a loop, since nodes that feed themselves could never be generated. */
 export function breakCircles(nodes: WorkflowNode[]): WorkflowNode[] {
   const index = indexNodes(nodes);
   const closing = new Map<string, string[]>();

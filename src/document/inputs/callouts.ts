@@ -1,14 +1,14 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 
-/** Letters that nobody mistakes for digits. */
+/** The letters of the suffixes, without those that look like digits. */
 export const CALLOUT_SUFFIX_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ';
 const BASE = CALLOUT_SUFFIX_ALPHABET.length;
 const CODE = new RegExp(`^([1-9][0-9]*)([${CALLOUT_SUFFIX_ALPHABET}]*)$`);
 
-/** Saved with the project, so that no code is ever given twice. */
+/** The counters for new codes. They are saved with the project, so that no code is used twice. */
 export interface CalloutState {
   nextCalloutNumber: number;
-  /** By stem: the ordinal of the next suffix. */
+  /** For each number, the ordinal of its next suffix. */
   calloutSuffixCursor: Record<string, number>;
 }
 
@@ -55,7 +55,7 @@ export function compareCalloutCodes(a: string, b: string) {
   );
 }
 
-/** The state advanced past a code that is in use. */
+/** The counters after this code, so that it isn't given out again. */
 export function reserveCalloutCode(state: CalloutState, code: string | undefined): CalloutState {
   const parsed = parseCalloutCode(code);
   if (!parsed) return state;
@@ -74,7 +74,7 @@ export const allocateIndependentCode = (state: CalloutState) => ({
   state: { ...state, nextCalloutNumber: state.nextCalloutNumber + 1 },
 });
 
-/** The code of a copy: the source's number with the next letter. */
+/** The code for a copy: the original's number with the next suffix. */
 export function allocateDuplicateCode(state: CalloutState, source: string) {
   const parsed = parseCalloutCode(source);
   if (!parsed) throw new Error(`Invalid source callout code: ${source}`);
@@ -88,7 +88,7 @@ export function allocateDuplicateCode(state: CalloutState, source: string) {
   };
 }
 
-/** Gives nodes without a code one of their own, past every code that another node has. */
+/** Gives codes to nodes without one, avoiding all codes that are in use. */
 export function fillCalloutCodes(state: CalloutState, nodes: readonly WorkflowNode[]) {
   let next = nodes.reduce((reached, node) => reserveCalloutCode(reached, node.calloutCode), state);
   const coded = nodes.map((node) => {
@@ -100,14 +100,14 @@ export function fillCalloutCodes(state: CalloutState, nodes: readonly WorkflowNo
   return { nodes: coded, state: next };
 }
 
-/** New codes for nodes that are new to the canvas. */
+/** Gives new codes to all of these nodes. */
 export const assignIndependentCodes = (state: CalloutState, nodes: readonly WorkflowNode[]) =>
   fillCalloutCodes(
     state,
     nodes.map((node) => ({ ...node, calloutCode: undefined })),
   );
 
-/** Codes for copies, each derived from its source's. */
+/** Gives codes to copies, each derived from its original's code. */
 export function assignDuplicateCodes(
   state: CalloutState,
   nodes: readonly WorkflowNode[],

@@ -7,19 +7,19 @@ import { getNodeDisplayUrl, shownPicture } from '../results/shown-picture.ts';
 import { parentsOf } from './connections.ts';
 import { assemblePrompt } from './prompt.ts';
 
-/** A node whose media feed another one, and the parent through which they come. */
+/** A node whose media are used by another one, and the connected parent through which they come. */
 export interface ConnectedInput {
   source: WorkflowNode;
   parentId: string;
 }
 
 /**
- * What feeds a node, in the order in which it is sent. Cards, prompts, choices and requests all ask
- * here, so that what a person sees is what is paid for.
+ * The inputs of a node, in the order in which they are sent. The cards, the panels and the requests all
+ * use this list, so that people see what is generated from.
  */
 export function getConnectedInputs(node: WorkflowNode, nodes: NodeIndex): ConnectedInput[] {
   const inputs = new Map<WorkflowNode, ConnectedInput>();
-  // A style goes on from the picture that it has.
+  // A style that has a picture is generated again from that picture.
   if (node.type === 'Style' && shownPicture(node)) {
     inputs.set(node, { source: node, parentId: node.id });
   }
@@ -33,8 +33,8 @@ export function getConnectedInputs(node: WorkflowNode, nodes: NodeIndex): Connec
 const withMedia = (node: WorkflowNode) => (getNodeDisplayUrl(node) ? node : undefined);
 
 /**
- * The node whose picture another image gets through this one: an empty image with nothing to make a
- * picture from hands on what its own first input brings.
+ * The node whose picture is passed on by this one. An empty image without a prompt passes on its own
+ * first input.
  */
 export function findPicture(parent: WorkflowNode, nodes: NodeIndex) {
   const seen = new Set<WorkflowNode>();
@@ -53,23 +53,24 @@ const isOnlyPassage = (node: WorkflowNode, nodes: NodeIndex) =>
   !node.selectedVideoFrameSourceNodeId &&
   assemblePrompt(node, nodes) === '';
 
-/** However many are connected, no more are sent. */
+/** The most inputs that are sent. More nodes may be connected. */
 export function getInputLimit(node: WorkflowNode) {
   const modelId = getNodeModelId(node);
   if (node.type === 'Video') {
     return Math.max(MAX_CONNECTED_INPUTS, getVideoReferenceTotalLimit(modelId));
   }
-  // A model that takes only one picture, or none, makes way for one that takes them all.
+  // For a model that takes at most one picture, the limit is ignored: it will be replaced by one that
+  // takes them all.
   const limit = getImageInputLimit(modelId);
   return limit > 1 ? Math.min(MAX_CONNECTED_INPUTS, limit) : MAX_CONNECTED_INPUTS;
 }
 
-/** The ids with two of them in each other's place; nothing unless both are there. */
+/** The ids with these two exchanged; undefined if one of them is missing. */
 export function swapIds(ids: readonly string[], a: string, b: string) {
   if (a === b || !ids.includes(a) || !ids.includes(b)) return undefined;
   return ids.map((id) => (id === a ? b : id === b ? a : id));
 }
 
-/** How many inputs stand side by side; there are never more than two rows. */
+/** The number of columns on the card. There are never more than two rows. */
 export const inputColumns = (count: number) =>
   count <= 1 ? 1 : count <= 4 ? 2 : count <= 6 ? 3 : 4;

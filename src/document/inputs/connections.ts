@@ -10,11 +10,11 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
-import { hasMoment } from '../results/video-moment.ts';
+import { isFreezeFrame } from '../results/video-moment.ts';
 
 const MAX_VIDEO_PARENTS = 3;
 
-/** Which types each type may feed when an agent connects them. */
+/** For each type, the types that it can feed in a connection made by an agent. */
 export const NODE_CONNECTION_TABLE: Readonly<Record<NodeType, readonly NodeType[]>> = {
   Text: ['Image', 'Video'],
   Image: ['Image', 'Video'],
@@ -31,11 +31,11 @@ export const NODE_CONNECTION_TABLE: Readonly<Record<NodeType, readonly NodeType[
 
 const TYPES_WITHOUT_INPUTS: readonly NodeType[] = ['Text', 'Audio', 'Link'];
 
-/** Why a connection can't be: it would go round in circles, or the target doesn't take the source. */
+/** The reason why two nodes can't be connected. */
 export type ConnectionRefusal =
   'loop' | 'inputs' | 'clips' | 'references' | 'sounds' | 'moment' | 'type';
 
-/** Whether a person may draw a connection from the source to the target. */
+/** Whether a person may connect the source to the target. */
 export const canConnectNodes = (sourceId: string, targetId: string, nodes: NodeIndex): boolean =>
   refuseConnection(sourceId, targetId, nodes) === undefined;
 
@@ -87,7 +87,9 @@ export function isConnectionAllowed(
   );
 }
 
-/** From the target on: one that feeds nothing yet, as most do, answers at once for any number of sources. */
+/**
+ * Searches from the target on. Most targets feed no other node yet, so this is fast for many sources.
+ */
 export function wouldCreateCycle(sourceId: string, targetId: string, nodes: NodeIndex): boolean {
   const children = indexChildren(nodes);
   const reached = new Set([targetId]);
@@ -96,7 +98,10 @@ export function wouldCreateCycle(sourceId: string, targetId: string, nodes: Node
   return reached.has(sourceId);
 }
 
-/** Made once. An index that gains inputs of the target while it is connected still answers rightly. */
+/**
+ * The children of each node. The result is kept even while the target gains inputs, since these don't
+ * change what the target feeds.
+ */
 const childIndexes = new WeakMap<NodeIndex, ReadonlyMap<string, readonly string[]>>();
 
 function indexChildren(nodes: NodeIndex) {
@@ -126,7 +131,7 @@ export function exceedsVideoParentLimit(
   return parentsOf(target, nodes).filter(isVideoNode).length >= MAX_VIDEO_PARENTS;
 }
 
-/** An image that shows a frame of one video takes no second video. */
+/** Whether the image already shows a frame of another video. */
 export function hasVideoFrameSourceConflict(
   source: WorkflowNode,
   target: WorkflowNode,
@@ -135,13 +140,13 @@ export function hasVideoFrameSourceConflict(
   return (
     target.type === 'Image' &&
     isVideoNode(source) &&
-    hasMoment(target) &&
+    isFreezeFrame(target) &&
     !target.parentIds.includes(source.id) &&
     parentsOf(target, nodes).some(isVideoNode)
   );
 }
 
-/** What a new video parent writes into an image: a blank one starts from the video's first frame. */
+/** The changes for an image that gets a video as input: an empty image shows the video's first frame. */
 export function getVideoFrameSelectionDefaults(
   source: WorkflowNode,
   target: WorkflowNode,

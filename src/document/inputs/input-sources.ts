@@ -1,7 +1,7 @@
 import type { GenerationInput, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { shownPicture } from '../results/shown-picture.ts';
 
-/** A picture or clip that a node brings into another one's generation. */
+/** A picture or clip that is used as an input. */
 export type InputSource = Omit<GenerationInput, 'role'>;
 
 type FrameSelection = Pick<
@@ -14,7 +14,7 @@ export const describeSource = (
   source: Omit<InputSource, 'parentNodeId' | 'parentNodeType'>,
 ): InputSource => ({ parentNodeId, parentNodeType, ...source });
 
-/** What a parent brings as a picture; the child may have picked a frame of a video. */
+/** The picture that a parent provides. The child may have chosen a frame of a video parent. */
 export function getParentInputSource(
   parent: WorkflowNode | undefined,
   child: FrameSelection = {},

@@ -2,7 +2,7 @@ import { clampIndex } from '../../../shared/clamp.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../node-index.ts';
 
-/** Of several pictures in one node, the one that another node was connected to. */
+/** The picture within a stack that another node was connected to. */
 export interface LostInput {
   stackId: string;
   index: number;
@@ -12,7 +12,7 @@ type LostInputs = ReadonlyMap<string, LostInput>;
 
 const found = new WeakMap<readonly WorkflowNode[], LostInputs>();
 
-/** By node, the input that it has lost because another picture of a combined node is shown. */
+/** For each node, the input that it has lost because its stack shows another picture. */
 export function findLostInputs(nodes: readonly WorkflowNode[]): LostInputs {
   const known = found.get(nodes);
   if (known) return known;
@@ -23,7 +23,7 @@ export function findLostInputs(nodes: readonly WorkflowNode[]): LostInputs {
 
 function lostBy(stack: WorkflowNode, nodes: readonly WorkflowNode[]): [string, LostInput][] {
   const { id: stackId, imageArrayConnections: pictures = [], imageVariations } = stack;
-  // While several are being made, it is those that one looks through.
+  // While new pictures are being generated, the carousel shows those and not the stack's.
   if (pictures.length === 0 || imageVariations?.length) return [];
   const shown = clampIndex(stack.carouselIndex, pictures.length);
   const living = indexNodes(nodes);

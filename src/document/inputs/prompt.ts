@@ -3,8 +3,8 @@ import type { NodeIndex } from '../node-index.ts';
 import { parentsOf } from './connections.ts';
 
 /**
- * Whatever brings words into a generation: connected nodes first, and nothing twice. The panel shows
- * these, so that a person sees what is sent.
+ * Everything that adds text to a generation: connected texts and references, the chips, and the node
+ * itself. The panel shows the same list.
  */
 export function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
   const parents = parentsOf(node, nodes);
@@ -23,6 +23,6 @@ export function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
 
 const wordsOf = ({ prompt = '' }: { prompt?: string }) => prompt.trim();
 
-/** The words of a generation. */
+/** The whole prompt of a generation. */
 export const assemblePrompt = (node: WorkflowNode, nodes: NodeIndex) =>
   getPromptSources(node, nodes).map(wordsOf).join('\n\n');

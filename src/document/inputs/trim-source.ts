@@ -4,13 +4,13 @@ import { parentsOf } from './connections.ts';
 
 export type TrimKind = 'video' | 'audio';
 
-/** What a node cuts, when it is one that cuts. */
+/** The kind of media that a trim node cuts; undefined for other types. */
 export function trimKindOf({ type }: Pick<WorkflowNode, 'type'>): TrimKind | undefined {
   if (type === 'Video Trim') return 'video';
   return type === 'Audio Trim' ? 'audio' : undefined;
 }
 
-/** The clip or the sound out of which a node cuts: the first that is there. */
+/** The first connected clip or sound, which a trim node cuts. */
 export function getTrimSource(node: WorkflowNode, nodes: NodeIndex) {
   const fits = (parent: WorkflowNode) =>
     trimKindOf(node) === 'video' ? isVideoNode(parent) : isAudioNodeType(parent.type);

@@ -27,7 +27,7 @@ export interface VideoSwitch {
 
 type Choices = Pick<WorkflowNode, 'frameInputs'>;
 
-/** In which other ways the same inputs can be used. */
+/** The other ways in which the same inputs can be used. */
 export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): VideoSwitch[] {
   if (mode === 'draft-enhance') return [];
   const { imageInputNodes: images, hasMixedInputs, videoInputCount } = classifyInputNodes(inputs);
@@ -39,7 +39,7 @@ export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): V
   const [first, second] = images;
   if (images.length === 1 && first) {
     const frameInputs: FrameInput[] = [{ nodeId: first.id, order: 'start' }];
-    // Of two frames one may be gone.
+    // In any other mode, the second of two frames may have been removed.
     return mode === 'image-to-video'
       ? [toMode('Reference', { videoMode: 'reference', frameInputs })]
       : [toMode('Start Frame', { videoMode: 'standard', frameInputs })];
@@ -72,7 +72,7 @@ function nextUseOfClip(mode: ResolvedVideoMode): VideoSwitch {
     id: 'source',
   });
   if (mode === 'extend') return switchTo('Edit', 'video-edit');
-  // Without a choice, a clip that is fed by a clip goes on from it.
+  // By default, a clip that has a clip as input continues it.
   return mode === 'video-edit'
     ? switchTo('Reference', 'reference')
     : switchTo('Extend', 'standard');
@@ -83,7 +83,7 @@ const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] =
   ...(end ? [{ nodeId: end, order: 'end' } as const] : []),
 ];
 
-/** What changes when two inputs take each other's place, as the card shows them. */
+/** The changes that exchange two inputs, as the card shows them. */
 export function swapShownInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
   const parentIds = swapIds(node.parentIds, a, b);
   const hasFrames = node.type === 'Video' && setup.mode === 'frame-to-frame';
@@ -96,7 +96,7 @@ export interface ShownInput extends Pick<VideoInput, 'id' | 'sourceId'> {
   label: string;
 }
 
-/** What the card shows of a clip's inputs, and what they are for. */
+/** The inputs that a video's card shows, with their purpose. */
 export function getShownInputs(node: Choices, { mode, inputs }: VideoSetup): ShownInput[] {
   const { imageInputNodes: images, videoInputNodes: videos } = classifyInputNodes(inputs);
   const name = (input: VideoInput | undefined, label: string) =>

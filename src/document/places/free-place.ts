@@ -2,10 +2,10 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
 
-/** Between a node and the one below it. */
+/** The vertical distance between two nodes. */
 export const STACK_GAP = 48;
 
-/** The node where it was meant to stand, or below whatever stands there already. */
+/** Moves the node down until it covers no other one. */
 export function moveClear(node: WorkflowNode, nodes: readonly WorkflowNode[]): WorkflowNode {
   const index = indexNodes(nodes);
   const { left, right, top, bottom } = getNodeBox(node, index);
@@ -19,7 +19,7 @@ export function moveClear(node: WorkflowNode, nodes: readonly WorkflowNode[]): W
   return y === node.y ? node : { ...node, y };
 }
 
-/** The nodes where they were meant to stand, or together below whatever stands there already. */
+/** Moves the nodes down together until they cover no others. */
 export function moveAllClear(
   nodes: readonly WorkflowNode[],
   others: readonly WorkflowNode[],

@@ -4,10 +4,10 @@ import { getNodeBox, getRoomBelow } from './node-size.ts';
 
 export const NEW_GROUP_LABEL = 'New Group';
 const GAP = 48;
-/** Nodes whose tops differ by less stand in one row. */
+/** Nodes are in one row when their upper edges differ by no more than this. */
 const ROW_TOLERANCE = 8;
 
-/** The nodes as one reads them: row by row, from left to right. */
+/** The nodes row by row, from left to right. */
 export const inReadingOrder = (nodes: readonly WorkflowNode[]) =>
   [...nodes].sort((a, b) => (Math.abs(a.y - b.y) > ROW_TOLERANCE ? a.y - b.y : a.x - b.x));
 
@@ -19,7 +19,7 @@ export function columnsFor(alignment: GroupAlignment, count: number) {
   return Math.ceil(count / rows);
 }
 
-/** New places for the members, starting where the group's top-left corner is now. */
+/** The new positions of the members. The group's upper left corner stays in place. */
 export function arrangeNodes(
   members: readonly WorkflowNode[],
   alignment: GroupAlignment,
@@ -50,7 +50,7 @@ export function arrangeNodes(
   return places;
 }
 
-/** The group that holds every one of the nodes. */
+/** The group that contains all of these nodes. */
 export function getCommonGroup(
   nodeIds: readonly string[],
   groups: readonly WorkflowGroup[],
@@ -61,7 +61,7 @@ export function getCommonGroup(
   return shared ? groups.find(({ id }) => id === groupId) : undefined;
 }
 
-/** A group lives as long as two nodes carry its id. */
+/** Removes groups with fewer than two nodes. */
 export function dropSmallGroups(groups: readonly WorkflowGroup[], nodes: readonly WorkflowNode[]) {
   const kept = groups.flatMap((group) => {
     const nodeIds = nodes.filter(({ groupId }) => groupId === group.id).map(({ id }) => id);

@@ -4,7 +4,7 @@ import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getResultAspectRatio } from '../results/shown-picture.ts';
 import type { Box } from './points.ts';
 
-/** The space between a node and the one created beside it. */
+/** The horizontal distance between a node and one that is created beside it. */
 export const NODE_GAP = 100;
 
 const WIDE = 16 / 9;
@@ -39,13 +39,13 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
   return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
 }
 
-/** How much taller an empty card gets as soon as something is made with it. */
+/** How much taller an empty card gets once it has a result. */
 export const getRoomBelow = (node: WorkflowNode) =>
   node.resultUrl
     ? 0
     : Math.max(0, getNodeHeight({ ...node, status: 'loading' }) - getNodeHeight(node));
 
-/** Of a card whose text field was made taller. */
+/** The height of a text card whose field was expanded. */
 const LONG_TEXT_HEIGHT = 376;
 
 const isWritingAtLength = (node: WorkflowNode) =>
@@ -56,7 +56,7 @@ function cardAspectRatio(node: WorkflowNode) {
   if (node.status === 'loading') {
     return getRequestedAspectRatio(node) ?? getResultAspectRatio(node) ?? WIDE;
   }
-  // A picture stays in sight while the next one waits or after it has failed.
+  // An old picture stays visible while a new one is generated or after that has failed.
   if (node.resultUrl || node.selectedVideoFrameUrl) {
     return (
       getResultAspectRatio(node) ??
@@ -67,7 +67,7 @@ function cardAspectRatio(node: WorkflowNode) {
   return 4 / 3;
 }
 
-/** A part that was cut stays when the clip is gone, or is being made anew. */
+/** A trimmed clip exists even if its source was deleted or is being generated again. */
 const hasClip = (trim: WorkflowNode, source?: WorkflowNode) =>
   Boolean(trim.resultUrl) || (source?.status === 'success' && Boolean(source.resultUrl));
 
@@ -78,7 +78,7 @@ const trimAspectRatio = (trim: WorkflowNode, source?: WorkflowNode) =>
 
 const boxes = new WeakMap<WorkflowNode, { parent: WorkflowNode | undefined; box: Box }>();
 
-/** Where a node lies; its first parent has a say in the size of some. */
+/** The box of a node. The size of some types depends on their first parent. */
 export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
   const parent = nodes.get(node.parentIds[0] ?? '');
   const known = boxes.get(node);
@@ -95,7 +95,10 @@ export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
 
 const lists = new WeakMap<readonly WorkflowNode[], readonly Box[]>();
 
-/** The place of each node in the list, worked out once: the view asks for all of them in every frame. */
+/**
+ * The boxes of all nodes. They are calculated once for each list, since the view needs them in every
+ * frame.
+ */
 export function getNodeBoxes(nodes: readonly WorkflowNode[]): readonly Box[] {
   let list = lists.get(nodes);
   if (!list) {

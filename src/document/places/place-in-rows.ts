@@ -4,15 +4,15 @@ import { getNodeHeight, getNodeWidth } from './node-size.ts';
 import type { Box, CanvasPoint } from './points.ts';
 
 const GAP = 24;
-/** Below a row with the names of the next one. */
+/** The distance between two rows, with room for the titles of the lower one. */
 const ROW_GAP = 50;
-/** What stays free between a node and the edge of the window; above it stands its name. */
+/** The least distance to the edges of the window. Above a node, its title needs more room. */
 const INSET = 12;
 const NAME_INSET = 32;
 
 /**
- * New nodes side by side about a point, all of them in sight. Where one row is too wide for that, there
- * are more, and they may reach out of sight together.
+ * Places new nodes in a row around a point, inside the visible area. If they don't fit into one row,
+ * there are several, which may reach beyond that area.
  */
 export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint, visible: Box) {
   const sizes = nodes.map((node) => ({ width: getNodeWidth(node), height: getNodeHeight(node) }));
@@ -43,7 +43,7 @@ export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoin
   });
 }
 
-/** As many as there is room for, but no fewer than there are rows. */
+/** The number of columns: as many as fit, but at least as many as there are rows. */
 function countColumns(widths: readonly number[], room: number) {
   if (lengthOf(widths, GAP) <= room) return widths.length;
   const fitting = Math.floor((room + GAP) / (Math.max(...widths) + GAP));

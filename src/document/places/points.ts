@@ -5,14 +5,14 @@ declare const space: unique symbol;
 interface PointIn<Space> {
   x: number;
   y: number;
-  /** Never set: it keeps points of different spaces apart at compile time. */
+  /** Never set. It makes points of the screen and of the canvas different types. */
   readonly [space]?: Space;
 }
 
-/** Pixels from the canvas element's top-left corner, as pointer events give them. */
+/** A point in pixels from the canvas element's upper left corner, as pointer events give it. */
 export type ScreenPoint = PointIn<'screen'>;
 
-/** The space in which nodes lie. */
+/** A point in the coordinates of the nodes. */
 export type CanvasPoint = PointIn<'canvas'>;
 
 export const toCanvas = (point: ScreenPoint, { x, y, zoom }: Viewport): CanvasPoint => ({
@@ -33,7 +33,7 @@ export interface Box {
   bottom: number;
 }
 
-/** Touching edges count. */
+/** Boxes that only touch count as overlapping. */
 export const boxesMeet = (a: Box, b: Box) =>
   a.left <= b.right && a.right >= b.left && a.top <= b.bottom && a.bottom >= b.top;
 

@@ -14,7 +14,7 @@ export interface ResizedNode {
 
 const twoDecimals = (value: number) => Math.round(value * 100) / 100;
 
-/** Scales nodes together, as far as the drag goes along the diagonal of what they cover. */
+/** Scales nodes together. The drag is measured along the diagonal of their common box. */
 export function resizeNodesByDrag(
   nodes: readonly WorkflowNode[],
   dx: number,
@@ -29,7 +29,7 @@ export function resizeNodesByDrag(
   const width = Math.max(1, Math.max(...boxes.map(({ right }) => right)) - minX);
   const height = Math.max(1, Math.max(...boxes.map(({ bottom }) => bottom)) - minY);
   const wanted = 1 + (dx * width + dy * height) / (width ** 2 + height ** 2);
-  // Where both limits can't hold, nothing gets too small to read.
+  // If the limits contradict each other, the smallest width counts, so that all nodes stay readable.
   const scale = Math.max(
     LEAST_WIDTH / Math.min(...widths),
     Math.min(MOST_WIDTH / Math.max(...widths), wanted),

@@ -19,7 +19,7 @@ export const panViewport = (viewport: Viewport, dx: number, dy: number): Viewpor
   y: viewport.y + dy,
 });
 
-/** The anchor keeps its place on the screen. */
+/** Zooms around a point of the screen, which stays in place. */
 export function zoomViewport(viewport: Viewport, zoom: number, anchor: ScreenPoint): Viewport {
   const factor = zoom / viewport.zoom;
   return {
@@ -35,15 +35,15 @@ export function applyWheelStep(viewport: Viewport, step: WheelStep): Viewport {
   return zoomViewport(viewport, zoom, step.anchor);
 }
 
-/** Free space around the content, in sizes of the window. */
+/** The free space around the nodes, in window sizes. */
 const PADDING = 2.25;
-/** How far beyond the allowed range a push can get, in sizes of the window. */
+/** How far the view can be pushed beyond that, in window sizes. */
 const RESISTANCE = 0.5;
 const DAMPING = 0.35;
 
 /**
- * Keeps the content from being pushed far out of sight: beyond the allowed range a push moves less
- * and less, while the way back stays free.
+ * Keeps the view near the nodes. Beyond the allowed area each push moves it less, while moving back is
+ * free.
  */
 export function constrainViewport(
   previous: Viewport,
@@ -90,7 +90,10 @@ const centreOn = (bounds: Box, size: Size, zoom = 1): Viewport => ({
   zoom,
 });
 
-/** Shows all of the bounds with some air around them, never larger than life unless asked to. */
+/**
+ * The view that shows all of the bounds with a margin. It doesn't enlarge them, unless `mostZoom` allows
+ * it.
+ */
 export function fitInView(bounds: Box, visible: Box, mostZoom = 1, air = 80): Viewport {
   const size = { width: visible.right - visible.left, height: visible.bottom - visible.top };
   const [width, height] = [bounds.right - bounds.left, bounds.bottom - bounds.top];
@@ -106,8 +109,11 @@ export function fitInView(bounds: Box, visible: Box, mostZoom = 1, air = 80): Vi
   return panViewport(centreOn(bounds, size, zoom), visible.left, visible.top);
 }
 
-/** What floating panels leave of a rectangle: for each, the side that has least to give moves. */
-export function subtractOverlays(area: Box, overlays: readonly Box[]): Box {
+/**
+ * The part of an area that no floating panel covers. For each panel, the edge moves that loses the
+ * least.
+ */
+export function subtractOverlayRects(area: Box, overlays: readonly Box[]): Box {
   const free = { ...area };
   for (const overlay of overlays) {
     const overlap = {

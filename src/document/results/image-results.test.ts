@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { takeUpSettings } from './image-results.ts';
+import { restoreResultSettings } from './image-results.ts';
 
 const carouselSettings = [
   { prompt: 'A fox', imageModel: 'gemini-pro' },
@@ -11,10 +11,10 @@ test.each([
   ['', 'A bear'],
   ['A fox in the snow, at dusk', 'A fox in the snow, at dusk'],
 ])('with "%s" written, the picture of a bear is followed by "%s"', (prompt, next) => {
-  const settings = takeUpSettings({ prompt, carouselSettings }, 1);
+  const settings = restoreResultSettings({ prompt, carouselSettings }, 1);
   expect(settings).toEqual({ prompt: next, imageModel: 'gemini-flash' });
 });
 
 test('a picture without settings of its own changes nothing', () => {
-  expect(takeUpSettings({ prompt: 'A fox', carouselSettings }, 2)).toEqual({});
+  expect(restoreResultSettings({ prompt: 'A fox', carouselSettings }, 2)).toEqual({});
 });

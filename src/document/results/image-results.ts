@@ -3,15 +3,18 @@ import { allSettingsOf } from '../../../shared/generation-settings.ts';
 import type { CarouselSettings, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 
-/** What each picture of a node was made with. */
+/** The settings that are stored with each picture. */
 export const imageSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   imageModel: node.imageModel,
   ...allSettingsOf('image', node),
 });
 
-/** What a result was made with, for the next one. Words that were never sent are in no result: they stay. */
-export function takeUpSettings(
+/**
+ * Restores the settings of a result for the next generation. An unsent prompt stays, since it isn't
+ * stored with any result.
+ */
+export function restoreResultSettings(
   { prompt, carouselSettings = [] }: Pick<WorkflowNode, 'prompt' | 'carouselSettings'>,
   index: number,
 ): NodePatch {
@@ -34,8 +37,8 @@ interface MadePicture {
 }
 
 /**
- * The node with new pictures after those that it has; it shows the first new one. A style keeps its
- * places: there the new picture takes that of the one on show.
+ * Adds new pictures behind the existing ones and shows the first new one. For a style, the new picture
+ * replaces the shown one.
  */
 export function addImageResults(
   node: WorkflowNode,
@@ -73,7 +76,7 @@ function withPictures(pictures: readonly MadePicture[], shown: number): NodePatc
   };
 }
 
-/** "16:9" as measured ratios are written; a shape that isn't known yet counts as wide. */
+/** Converts "16:9" into the form of measured ratios, "16/9". An unknown ratio counts as 16/9. */
 export function slashRatio(setting = '') {
   if (setting.includes('/')) return setting;
   return /^[\d.]+:[\d.]+$/.test(setting) ? setting.replace(':', '/') : '16/9';

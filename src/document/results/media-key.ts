@@ -1,6 +1,6 @@
 const ELSEWHERE = 'https://elsewhere.invalid';
 
-/** The same for two addresses of one medium, whenever they were handed out. */
+/** A key that is the same for all addresses of one file, which may differ in their time stamp. */
 export function mediaUrlKey(address: string) {
   if (address.startsWith('data:')) return address;
   const url = URL.parse(address, ELSEWHERE);
@@ -10,7 +10,7 @@ export function mediaUrlKey(address: string) {
   return url.href.startsWith(`${ELSEWHERE}/`) ? url.href.slice(ELSEWHERE.length) : url.href;
 }
 
-/** One address for each medium, the first of it. */
+/** The addresses without further ones of the same file. */
 export function dedupeMediaUrls(addresses: readonly (string | undefined)[]) {
   const byKey = new Map<string, string>();
   for (const address of addresses) {
@@ -20,7 +20,7 @@ export function dedupeMediaUrls(addresses: readonly (string | undefined)[]) {
   return [...byKey.values()];
 }
 
-/** An address that no cache has seen: a file may be written again under its name. */
+/** An address that bypasses the cache, since a file may be replaced under the same name. */
 export const freshMediaUrl = (address: string) =>
   /^(?:data|blob):/.test(address)
     ? address

@@ -24,7 +24,7 @@ const four = makeNode('lake', 'Image', {
     { status: 'success', url: at('c') },
     { status: 'success', url: at('d') },
   ],
-  // The same again, as it was last handed out.
+  // "c" appears twice, once with a time stamp.
   resultUrls: [at('a'), `${at('c')}?t=5`, at('d')],
   carouselIndex: 2,
 });
@@ -52,7 +52,7 @@ test('a picture tells which one of its node it is, whatever failed before it', (
 
 test('the place of what is shown is that of the card', () => {
   expect(getSelectedVariantIndex(four)).toBe(2);
-  // The first that is there stands for one that failed.
+  // The current one has failed, so the first one that exists is used.
   expect(getSelectedVariantIndex({ ...four, carouselIndex: 1 })).toBe(0);
   const results = { imageVariations: undefined, carouselIndex: 1 };
   expect(getSelectedVariantIndex({ ...four, ...results })).toBe(1);

@@ -11,10 +11,10 @@ import { mediaUrlKey } from './media-key.ts';
 import { listOutputs, type NodeOutput } from './node-media.ts';
 import { getShownSlot, shownPicture } from './shown-picture.ts';
 
-/** Only what the node shows, or everything that was made for it. */
+/** Only the shown result, or all results. */
 export type OutputMode = 'face' | 'all';
 
-/** Media that go with a node, under addresses that the window can load. */
+/** The media of a node, with addresses that the window can load. */
 export interface NodeMediaPreview {
   previewUrl?: string;
   previewUrls?: string[];
@@ -23,14 +23,14 @@ export interface NodeMediaPreview {
   audioUrl?: string;
 }
 
-/** A node, or one of its pictures, as it is handed to a conversation. */
+/** A node, or one of its pictures, as an attachment of a message. */
 export interface NodeAttachmentItem extends NodeMediaPreview {
   id: string;
   nodeId: string;
   name: string;
   kind: NodeType;
   mediaType: string;
-  /** In a few words, for a model that hasn't seen the node. */
+  /** A short description for a language model that doesn't see the node. */
   description: string;
   variantIndex?: number;
   variantCount?: number;
@@ -41,11 +41,11 @@ const MOST_PREVIEWS = 4;
 const DESCRIPTION_LENGTH = 220;
 const NAME_LENGTH = 48;
 
-/** Which of its results the node shows. */
+/** The index of the shown result. */
 export const getSelectedVariantIndex = (node: WorkflowNode) =>
   shownPicture(node)?.index ?? getShownSlot(node)?.index ?? 0;
 
-/** The pictures of a node, each once. */
+/** The pictures of a node without duplicates. */
 export function getNodeImageOutputs(node: WorkflowNode, mode: OutputMode): NodeOutput[] {
   const byKey = new Map<string, NodeOutput>();
   for (const { url: address, index } of mode === 'all' ? listAll(node) : listShown(node)) {
@@ -63,7 +63,7 @@ const listAll = (node: WorkflowNode) => [
   { url: node.selectedVideoFrameUrl ?? '', index: 0 },
 ];
 
-/** What stands for a node among others: a clip by its last frame, if that is known. */
+/** The preview of a node's media. For a clip it is the last frame, if there is one. */
 export function getNodeMediaPreview(node: WorkflowNode, mode: OutputMode): NodeMediaPreview {
   const { resultUrl, inputUrl, lastFrame, selectedVideoFrameUrl } = node;
   if (isVideoNode(node)) {
@@ -93,13 +93,13 @@ const previewOf = (previewKind: NodeMediaPreview['previewKind'], urls: readonly 
   previewUrls: urls.slice(0, MOST_PREVIEWS),
 });
 
-/** One picture of a node that has `count` of them. */
+/** The attachment for one picture of a node, which has `count` pictures. */
 export function buildImageVariantAttachment(
   node: WorkflowNode,
   { url, index }: NodeOutput,
   count: number,
 ): NodeAttachmentItem {
-  // What was brought or edited doesn't show what its prompt says.
+  // The prompt of an uploaded or edited picture doesn't describe it.
   const isMade = !node.isUploadedAsset && !node.isEditedAsset;
   const prompt = isMade ? node.prompt.trim() : '';
   const name = nameOf(node, prompt, 'Image');
@@ -150,7 +150,7 @@ const list = (settings: Record<string, string | number | undefined>) =>
     .flatMap(([name, value]) => (value ? `${name}: ${value}` : []))
     .join(', ');
 
-/** A node as a conversation takes it: picture by picture, or as a whole. */
+/** The attachments for a node: one for each picture, or one for any other node. */
 export function getNodeAttachmentItems(
   node: WorkflowNode,
   mode: OutputMode = 'face',
@@ -163,7 +163,10 @@ export function getNodeAttachmentItems(
 
 type Strip = Pick<Element, 'scrollLeft' | 'scrollWidth' | 'clientWidth'>;
 
-/** On which sides a row of attachments goes on out of sight; a pixel more or less is rounding. */
+/**
+ * The sides on which a scrolling row of attachments goes on. Differences of up to a pixel are rounding
+ * errors.
+ */
 export function getAttachmentOverflowState({ scrollLeft, scrollWidth, clientWidth }: Strip) {
   const furthest = Math.max(0, scrollWidth - clientWidth);
   const isOverflowing = furthest > 1;

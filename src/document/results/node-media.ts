@@ -2,7 +2,7 @@ import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared
 import { mediaUrlKey } from './media-key.ts';
 import { getNodeDisplayUrl, shownPicture } from './shown-picture.ts';
 
-/** What the node shows; with `all`, every picture of an image. */
+/** The address of the shown result; with `all`, those of all pictures. */
 export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string[] {
   const shown = getNodeDisplayUrl(node);
   if (!shown) return [];
@@ -12,7 +12,9 @@ export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string
 
 export const countNodeOutputs = (node: WorkflowNode) => getNodeOutputs(node, { all: true }).length;
 
-/** What one leafs through in the order of the card, beginning with what it shows; a sound can't be seen. */
+/**
+ * The media that the viewer shows, in the card's order, starting with the shown one. Sounds have none.
+ */
 export function getViewableMedia(node: WorkflowNode) {
   const shown = isAudioNodeType(node.type) ? undefined : getNodeDisplayUrl(node);
   if (!shown) return { urls: [], index: 0 };
@@ -23,11 +25,11 @@ export function getViewableMedia(node: WorkflowNode) {
 
 export interface NodeOutput {
   url: string;
-  /** Its place in the list of the node that it comes from. */
+  /** The index in the list that the result comes from. */
   index: number;
 }
 
-/** Where one of the pictures of a node stands, by any of its addresses. */
+/** Finds a picture of the node by any of its addresses. */
 export function findPicture(node: WorkflowNode, imageUrl: string): NodeOutput | undefined {
   const shown = shownPicture(node);
   const key = mediaUrlKey(imageUrl);
@@ -36,7 +38,7 @@ export function findPicture(node: WorkflowNode, imageUrl: string): NodeOutput | 
   );
 }
 
-/** All that was made, from each list of the node that tells of it: some stand in several. */
+/** All results of the node. They are stored in several lists, so some appear more than once. */
 export const listOutputs = (node: WorkflowNode): NodeOutput[] =>
   [
     ...(node.imageVariations ?? []).map(({ status, url }, index) => ({

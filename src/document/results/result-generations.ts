@@ -10,10 +10,7 @@ import { shownPicture } from './shown-picture.ts';
 
 type Made = Pick<WorkflowNode, 'resultUrl' | 'providerGeneration'>;
 
-/**
- * How the picture or clip that the node shows came about. A service goes on from what this names, so
- * it is that result's own or nothing.
- */
+/** The provider's data about the shown result. Services use it to continue exactly this result. */
 export function shownGeneration(node: WorkflowNode): ProviderGeneration | undefined {
   const shown = isVideoNode(node) ? node.resultUrl : shownPicture(node)?.url;
   const key = shown && mediaUrlKey(shown);
@@ -21,7 +18,7 @@ export function shownGeneration(node: WorkflowNode): ProviderGeneration | undefi
     ?.providerGeneration;
 }
 
-/** The node with what the services say of its new results; a record is that of the first result it came with. */
+/** Adds the providers' data about new results. Data for several results is stored with the first one. */
 export function addGenerations(node: WorkflowNode, made: readonly Made[]): NodePatch {
   const added = made.flatMap(({ resultUrl, providerGeneration }) =>
     resultUrl && providerGeneration ? { resultUrl, providerGeneration } : [],
@@ -36,7 +33,10 @@ export function addGenerations(node: WorkflowNode, made: readonly Made[]): NodeP
   };
 }
 
-/** Earlier versions kept only the last run's record: it is that of the newest clip, or of a lone picture. */
+/**
+ * Older projects stored only the data of the last run. It belongs to the newest clip, or to the only
+ * picture.
+ */
 export function readGenerations(node: WorkflowNode): WorkflowNode {
   const { providerGeneration, resultGenerations } = node;
   const isGiven = node.isEditedAsset || node.isUploadedAsset;

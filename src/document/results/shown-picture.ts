@@ -16,7 +16,7 @@ type SourceKind =
   | 'result-url'
   | 'video-last-frame';
 
-/** The picture that stands for a node, and which of its results that is. */
+/** The picture that a node shows, and its place among the node's results. */
 export interface ShownPicture {
   url: string;
   index: number;
@@ -24,7 +24,7 @@ export interface ShownPicture {
   sourceKind: SourceKind;
 }
 
-/** One of the places that one leafs through on a card: a picture, or where one is to come or failed. */
+/** A place in the carousel: a picture, or one that is still being generated or has failed. */
 export type ResultSlot = ImageVariation & Omit<ShownPicture, 'url'>;
 
 const found = (url: string): ImageVariation => ({ status: 'success', url });
@@ -43,13 +43,15 @@ function slotsOf(node: WorkflowNode): { slots: readonly ImageVariation[]; source
   return { slots: results.map(found), sourceKind };
 }
 
-/** Where one is among them. What a clip gives to others is its `resultUrl`, so that is what it shows. */
+/**
+ * The current place in the carousel. For a clip it is that of `resultUrl`, which connected nodes use.
+ */
 function placeIn(slots: readonly ImageVariation[], node: WorkflowNode) {
   const clip = isVideoNode(node) ? slots.findIndex(({ url }) => url === node.resultUrl) : -1;
   return clip < 0 ? clampIndex(node.carouselIndex, slots.length) : clip;
 }
 
-/** What one has leafed to; nothing when nothing was made yet. */
+/** The carousel place that the card shows; undefined without any results. */
 export function getShownSlot(node: WorkflowNode): ResultSlot | undefined {
   const { slots, sourceKind } = slotsOf(node);
   const index = placeIn(slots, node);
@@ -57,8 +59,8 @@ export function getShownSlot(node: WorkflowNode): ResultSlot | undefined {
 }
 
 /**
- * The one picture that a node shows and hands on: to its card, to its children, to the clipboard and
- * to the disk. The first variation that is there stands for one that failed.
+ * The picture that a node shows and that connected nodes, the clipboard and downloads use. If the
+ * current one has failed, it is the first that exists.
  */
 export function shownPicture(node: WorkflowNode): ShownPicture | undefined {
   if (node.type === 'Text' || isAudioNodeType(node.type)) return undefined;
@@ -74,21 +76,21 @@ export function shownPicture(node: WorkflowNode): ShownPicture | undefined {
   return url ? { url, index, count, sourceKind } : undefined;
 }
 
-/** What a node gives to others and to the disk: its clip, its sound or its picture. */
+/** The address of the node's clip, sound or picture, as connected nodes and downloads use it. */
 export const getNodeDisplayUrl = (node: WorkflowNode) =>
   ((isVideoNode(node) || isAudioNodeType(node.type)) && node.resultUrl) || shownPicture(node)?.url;
 
-/** Where the shown picture stands in `resultUrls`, which has no place for a variation that failed. */
+/** The index of the shown picture in `resultUrls`, where failed variations are missing. */
 export const shownResultIndex = (node: WorkflowNode) =>
   node.imageVariations?.length
     ? Math.max(0, resultUrlsOf(node).indexOf(shownPicture(node)?.url ?? ''))
     : (node.carouselIndex ?? 0);
 
-/** Leaves only the results to leaf through, with the same one in sight. */
+/** The changes that drop the list of variations but keep the shown picture. */
 export const withoutVariations = (node: WorkflowNode): NodePatch =>
   node.imageVariations ? { imageVariations: undefined, carouselIndex: shownResultIndex(node) } : {};
 
-/** The measured ratio of what the node shows. */
+/** The measured aspect ratio of the shown result. */
 export function getResultAspectRatio(node: WorkflowNode) {
   const ratios = node.type === 'Video' ? undefined : node.resultAspectRatios;
   return parseAspectRatio(

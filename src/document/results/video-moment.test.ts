@@ -14,7 +14,7 @@ const moment = {
 const still = (fields: Partial<WorkflowNode> = {}) =>
   makeNode('still', 'Image', { parentIds: ['clip'], ...moment, ...fields });
 
-/** Fields that are absent and fields without a value are the same to a project. */
+/** In a saved project, a field with the value undefined is missing. */
 const stored = (node: WorkflowNode | undefined) => JSON.parse(JSON.stringify(node));
 const released: Partial<WorkflowNode> = {
   parentIds: [],

@@ -2,24 +2,24 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { shownPicture } from './shown-picture.ts';
 
-/** What makes an image stand for a moment of a clip. */
-export const NO_MOMENT = {
+/** The changes that turn a freeze frame into an ordinary image. */
+export const NO_VIDEO_FRAME = {
   selectedVideoFrameUrl: undefined,
   selectedVideoFrameTime: undefined,
   selectedVideoFrameSourceNodeId: undefined,
 } satisfies NodePatch;
 
-/** Whether an image stands for a moment of a clip, with the picture of it or still without. */
-export const hasMoment = (node: WorkflowNode) =>
+/** Whether an image is a freeze frame of a clip, even if its picture wasn't taken yet. */
+export const isFreezeFrame = (node: WorkflowNode) =>
   node.selectedVideoFrameUrl !== undefined ||
   node.selectedVideoFrameTime !== undefined ||
   node.selectedVideoFrameSourceNodeId !== undefined;
 
 /**
- * Makes an image stand for a moment of the clip, which feeds it from then on. The picture of another
- * moment goes: that of this one is taken by itself.
+ * Turns an image into a freeze frame of a clip and connects the two. A picture of another time is
+ * removed; the new one is taken automatically.
  */
-export function chooseMoment(image: WorkflowNode, clipId: string, seconds: number): NodePatch {
+export function selectVideoFrame(image: WorkflowNode, clipId: string, seconds: number): NodePatch {
   const { parentIds, resultUrl, selectedVideoFrameUrl: frame } = image;
   const isShown =
     image.selectedVideoFrameSourceNodeId === clipId && image.selectedVideoFrameTime === seconds;
@@ -35,32 +35,36 @@ export function chooseMoment(image: WorkflowNode, clipId: string, seconds: numbe
   };
 }
 
-/** An image that stands for a moment of a video is taken from it, and nobody is asked to make it. */
+/** Whether an image is a freeze frame, which is taken from its clip and never generated. */
 export const showsVideoFrame = (node: WorkflowNode) =>
   node.type === 'Image' &&
   node.selectedVideoFrameTime !== undefined &&
   Boolean(node.selectedVideoFrameSourceNodeId);
 
-/** The clip from which such an image is taken, once there is one. */
-export function getMomentSource(image: WorkflowNode, nodes: NodeIndex) {
+/** The clip of a freeze frame, once it has a result. */
+export function getVideoFrameSource(image: WorkflowNode, nodes: NodeIndex) {
   const clip = nodes.get((showsVideoFrame(image) && image.selectedVideoFrameSourceNodeId) || '');
   return clip?.resultUrl ? { ...clip, resultUrl: clip.resultUrl } : undefined;
 }
 
 const hasLostItsClip = (node: WorkflowNode) =>
   node.type === 'Image' &&
-  hasMoment(node) &&
+  isFreezeFrame(node) &&
   !node.parentIds.includes(node.selectedVideoFrameSourceNodeId ?? '');
 
-/** An image whose clip no longer feeds it is one like any other, and keeps the picture that it shows. */
-export function releaseMoments(nodes: readonly WorkflowNode[]): readonly WorkflowNode[] {
+/**
+ * Turns freeze frames that are no longer connected to their clip into ordinary images. They keep their
+ * picture.
+ */
+export function releaseVideoFrames(nodes: readonly WorkflowNode[]): readonly WorkflowNode[] {
   if (!nodes.some(hasLostItsClip)) return nodes;
   return nodes.map((node) => (hasLostItsClip(node) ? { ...node, ...asResult(node) } : node));
 }
 
 function asResult(node: WorkflowNode): NodePatch {
   const resultUrl = shownPicture(node)?.url;
-  // Earlier versions made pictures with an image that had lost its clip: those it showed.
-  if (!resultUrl || node.providerGeneration) return NO_MOMENT;
-  return { ...NO_MOMENT, resultUrl, status: node.status === 'idle' ? 'success' : node.status };
+  // In older versions, such an image could still generate pictures. Then those were shown, and not the
+  // frame.
+  if (!resultUrl || node.providerGeneration) return NO_VIDEO_FRAME;
+  return { ...NO_VIDEO_FRAME, resultUrl, status: node.status === 'idle' ? 'success' : node.status };
 }

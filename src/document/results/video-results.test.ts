@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { addVideoResults, leafToClip, videoSettingsOf } from './video-results.ts';
+import { addVideoResults, selectClip, videoSettingsOf } from './video-results.ts';
 
 const change = (node: WorkflowNode, patch: Partial<WorkflowNode>) => ({ ...node, ...patch });
 
@@ -25,14 +25,14 @@ const twoClips = () => {
 };
 
 test('an earlier clip brings back the words and settings that it was made with', () => {
-  const earlier = change(twoClips(), leafToClip(twoClips(), 0));
+  const earlier = change(twoClips(), selectClip(twoClips(), 0));
   expect(earlier).toMatchObject({
     ...first,
     resultUrl: '/1.mp4',
     // The other frame is no longer connected.
     frameInputs: [{ nodeId: 'b', order: 'end' }],
   });
-  expect(change(earlier, leafToClip(earlier, 1))).toMatchObject({
+  expect(change(earlier, selectClip(earlier, 1))).toMatchObject({
     ...second,
     resultUrl: '/2.mp4',
     frameInputs: undefined,
@@ -41,18 +41,18 @@ test('an earlier clip brings back the words and settings that it was made with',
 
 test('words that no clip was made with stay while one leafs', () => {
   const node = change(twoClips(), { prompt: 'A ship comes' });
-  expect(leafToClip(node, 0)).toMatchObject({ prompt: 'A ship comes', videoModel: 'veo-3.1' });
+  expect(selectClip(node, 0)).toMatchObject({ prompt: 'A ship comes', videoModel: 'veo-3.1' });
 });
 
 test('of clips from an earlier version the latest alone knows what it was made with', () => {
   const stored = change(twoClips(), { carouselSettings: undefined });
-  expect(leafToClip(stored, 0)).toEqual({
+  expect(selectClip(stored, 0)).toEqual({
     resultUrl: '/1.mp4',
     carouselIndex: 0,
     lastFrame: undefined,
   });
   const edited = change(stored, { videoDuration: 3 });
-  expect(leafToClip(edited, 1)).toMatchObject({ ...second, resultUrl: '/2.mp4' });
+  expect(selectClip(edited, 1)).toMatchObject({ ...second, resultUrl: '/2.mp4' });
   expect(generate(edited, '/3.mp4').carouselSettings?.map((made) => made.prompt)).toEqual([
     undefined,
     second.prompt,

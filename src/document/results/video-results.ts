@@ -1,9 +1,9 @@
 import { allSettingsOf } from '../../../shared/generation-settings.ts';
 import type { CarouselSettings, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { resultUrlsOf, takeUpSettings } from './image-results.ts';
+import { restoreResultSettings, resultUrlsOf } from './image-results.ts';
 import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 
-/** What a clip was made with. */
+/** The settings that are stored with each clip. */
 export const videoSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   videoModel: node.videoModel,
@@ -12,7 +12,7 @@ export const videoSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   frameInputs: node.frameInputs?.map((frame) => ({ ...frame })),
 });
 
-/** The node with new clips after those that it has; it shows the first new one. */
+/** Adds new clips behind the existing ones and shows the first new one. */
 export function addVideoResults(
   node: WorkflowNode,
   newUrls: readonly string[],
@@ -34,23 +34,23 @@ export function addVideoResults(
   };
 }
 
-/** Earlier versions kept only what the latest clip was made with. */
+/** Older projects stored only the settings of the latest clip. */
 function clipSettingsOf(node: WorkflowNode): readonly CarouselSettings[] {
   const { carouselSettings, lastVideoGenerationSettings: last } = node;
   if (carouselSettings || !last) return carouselSettings ?? [];
   return resultUrlsOf(node).map((_url, index, { length }) => (index === length - 1 ? last : {}));
 }
 
-/** What a clip gives to others is the one that it shows, so the two change together. */
+/** Shows another clip. Connected nodes use `resultUrl`, so it changes with the index. */
 export const showVideoResult = (urls: readonly string[], index: number): NodePatch => ({
   resultUrl: urls[index],
   carouselIndex: index,
   lastFrame: undefined,
 });
 
-/** Another clip of the node, with what it was made with as far as that is still connected. */
-export function leafToClip(node: WorkflowNode, index: number): NodePatch {
-  const settings = takeUpSettings(
+/** Shows another clip and restores its settings. Frames that are no longer connected are left out. */
+export function selectClip(node: WorkflowNode, index: number): NodePatch {
+  const settings = restoreResultSettings(
     { prompt: node.prompt, carouselSettings: [...clipSettingsOf(node)] },
     index,
   );

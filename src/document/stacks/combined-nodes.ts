@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 
-/** The nodes that were combined into this one, also those that were in one of them before. */
+/** The ids of all nodes that were combined into this one, including those of stacks inside it. */
 export const idsWithin = ({ imageArrayConnections = [] }: WorkflowNode): string[] =>
   imageArrayConnections.flatMap(({ nodeId, original }) => [
     nodeId,
@@ -10,7 +10,7 @@ export const idsWithin = ({ imageArrayConnections = [] }: WorkflowNode): string[
 
 const stacks = new WeakMap<readonly WorkflowNode[], NodeIndex>();
 
-/** The node, or the one that it was combined into. */
+/** The node with this id, or the stack that it was combined into. */
 export function findNodeOrStack(id: string, nodes: readonly WorkflowNode[]) {
   const node = indexNodes(nodes).get(id);
   if (node) return node;

@@ -38,7 +38,7 @@ const withoutPlaces = ({ nodes }: CanvasDocument) =>
     .map(({ x, y, groupId, ...node }) => JSON.parse(JSON.stringify(node)))
     .sort((a, b) => a.id.localeCompare(b.id));
 
-/** Three pictures, one of them with several, that feed a clip and one another. */
+/** Three images, one of them with several pictures, that feed a clip and each other. */
 const connected = () =>
   open(
     makeNode('text', 'Text', { calloutCode: '1' }),

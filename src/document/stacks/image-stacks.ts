@@ -10,12 +10,12 @@ import { createNodeId } from '../node-id.ts';
 import { indexNodes } from '../node-index.ts';
 import { imageSettingsOf } from '../results/image-results.ts';
 import { shownPicture, shownResultIndex } from '../results/shown-picture.ts';
-import { NO_MOMENT } from '../results/video-moment.ts';
+import { NO_VIDEO_FRAME } from '../results/video-moment.ts';
 
-/** One picture of a node that holds several. */
+/** A picture of a node that has several. */
 export interface ImageStackItem {
   url: string;
-  /** Its place in the list that it comes from. */
+  /** Its index in the list that it comes from. */
   sourceIndex: number;
   aspectRatio?: string;
   settings?: CarouselSettings;
@@ -44,11 +44,11 @@ const ONE_PICTURE = {
   imageVariations: undefined,
   detectedFaces: undefined,
   faceDetectionStatus: undefined,
-  // A frame of a video would go on covering whatever else the node shows.
-  ...NO_MOMENT,
+  // The frame of a video would cover all other pictures of the node.
+  ...NO_VIDEO_FRAME,
 } satisfies Partial<WorkflowNode>;
 
-/** One node that holds what each of the pictures shows. Nothing when they are not all pictures. */
+/** Combines the shown pictures of several nodes into one node. Undefined when one of them shows none. */
 export function combineImagesIntoStack(
   selected: readonly WorkflowNode[],
   all: readonly WorkflowNode[] = selected,
@@ -87,9 +87,12 @@ export function combineImagesIntoStack(
   };
 }
 
-/** A stack that becomes part of another one keeps its own pictures' connections up to date. */
+/**
+ * The connections of a node that becomes part of a stack. If it is a stack itself, those of its pictures
+ * are updated first.
+ */
 function recordConnections(node: WorkflowNode, all: readonly WorkflowNode[]): StackedItem {
-  // The stack itself holds the picture that is shown.
+  // The shown picture is stored in the stack itself.
   const resultUrl = node.resultUrl === shownPicture(node)?.url ? undefined : node.resultUrl;
   const connections = syncImageStackConnections(all, node);
   return {
@@ -109,7 +112,7 @@ const childrenOf = (id: string, nodes: readonly WorkflowNode[]): StackedChild[] 
     );
   });
 
-/** All nodes with the stack in the place of those that it is made of. */
+/** Replaces the combined nodes by the stack. */
 export function replaceWithStack(
   all: readonly WorkflowNode[],
   stack: WorkflowNode,
@@ -127,7 +130,7 @@ interface Input extends StackedChild {
   parentId: string;
 }
 
-/** The inputs that the pictures were for a node, in the order in which they have to go back. */
+/** The inputs that the pictures provided to a node, in the order in which they have to be restored. */
 const inputsFrom = (connections: readonly StackedItem[], nodeId: string, stackId?: string) =>
   connections
     .flatMap((item): Input[] =>
@@ -137,7 +140,7 @@ const inputsFrom = (connections: readonly StackedItem[], nodeId: string, stackId
     )
     .sort((a, b) => a.parentIndex - b.parentIndex);
 
-/** The node with some of its inputs taken away and others put where they were. */
+/** Removes some inputs of a node and puts others back in their old places. */
 function reconnect(
   node: WorkflowNode,
   removed: ReadonlySet<string>,
@@ -168,8 +171,8 @@ const insertParent = (ids: string[], id: string, index: number) =>
   ids.includes(id) ? ids : ids.toSpliced(index, 0, id);
 
 /**
- * The connections of every picture of a stack, with those of the shown one as they are now. A
- * picture that was made since the stack was has those that the stack has.
+ * Updates the connections of the shown picture in the stack's records. A picture that was generated
+ * later has the connections of the stack.
  */
 export function syncImageStackConnections(
   all: readonly WorkflowNode[],
@@ -191,14 +194,14 @@ export function syncImageStackConnections(
   const memberIds = new Set(connections.map(({ nodeId }) => nodeId));
   const before = connections[shown] as StackedItem;
 
-  // Links between the pictures themselves can't be seen while they are one node.
+  // Connections between the pictures can't be seen while they are one node, so the old ones are kept.
   const parentIds = before.parentIds.reduce(
     (ids, id, index) => (memberIds.has(id) ? insertParent(ids, id, index) : ids),
     [...stack.parentIds],
   );
   const children = [
     ...before.children.filter(({ nodeId }) => memberIds.has(nodeId)),
-    // Where it stood when all pictures were nodes, not where it moved up to since.
+    // The place among the inputs as it was before the nodes were combined, not the current one.
     ...childrenOf(stack.id, all).map((child) => ({
       ...child,
       parentIndex:
@@ -209,7 +212,7 @@ export function syncImageStackConnections(
   return connections.with(shown, { ...before, parentIds, children });
 }
 
-/** A stack that goes on to a new picture leaves the one it showed the connections that this had. */
+/** Before a stack shows a new picture, the current connections are recorded for the old one. */
 export function keepStackConnections(
   all: readonly WorkflowNode[],
   before: WorkflowNode,
@@ -221,7 +224,7 @@ export function keepStackConnections(
   return imageArrayConnections ? { ...after, imageArrayConnections } : after;
 }
 
-/** Shows another picture of a node; one that was a node of its own gets back its connections. */
+/** Shows another picture of a node. If it was a node of its own before, its connections are restored. */
 export function switchImageStackIndex(
   all: readonly WorkflowNode[],
   id: string,
@@ -251,14 +254,14 @@ export function switchImageStackIndex(
   );
 }
 
-/** Which of the pictures the node shows. */
+/** The position of the shown picture in the stack. */
 export function shownStackPosition(stack: WorkflowNode) {
   const shown = shownPicture(stack)?.index;
   const position = getImageStackItems(stack).findIndex(({ sourceIndex }) => sourceIndex === shown);
   return Math.max(0, position);
 }
 
-/** A node for each picture, with the codes for those that never were a node. */
+/** Creates a node for each picture. `codes` holds their callout codes. */
 export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): WorkflowNode[] {
   const items = getImageStackItems(stack);
   if (items.length < 2 || codes.length !== items.length) return [];
@@ -287,7 +290,7 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
   });
 }
 
-/** A picture that was edited in the stack takes the place of the one it was made from. */
+/** Shows an edited picture in place of the one that it was made from. */
 function showPicture(original: WorkflowNode, url: string): WorkflowNode {
   const node = { ...original, resultUrl: original.resultUrl ?? url };
   const before = shownPicture(node)?.url;
@@ -301,7 +304,7 @@ function showPicture(original: WorkflowNode, url: string): WorkflowNode {
   };
 }
 
-/** All nodes with the stack's parts in its place, connected as each of them was. */
+/** Replaces the stack by its parts, each with its old connections. */
 export function expandImageStackNode(
   all: readonly WorkflowNode[],
   stack: WorkflowNode,

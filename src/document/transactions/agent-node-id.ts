@@ -1,11 +1,14 @@
 import { hashText } from '../../../shared/hash-text.ts';
 
-/** Results are stored under the ids of their nodes, and no file can have a name of any length. */
+/**
+ * The name's longest part in an id. Result files are named after their node, and file names have a
+ * limit.
+ */
 const LONGEST_SLUG = 60;
 
 /**
- * An id that reminds the agent of the name that it gave the node. The same call gives the same ids, so
- * that one that comes again finds its nodes there.
+ * Creates a node id that contains the agent's own name for the node. The same call always gives the same
+ * ids, so that a repeated call finds its nodes.
  */
 export function createAgentNodeId(clientRef: string, callId: string) {
   const slug = clientRef

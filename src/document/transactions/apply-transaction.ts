@@ -7,11 +7,15 @@ import {
   hasVideoFrameSourceConflict,
   isConnectionAllowed,
 } from '../inputs/connections.ts';
-import { chooseMoment } from '../results/video-moment.ts';
+import { selectVideoFrame } from '../results/video-moment.ts';
 import { validateConnectionInputs } from './connection-inputs.ts';
 import { applyCreateNode } from './create-nodes.ts';
 import { createDraft, type TransactionDraft, type TransactionInput } from './transaction-draft.ts';
-import { type CanvasTransactionResult, insist, TransactionRefusal } from './transaction-result.ts';
+import {
+  type CanvasTransactionResult,
+  refuseIf,
+  TransactionRefusal,
+} from './transaction-result.ts';
 import {
   type CanvasOperation,
   CanvasTransaction,
@@ -21,7 +25,10 @@ import {
 } from './transaction-schema.ts';
 import { applyUpdate, refuseCycle } from './update-nodes.ts';
 
-/** What an agent's transaction makes of the canvas, or why it can't be done. It changes nothing itself. */
+/**
+ * Works out the changes for an agent's transaction, or the reason why it is refused. The canvas itself
+ * isn't changed here.
+ */
 export function applyCanvasTransaction(input: TransactionInput): CanvasTransactionResult {
   const { success, data, error } = CanvasTransaction.safeParse(input.transaction);
   if (!success) {
@@ -61,7 +68,8 @@ type Done = Pick<AppliedOperation, 'nodeIds' | 'connections'>;
 function applyOperation(operation: CanvasOperation, draft: TransactionDraft): Done {
   switch (operation.type) {
     case 'createNodes': {
-      // After a crash a call may come again. The person may have deleted some of its nodes since.
+      // After a crash, the same call may arrive again, and the person may have deleted some of its
+      // nodes.
       const isDone = operation.nodes.some(({ clientRef }) => draft.isThere(clientRef));
       const create = (entry: CreateNodeEntry) =>
         isDone ? draft.name(entry.clientRef) : applyCreateNode(entry, draft);
@@ -114,17 +122,17 @@ function connect(connection: Ends, draft: TransactionDraft) {
   const source = findOrRefuse(connection.source, draft, message, connection);
   const target = findOrRefuse(connection.target, draft, message, connection);
   const nodes = draft.nodes();
-  insist(
+  refuseIf(
     isConnectionAllowed(source, target, nodes)
       ? undefined
       : `Cannot connect "${source.type}" to "${target.type}"`,
     'connectionInvalid',
   );
-  insist(
+  refuseIf(
     validateConnectionInputs(source, target, nodes, draft.capabilities),
     'modelCapabilityRejected',
   );
-  insist(refuseCycle(source.id, target.id, draft), 'connectionCycle');
+  refuseIf(refuseCycle(source.id, target.id, draft), 'connectionCycle');
   if (!target.parentIds.includes(source.id)) {
     const frame = getVideoFrameSelectionDefaults(source, target, nodes);
     const parentIds = [...target.parentIds, source.id];
@@ -151,7 +159,7 @@ function applyMediaOperation(operation: MediaOperation, draft: TransactionDraft)
         : trimStart >= trimEnd
           ? 'Trim start must be less than trim end'
           : undefined;
-    insist(objection, 'mediaOperationInvalid');
+    refuseIf(objection, 'mediaOperationInvalid');
     draft.change({ kind: 'patch', id: target.id, patch: { trimStart, trimEnd } });
     return;
   }
@@ -164,24 +172,24 @@ function applyMediaOperation(operation: MediaOperation, draft: TransactionDraft)
       : isVideoNode(source)
         ? undefined
         : 'Selected video frame source must be a Video or Video Trim node';
-  insist(objection, 'mediaOperationInvalid');
-  insist(
+  refuseIf(objection, 'mediaOperationInvalid');
+  refuseIf(
     hasVideoFrameSourceConflict(source, target, draft.nodes())
       ? 'Image node with selected video frame can only have one video source'
       : undefined,
     'selectedVideoFrameInputConflict',
   );
-  insist(refuseCycle(source.id, target.id, draft), 'connectionCycle');
-  const patch = chooseMoment(target, source.id, operation.timeSeconds);
+  refuseIf(refuseCycle(source.id, target.id, draft), 'connectionCycle');
+  const patch = selectVideoFrame(target, source.id, operation.timeSeconds);
   draft.change({ kind: 'patch', id: target.id, patch });
 }
 
-/** The queue makes pictures and clips for agents; a sound is for the person to cut. */
+/** Whether agents can generate this node. The queue runs only images and videos for them. */
 export const canAgentGenerate = (node: WorkflowNode) => node.type === 'Image' || isVideoNode(node);
 
 function checkQueueTarget(ref: NodeRef, draft: TransactionDraft) {
   const node = findOrRefuse(ref, draft, 'queueNodes target was not found', ref);
-  insist(
+  refuseIf(
     canAgentGenerate(node) ? undefined : `Node type "${node.type}" cannot be queued by the agent`,
     'queueTargetInvalid',
   );

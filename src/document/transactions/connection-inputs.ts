@@ -11,7 +11,10 @@ import { parentsOf } from '../inputs/connections.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { findCapability } from './patch-rules.ts';
 
-/** Why the target's model can't use the source beside what feeds it already. */
+/**
+ * The reason why the target's model can't use the source together with the other inputs; undefined if it
+ * can.
+ */
 export function validateConnectionInputs(
   source: WorkflowNode,
   target: WorkflowNode,
@@ -35,7 +38,7 @@ export function validateConnectionInputs(
     : refuseVideoInputs(source, target, inputs, model);
 }
 
-/** A clip, and a picture of who is to move like it. */
+/** The inputs for motion control: a clip with the movement, and a picture of the character. */
 const MOTION_CONTROL_INPUTS = {
   supportsReferenceImages: true,
   maxReferenceImages: 1,
@@ -43,7 +46,7 @@ const MOTION_CONTROL_INPUTS = {
   maxReferenceVideos: 1,
 };
 
-/** What a model doesn't say of one picture counts as yes, of several as no. */
+/** A model without information about this takes one picture, but not several. */
 function refusePictures(name: string, count: number, takes: { one?: boolean; several?: boolean }) {
   if (count === 1 && takes.one === false) return `${name} does not support image input`;
   return count > 1 && !takes.several ? `${name} does not support multiple image inputs` : undefined;
@@ -65,7 +68,7 @@ function refuseVideoInputs(
   if (usesReferences(target, counts, model)) return refuseReferences(target, counts, model);
   const name = `Video model "${model?.id ?? target.model}"`;
   if (source.type === 'Image') {
-    // Some models take no picture but in a pair, whose first one is alone until the second comes.
+    // Some models need a first and a last frame. The first one may be connected alone.
     const isHalfOfPair = target.videoMode === 'frame-to-frame';
     return refusePictures(name, counts.images, {
       one: isHalfOfPair || model?.supportsImageToVideo,
@@ -77,7 +80,7 @@ function refuseVideoInputs(
     : undefined;
 }
 
-/** However many are connected, only the first ones are sent. */
+/** Counts only the inputs that are sent. More may be connected. */
 function countInputs(inputs: readonly WorkflowNode[], model?: VideoCapability): InputCounts {
   const sent = inputs
     .filter(({ type }) => type !== 'Text')
@@ -105,7 +108,7 @@ function refuseReferences(
   if (audios > 0 && images + videos === 0) {
     return 'Audio references require at least one image or video reference';
   }
-  // As references, the pictures are no frames, whatever they were before.
+  // In reference mode, pictures don't count as frames, whatever they were before.
   if (target.videoMode !== 'reference' && target.frameInputs?.length) {
     return 'First/last frame inputs cannot be combined with reference media';
   }

@@ -6,19 +6,19 @@ import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNode } from '../files/read-node.ts';
 import { describeReference, referenceNode } from '../files/reference-node.ts';
-import { chooseMoment } from '../results/video-moment.ts';
+import { selectVideoFrame } from '../results/video-moment.ts';
 import { findCapability, validateNodePatch, validateReferencePatch } from './patch-rules.ts';
 import type { TransactionDraft } from './transaction-draft.ts';
-import { insist } from './transaction-result.ts';
+import { refuseIf } from './transaction-result.ts';
 import type { CreateNodeEntry } from './transaction-schema.ts';
 
-/** Adds the node, and answers its id. */
+/** Adds a node and answers its id. */
 export function applyCreateNode(given: CreateNodeEntry, draft: TransactionDraft): string {
   const { capabilities, referenceAssets, turnIntent } = draft;
   const entry = bindTurnIntentToCreateNode(given, turnIntent, capabilities);
   const { clientRef, type, settings } = entry;
   const id = draft.name(clientRef);
-  insist(
+  refuseIf(
     capabilities.supportedNodeTypes.includes(type)
       ? undefined
       : `Node type "${type}" is not supported`,
@@ -26,7 +26,7 @@ export function applyCreateNode(given: CreateNodeEntry, draft: TransactionDraft)
   );
   const isReference = isReferenceNodeType(type);
   const asset = isReference ? findAsset(entry, referenceAssets) : undefined;
-  insist(
+  refuseIf(
     isReference && !asset
       ? `Reference node "${clientRef}" requires an existing referenceAssetId`
       : undefined,
@@ -38,7 +38,7 @@ export function applyCreateNode(given: CreateNodeEntry, draft: TransactionDraft)
     const objection =
       validateNodePatch(node, settings, capabilities) ??
       validateReferencePatch(node, settings, draft.nodes(), referenceAssets);
-    insist(objection, 'modelCapabilityRejected', {
+    refuseIf(objection, 'modelCapabilityRejected', {
       imageModels: capabilities.imageModels.map((model) => model.id),
       videoModels: capabilities.videoModels.map((model) => model.id),
     });
@@ -47,7 +47,7 @@ export function applyCreateNode(given: CreateNodeEntry, draft: TransactionDraft)
   return id;
 }
 
-/** What the settings say goes before the rest of the entry, here as elsewhere. */
+/** The reference of a new node. One in the settings has priority, as in the other fields. */
 const findAsset = (
   { referenceAssetId, settings }: CreateNodeEntry,
   assets: readonly LibraryAsset[],
@@ -69,7 +69,7 @@ function buildAgentNode(
     type,
     asset?.name,
   );
-  // The same card as from the library: without its picture it would give nothing to others.
+  // Created in the same way as from the library, so that its picture can be used by other nodes.
   const reference = asset && referenceNode(describeReference(asset), position);
   const node = readNode({
     status: 'idle',
@@ -83,15 +83,15 @@ function buildAgentNode(
     ...position,
     prompt: entry.prompt ?? reference?.prompt ?? '',
     model: chosen.imageModel ?? chosen.videoModel ?? '',
-    // Otherwise the card would offer what to do with a text, and not show it.
+    // In the other mode, the card would show suggestions instead of the text.
     ...(type === 'Text' && { textMode: 'editing' }),
     ...chosen,
   }) as WorkflowNode;
   const { selectedVideoFrameSourceNodeId: clipId, selectedVideoFrameTime: seconds = 0 } = settings;
-  return clipId ? { ...node, ...chooseMoment(node, clipId, seconds) } : node;
+  return clipId ? { ...node, ...selectVideoFrame(node, clipId, seconds) } : node;
 }
 
-/** The first options of the model that was asked for, else of a recommended one. */
+/** The default settings of the requested model, or of a recommended one. */
 function getDefaultSettings(
   { type, settings }: CreateNodeEntry,
   { imageModels, videoModels }: CanvasCapabilities,

@@ -31,7 +31,7 @@ const makesClips = (type: NodeType) => type === 'Video';
 const makesMedia = (type: NodeType) => makesPictures(type) || makesClips(type);
 
 const RATIO_FIELDS = 'Aspect ratio and resolution fields are';
-/** What pictures and clips have in common, as a refusal calls it. */
+/** Settings that images and videos share, as the error messages name them. */
 const COMMON_SETTINGS: Record<SettingOf<'image'> & SettingOf<'video'>, string> = {
   webSearch: 'Web search is',
   aspectRatio: RATIO_FIELDS,
@@ -70,7 +70,7 @@ const REFERENCE_FIELDS: readonly FieldRule[] = [
   },
 ];
 
-/** Why a node can't have these fields. The agent reads it word for word. */
+/** The reason why a node can't have these fields; undefined if it can. The agent reads the text. */
 export const validateNodePatch = (
   node: WorkflowNode,
   patch: AgentNodePatch,
@@ -197,7 +197,7 @@ function refuseVideoMode(
   }
 }
 
-/** Why a node can't refer to what the patch names. */
+/** The reason why a node can't use the references in the patch; undefined if it can. */
 export function validateReferencePatch(
   node: WorkflowNode,
   patch: AgentNodePatch,

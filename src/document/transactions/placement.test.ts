@@ -15,7 +15,10 @@ const connect = (...pairs: [string, string][]) => {
   return { type: 'connectNodes', connections };
 };
 
-/** Where each node stands afterwards; those that the agent makes begin with a capital. */
+/**
+ * The position of each node after the transaction. Names of the agent's nodes begin with a capital
+ * letter.
+ */
 function place(nodes: WorkflowNode[], operations: unknown[], agentPlacement?: AgentPlacement) {
   const result = applyCanvasTransactionWithPlacement({
     transaction: { operations },
@@ -40,7 +43,7 @@ function place(nodes: WorkflowNode[], operations: unknown[], agentPlacement?: Ag
 }
 
 const picture = (id: string, x: number, y: number) => makeNode(id, 'Image', { x, y });
-/** A picture card is 365 wide and, without its picture, 274 high. */
+/** An image card is 365 wide and, without a picture, 274 high. */
 const NEXT = 365 + 100;
 const BELOW = 274 + 48;
 

@@ -9,13 +9,16 @@ import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';
 
 export interface AgentPlacement {
-  /** New nodes stand beside this one, else beside the last one that was there before. */
+  /** The node beside which new nodes are placed. Without it, that is the last node of the canvas. */
   anchorNodeId?: string;
-  /** What may move beside its new connections when the transaction creates nothing. */
+  /** The nodes that may move next to their new connections when the transaction creates none. */
   movableNodeIds?: readonly string[];
 }
 
-/** An agent doesn't see where there is room: whatever place it names, its nodes get a tidy one. */
+/**
+ * Applies an agent's transaction and places its nodes in free space, since agents don't see where that
+ * is.
+ */
 export function applyCanvasTransactionWithPlacement({
   agentPlacement: { anchorNodeId, movableNodeIds = [] } = {},
   ...input
@@ -43,7 +46,10 @@ export function applyCanvasTransactionWithPlacement({
   };
 }
 
-/** In one column on the right of the anchor; on an empty canvas, where the first one was asked for. */
+/**
+ * Places new nodes in a column on the right of the anchor. On an empty canvas, they start at the
+ * position that the agent gave.
+ */
 export function placeCreatedNodes(
   nodes: readonly WorkflowNode[],
   createdIds: readonly string[],
@@ -64,7 +70,7 @@ const besideAnchor = (anchor: WorkflowNode, nodes: NodeIndex): CanvasPoint => ({
   y: anchor.y,
 });
 
-/** One below the other from the point on, and together below whatever stands there already. */
+/** Places nodes in a column from this point on, below everything that is there. */
 export function stackNodesAvoidingOverlaps(
   nodes: readonly WorkflowNode[],
   { x, y }: CanvasPoint,
@@ -88,12 +94,12 @@ interface ConnectedEnds {
 
 interface Column {
   anchorId: string;
-  /** Of the anchor: what it feeds stands on the right. */
+  /** The side of the anchor. Nodes that it feeds are on its right. */
   side: 'left' | 'right';
   ids: string[];
 }
 
-/** The movable nodes beside those that they have just been connected with. */
+/** Moves the movable nodes next to the nodes that they were just connected with. */
 export function alignConnectedNodes(
   nodes: readonly WorkflowNode[],
   connections: readonly ConnectedEnds[],
@@ -105,7 +111,7 @@ export function alignConnectedNodes(
   const index = indexNodes(nodes);
   const settled = new Map(nodes.filter(({ id }) => !moving.has(id)).map((node) => [node.id, node]));
 
-  /** False while the anchor stands in a column that has no place yet. */
+  /** Answers false while the anchor itself has no place yet. */
   function place({ anchorId, side, ids }: Column) {
     const anchor = settled.get(anchorId);
     if (!anchor) return false;
@@ -126,7 +132,7 @@ export function alignConnectedNodes(
   return closeGaps(aligned, columns, movable);
 }
 
-/** What went beside others has left its place in the column: the rest moves up, each with its row. */
+/** Closes the gaps in a column after some of its nodes were moved next to others. */
 function closeGaps(
   nodes: readonly WorkflowNode[],
   columns: readonly Column[],
@@ -165,7 +171,10 @@ const beforeAnchor = (anchor: WorkflowNode, members: readonly WorkflowNode[]): C
   return { x: anchor.x - Math.max(...widths) - NODE_GAP, y: anchor.y };
 };
 
-/** Each node goes to the first of its connections: beside what feeds it, else before what it feeds. */
+/**
+ * Assigns each node to the column of its first connection: on the right of the node that feeds it, or
+ * else on the left of the one that it feeds.
+ */
 function findColumns(connections: readonly ConnectedEnds[], movable: ReadonlySet<string>) {
   const columns = new Map<string, Column>();
   const assigned = new Set<string>();

@@ -6,7 +6,7 @@ import type { AppliedTransaction, FailedTransaction } from './transaction-result
 
 export const MOTION_CONTROL = 'pika-kling-3-motion-control';
 
-/** A picture model that takes several pictures and one that takes none, and a clip model of each kind. */
+/** An image model that takes several pictures, one that takes none, and a video model of each kind. */
 export const CAPABILITIES: CanvasCapabilities = {
   imageModels: [
     {
@@ -85,7 +85,7 @@ export const documentOf = (...nodes: WorkflowNode[]): CanvasDocument => ({
   nodes,
 });
 
-/** One result with the fields of both kinds, so that a test can name what it expects. */
+/** The result with the fields of both kinds, so that tests can name any of them. */
 export const apply = (
   document: CanvasDocument,
   operations: unknown,

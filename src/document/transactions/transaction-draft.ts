@@ -9,21 +9,21 @@ import { createAgentNodeId } from './agent-node-id.ts';
 import { TransactionRefusal } from './transaction-result.ts';
 
 export interface TransactionInput {
-  /** Comes from an agent, so it may be anything. */
+  /** The agent's request, which has not been checked yet. */
   transaction: unknown;
-  /** Tells it from all others. One that comes again makes no second copy of its nodes. */
+  /** The id of the call. A repeated call doesn't create its nodes again. */
   callId: string;
-  /** The canvas as it is; it stays as it is. */
+  /** The current canvas, which is not changed. */
   document: CanvasDocument;
   capabilities: CanvasCapabilities;
   referenceAssets?: readonly LibraryAsset[];
-  /** What the person chose in the message that the agent is answering. */
+  /** The person's choices in the message that the agent is answering. */
   turnIntent?: TurnIntent;
 }
 
 export type TransactionDraft = ReturnType<typeof createDraft>;
 
-/** The canvas as the operations so far would leave it, and the changes that lead there. */
+/** The canvas after the operations so far, and the changes that lead to it. */
 export function createDraft({
   callId,
   document: before,
@@ -33,7 +33,9 @@ export function createDraft({
 }: TransactionInput) {
   let document = before;
   const changes: CanvasChange[] = [];
-  /** By the agent's names, which may be those of an object's own methods. */
+  /**
+   * The new nodes by the agent's names. A Map, since a name may equal that of an object's own property.
+   */
   const createdNodeIds = new Map<string, string>();
 
   return {
@@ -57,7 +59,7 @@ export function createDraft({
     isThere: (clientRef: string) =>
       indexNodes(document.nodes).has(createAgentNodeId(clientRef, callId)),
 
-    /** An id for a node that the agent calls by this name from now on. */
+    /** Creates the id for a node that the agent refers to by this name. */
     name(clientRef: string) {
       if (createdNodeIds.has(clientRef)) {
         throw new TransactionRefusal('clientRefDuplicate', `Duplicate clientRef "${clientRef}"`);

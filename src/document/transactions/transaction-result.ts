@@ -5,11 +5,11 @@ export type CanvasTransactionResult = AppliedTransaction | FailedTransaction;
 
 export interface AppliedTransaction {
   ok: true;
-  /** What has to happen to the canvas, all of it as one step. */
+  /** The changes for the canvas, which are one undo step. */
   changes: readonly CanvasChange[];
-  /** The canvas as it is then. */
+  /** The canvas after the changes. */
   document: CanvasDocument;
-  /** The ids of the new nodes under the names that the agent gave them. */
+  /** The ids of the new nodes, by the agent's names. */
   createdNodeIds: Record<string, string>;
   appliedOperations: AppliedOperation[];
   warnings: TransactionWarning[];
@@ -37,7 +37,7 @@ export type TransactionErrorCode =
   | 'mediaOperationInvalid'
   | 'queueTargetInvalid';
 
-/** Thrown by an operation that can't be done; the agent reads the message. */
+/** Thrown when an operation is refused. The agent reads the message. */
 export class TransactionRefusal extends Error {
   readonly errorCode: TransactionErrorCode;
   readonly suggestions: unknown;
@@ -49,8 +49,8 @@ export class TransactionRefusal extends Error {
   }
 }
 
-/** Refuses with what a rule says; a rule without objections says nothing. */
-export function insist(
+/** Throws when a rule has returned an objection. */
+export function refuseIf(
   objection: string | undefined,
   errorCode: TransactionErrorCode,
   suggestions?: unknown,

@@ -18,7 +18,7 @@ const nodeType = z.enum(AGENT_CREATABLE_NODE_TYPES);
 const listOf = <Item extends z.ZodType>(item: Item) => z.array(item).min(1);
 
 const createNodeEntry = z.strictObject({
-  /** The name by which later operations refer to the new node. */
+  /** The name that later operations use for the new node. */
   clientRef: filled,
   type: nodeType,
   title: z.string().optional(),
@@ -34,11 +34,11 @@ const nodeUpdate = z
     target: nodeRef,
     patch: nodePatch,
     resultHandling: resultHandling.optional(),
-    /** The name of the copy, when one is made. */
+    /** The name for the copy, if one is made. */
     clientRef: filled.optional(),
     nodeType: nodeType.optional(),
   })
-  // What the target is decides, not what the agent takes it for.
+  // The agent's idea of the type is ignored; that of the existing node counts.
   .transform(({ nodeType: _, ...update }) => update);
 export type NodeUpdate = z.infer<typeof nodeUpdate>;
 
@@ -79,10 +79,13 @@ export type OperationOf<Type extends CanvasOperation['type']> = Extract<
   { type: Type }
 >;
 
-/** A change of the canvas that an agent asks for: all of its operations are done, or none. */
+/** A change that an agent requests. Either all of its operations are applied, or none. */
 export const CanvasTransaction = z.strictObject({ operations: listOf(CanvasOperation) });
 
-/** What is wrong first, as the agent reads it: a rule of ours in its own words, others with the place. */
+/**
+ * The first problem of an invalid request, as text for the agent. Our own rules have their own text; for
+ * others, the field is named.
+ */
 export function describeProblem({ issues: [first] }: z.ZodError, otherwise: string) {
   if (!first || first.code === 'custom') return first?.message || otherwise;
   return [first.path.join('.'), first.message].filter(Boolean).join(': ');

@@ -6,13 +6,13 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
 import { wouldCreateCycle } from '../inputs/connections.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
-import { chooseMoment } from '../results/video-moment.ts';
+import { selectVideoFrame } from '../results/video-moment.ts';
 import { validateNodePatch, validateReferencePatch } from './patch-rules.ts';
 import type { TransactionDraft } from './transaction-draft.ts';
-import { insist, TransactionRefusal } from './transaction-result.ts';
+import { refuseIf, TransactionRefusal } from './transaction-result.ts';
 import type { NodeUpdate } from './transaction-schema.ts';
 
-/** Changes the node, or leaves it and adds a changed copy, of which it answers the id. */
+/** Changes a node, or leaves it and adds a changed copy. Answers the id of a copy. */
 export function applyUpdate(update: NodeUpdate, place: number, draft: TransactionDraft) {
   const { capabilities, referenceAssets, turnIntent } = draft;
   const target = draft.find(update.target);
@@ -26,7 +26,7 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   const objection =
     validateNodePatch(node, patch, capabilities) ??
     validateReferencePatch(node, patch, draft.nodes(), referenceAssets);
-  insist(objection, 'patchInvalid');
+  refuseIf(objection, 'patchInvalid');
 
   const changes = {
     ...settled,
@@ -47,11 +47,11 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   return id;
 }
 
-/** What the copy of a node is called that the given update of a call leaves as it is. */
+/** The name for the copy that an update makes. */
 export const nameCopy = ({ clientRef }: NodeUpdate, nodeId: string, place: number) =>
   clientRef ?? `prompt-variation-${nodeId}-${place + 1}`;
 
-/** Another model has other options: what nobody asks for goes along, as when a person chooses it. */
+/** Adapts the other settings to a new model, as when a person chooses it. */
 function settleSettings(node: WorkflowNode, { imageModel, videoModel }: AgentNodePatch): NodePatch {
   const modelId = imageModel ?? videoModel;
   return modelId ? snapPresentSettings(modelId, pickModelSettings(node)) : {};
@@ -64,8 +64,8 @@ function followMoment(node: WorkflowNode, patch: AgentNodePatch, draft: Transact
   };
   const isAsked = 'selectedVideoFrameTime' in patch || 'selectedVideoFrameSourceNodeId' in patch;
   if (!isAsked || !clipId) return {};
-  insist(refuseCycle(clipId, node.id, draft), 'connectionCycle');
-  return chooseMoment(node, clipId, seconds ?? 0);
+  refuseIf(refuseCycle(clipId, node.id, draft), 'connectionCycle');
+  return selectVideoFrame(node, clipId, seconds ?? 0);
 }
 
 export const refuseCycle = (sourceId: string, targetId: string, draft: TransactionDraft) =>
@@ -73,7 +73,10 @@ export const refuseCycle = (sourceId: string, targetId: string, draft: Transacti
     ? 'Connection would create a cycle'
     : undefined;
 
-/** A generated clip whose words change stays, with the new words in a copy; a picture keeps its card. */
+/**
+ * Whether the update makes a copy. A generated clip with a new prompt is copied, while an image keeps
+ * its card.
+ */
 const makesCopy = (
   { resultHandling }: NodeUpdate,
   target: WorkflowNode,

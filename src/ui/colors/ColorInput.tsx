@@ -5,7 +5,7 @@ import { TextColorInput } from './TextColorInput.tsx';
 
 export interface ColorInputProps extends ColorNumberOptions {
   ref?: ComponentProps<'input'>['ref'];
-  /** A number, with "%" where it has one. */
+  /** The number as text, with "%" where it has one. */
   value: string;
   onCommit(text: string): void;
   ariaLabel?: string;
@@ -16,11 +16,11 @@ export interface ColorInputProps extends ColorNumberOptions {
   prefix?: string;
   inputMode?: ComponentProps<'input'>['inputMode'];
   nudgeStep?: number;
-  /** With Shift held. */
+  /** The step with Shift held. */
   nudgeShiftStep?: number;
 }
 
-/** A field for one number of a colour: to type into, or to drag sideways as well. */
+/** A field for one number of a colour, which can be typed or, if `scrubbable`, changed by dragging. */
 export const ColorInput = ({
   scrubbable = false,
   ...rest

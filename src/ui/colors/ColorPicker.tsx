@@ -18,18 +18,18 @@ export const DEFAULT_COLOR = '#6B97FF';
 const PURE_RED: PickedColor = { h: 0, s: 1, v: 1, a: 1 };
 
 export interface ColorPickerProps extends Omit<ComponentProps<'div'>, 'defaultValue'> {
-  /** Without it the picker keeps its own. */
+  /** The colour. Without it, the picker stores its colour itself. */
   value?: string;
   defaultValue?: string;
   onValueChange?(text: string, color: ColorValue): void;
-  /** How the colour is written. */
+  /** The notation of the colour, such as "hex". */
   format?: ColorFormat;
   defaultFormat?: ColorFormat;
   swatches?: readonly string[];
   hideEyedropper?: boolean;
 }
 
-/** Greys have no hue of their own: the one that was chosen before stays. */
+/** The colour as the picker stores it. Greys have no hue, so the last hue is kept for them. */
 function pick(color: Rgba, hue: number): PickedColor {
   const { h, s, v } = rgbToHsv(color);
   return { h: s === 0 ? hue : h, s, v, a: color.a };
@@ -54,7 +54,7 @@ export function ColorPicker({
   const [followed, setFollowed] = useState(value);
   if (value !== followed) {
     setFollowed(value);
-    // Its own words don't come back to it: they are rounded.
+    // The picker's own output is not read again, since it is rounded.
     const color = value === undefined || value === emitted ? undefined : parseColorString(value);
     if (color) setPicked(pick(color, picked.h));
   }

@@ -10,7 +10,7 @@ import { parseColorString } from './color-text.ts';
 import { ColorChip } from './SwatchRow.tsx';
 
 interface ColorPickerPopoverProps extends Omit<ColorPickerProps, 'ref'> {
-  /** The element around the trigger. */
+  /** The element around the button. */
   ref?: Ref<HTMLSpanElement>;
   triggerLabel?: ReactNode;
   triggerAriaLabel?: string;
@@ -24,7 +24,7 @@ interface ColorPickerPopoverProps extends Omit<ColorPickerProps, 'ref'> {
   onOpenChange?(isOpen: boolean): void;
 }
 
-/** A button that shows a colour and opens the picker for it. */
+/** A button in the chosen colour that opens the colour picker. */
 export function ColorPickerPopover({
   ref,
   triggerLabel,
@@ -48,7 +48,7 @@ export function ColorPickerPopover({
   const [ownValue, setOwnValue] = useState(defaultValue);
   const [ownOpen, setOwnOpen] = useState(defaultOpen);
   const isOpen = open ?? ownOpen;
-  // It fades before it goes.
+  // The picker stays mounted while it fades out.
   const { shown: isMounted } = useLingering(isOpen || undefined);
   useLayoutEffect(() => {
     popup.current?.togglePopover(isOpen);
@@ -70,7 +70,7 @@ export function ColorPickerPopover({
         aria-label={triggerAriaLabel}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
-        // With it, a press on the button doesn't count as one beside the popover.
+        // Tells the browser that a press on this button is not one outside of the popover.
         popoverTarget={id}
         onClick={(event) => {
           event.preventDefault();

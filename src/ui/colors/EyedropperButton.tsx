@@ -3,7 +3,7 @@ import { IconButton } from '../icon-button.tsx';
 import { KIT_ICONS } from '../kit-icons.ts';
 import unseen from '../unseen.module.css';
 
-/** Only some browsers have it. */
+/** Missing in some browsers. */
 type ScreenPicker = new () => { open(): Promise<{ sRGBHex: string }> };
 
 /** Takes a colour from anywhere on the screen. */

@@ -3,7 +3,7 @@ import unseen from '../unseen.module.css';
 import { clampUnit } from './color-model.ts';
 import styles from './color-picker.module.css';
 
-/** Hue in degrees, saturation, brightness and alpha. */
+/** A colour by hue in degrees, and saturation, brightness and alpha from 0 to 1. */
 export interface PickedColor {
   h: number;
   s: number;
@@ -13,7 +13,7 @@ export interface PickedColor {
 
 interface SaturationBrightnessAreaProps {
   color: PickedColor;
-  /** The same without its alpha, to be drawn. */
+  /** The opaque colour, for the thumb. */
   fill: string;
   onChange(change: Pick<PickedColor, 's' | 'v'>): void;
 }
@@ -25,7 +25,7 @@ const ARROWS: Partial<Record<string, readonly [saturation: number, brightness: n
   ArrowDown: [0, -1],
 };
 
-/** To the right a colour grows stronger, and to the top brighter. */
+/** The area for saturation, which rises to the right, and brightness, which rises to the top. */
 export function SaturationBrightnessArea({ color, fill, onChange }: SaturationBrightnessAreaProps) {
   const { h, s, v } = color;
   const [isDragging, setDragging] = useState(false);

@@ -6,9 +6,9 @@ import { ColorField, propsOfInput } from './color-field.tsx';
 import { boundNumber, readNumber, writeNumber } from './color-number.ts';
 
 interface Scrub {
-  /** As it is by now; what was committed is rounded. */
+  /** The exact number. The one that was reported is rounded. */
   number: number;
-  /** Less than a pixel moves nothing. */
+  /** The distance since the last step. Small movements add up. */
   travel: number;
   hasMoved: boolean;
 }
@@ -24,7 +24,7 @@ export function ScrubColorInput({ inputMode = 'numeric', ...props }: ColorInputP
   const isTyping = typed !== undefined;
 
   function commit(next: number) {
-    // The last number is a number of its own here: only beyond it comes the first.
+    // The largest number is a valid value. Only beyond it does the field start again at the smallest.
     const isInside = wrap && next >= (min ?? next) && next <= (max ?? next);
     const bounded = isInside ? next : boundNumber(next, props);
     const text = writeNumber(bounded, props);
@@ -43,7 +43,7 @@ export function ScrubColorInput({ inputMode = 'numeric', ...props }: ColorInputP
     current.travel = 0;
     if (!current.hasMoved) {
       current.hasMoved = true;
-      // Where the system allows it, a drag isn't stopped by the edge of the screen.
+      // With the pointer locked, a drag can go on beyond the edge of the screen.
       Promise.resolve(currentTarget.requestPointerLock()).catch(() => {});
     }
     current.number = commit(current.number + movementX * stepOf(event)).bounded;
@@ -128,7 +128,7 @@ export function ScrubColorInput({ inputMode = 'numeric', ...props }: ColorInputP
   );
 }
 
-/** Takes the place of the pointer while that is held. */
+/** The cursor that is drawn while the real pointer is locked. */
 const ScrubCursor = (place: { left: number; top: number }) => (
   <svg
     className={styles.cursor}

@@ -3,17 +3,17 @@ import { rgbaToHex } from './color-model.ts';
 import styles from './color-picker.module.css';
 import { parseCssColor } from './color-text.ts';
 
-/** For an element with the class `checkers`. */
+/** The style for an element with the class `checkers`, which shows the colour over a checkerboard. */
 export const colorOverCheckers = (image: string) => ({ '--color': image }) as CSSProperties;
 
 interface SwatchRowProps {
   swatches: readonly string[];
-  /** As hex digits. */
+  /** The current colour as hex digits. */
   current: string;
   onPick(color: string): void;
 }
 
-/** Colours that are ready to choose, however each is written. */
+/** A row of ready-made colours. The current one is marked, in whatever notation it is given. */
 export function SwatchRow({ swatches, current, onPick }: SwatchRowProps) {
   const keys = useMemo(
     () =>
@@ -61,7 +61,7 @@ export const ColorSwatch = ({
   />
 );
 
-/** Shows a colour, with what can be seen through it. */
+/** A small field of the colour, over a checkerboard that shows its transparency. */
 export const ColorChip = ({ color, size = 24 }: { color: string; size?: number }) => (
   <span className={`${styles.checkers} ${styles.chip}`} style={paint(color, size)} />
 );

@@ -5,7 +5,7 @@ import { boundNumber, readNumber, writeNumber } from './color-number.ts';
 
 export function TextColorInput({ inputMode = 'text', ...props }: ColorInputProps) {
   const { value, onCommit, nudgeStep, nudgeShiftStep, min, max } = props;
-  /** Only while it has the focus; otherwise it shows what is committed. */
+  /** The typed text. Without the focus, the field shows the stored value. */
   const [typed, setTyped] = useState<string>();
   const isCancelled = useRef(false);
   const pending = typed ?? value;

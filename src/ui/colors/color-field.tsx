@@ -3,13 +3,13 @@ import type { ColorInputProps } from './ColorInput.tsx';
 import styles from './color-field.module.css';
 
 interface ColorFieldProps extends Pick<ColorInputProps, 'prefix' | 'width' | 'className'> {
-  /** What is pressed and dragged. */
+  /** The handlers for pressing and dragging the field. */
   area?: Omit<ComponentProps<'div'>, 'className' | 'style'>;
   isScrubbable?: boolean;
   children: ComponentProps<'div'>['children'];
 }
 
-/** What is around the input of a field. */
+/** The frame around a colour's input, with its prefix. */
 export const ColorField = ({
   prefix,
   width,

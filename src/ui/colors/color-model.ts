@@ -1,6 +1,9 @@
 import { clamp } from '../../../shared/clamp.ts';
 
-/** Channels run to 255 and stay unrounded between conversions; hues are degrees, the rest runs to 1. */
+/**
+ * Red, green and blue go from 0 to 255 and are not rounded between conversions. Hues are in degrees, all
+ * other values go from 0 to 1.
+ */
 export interface Rgb {
   r: number;
   g: number;
@@ -15,7 +18,7 @@ export const clampChannel = (value: number) => clamp(value, 0, 255);
 
 const toChannels = ([r = 0, g = 0, b = 0]: readonly number[]): Rgb => ({ r, g, b });
 
-/** A hue with so much between its highest and its lowest channel. */
+/** The channels of a hue, from their smallest value and the range between smallest and largest. */
 function fromHue(hue: number, range: number, lowest: number) {
   const sixth = (((hue % 360) + 360) % 360) / 60;
   const between = range * (1 - Math.abs((sixth % 2) - 1));
@@ -93,7 +96,7 @@ const CONES_TO_LINEAR: Matrix = [
 const times = (matrix: Matrix, [x = 0, y = 0, z = 0]: readonly number[]) =>
   matrix.map(([a, b, c]) => a * x + b * y + c * z);
 
-/** From the light of three channels to lightness and two opposites, where equal steps look equal. */
+/** Converts linear light into Oklab, in which equal distances look equal. */
 export const linearSrgbToOklab = (light: readonly number[]) =>
   times(CONES_TO_LAB, times(LINEAR_TO_CONES, light).map(Math.cbrt));
 

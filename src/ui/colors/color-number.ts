@@ -1,17 +1,17 @@
 import { clamp } from '../../../shared/clamp.ts';
 
-/** How one number of a colour is written, and how far it goes. */
+/** How a number of a colour is written, and its limits. */
 export interface ColorNumberOptions {
   hasPercent?: boolean;
-  /** Without it, only whole numbers are written. */
+  /** The number of decimals. Without it, the number is rounded to a whole one. */
   decimals?: number;
   min?: number;
   max?: number;
-  /** Beyond the last number comes the first, as with degrees; it needs both ends. */
+  /** Whether the smallest number follows the largest, as with degrees. This needs both limits. */
   wrap?: boolean;
 }
 
-/** From the start of the text: "12px" is 12. */
+/** Reads the number at the start of the text, such as 12 from "12px". */
 export const readNumber = (text: string) => Number.parseFloat(text.replace('%', ''));
 
 export const writeNumber = (value: number, { decimals, hasPercent }: ColorNumberOptions) =>

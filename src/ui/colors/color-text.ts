@@ -11,7 +11,7 @@ import {
   rgbToOklch,
 } from './color-model.ts';
 
-/** One colour, as a picker holds it and in each way that it is written. */
+/** A colour in all notations. */
 export interface ColorValue extends Rgba {
   h: number;
   s: number;
@@ -63,7 +63,7 @@ export function parseHexColor(text: string): Rgba | undefined {
 const partOf = (piece: string) => Number.parseFloat(piece) / (piece.endsWith('%') ? 100 : 1);
 
 type Notation = (first: string, second: string, third: string) => Rgb;
-// A percent sign means nothing here: "50%" is 50 of 255.
+// A percent sign is ignored here: "50%" counts as 50 of 255.
 const fromRgb: Notation = (...pieces) => {
   const [r = 0, g = 0, b = 0] = pieces.map(Number.parseFloat).map(clampChannel);
   return { r, g, b };
@@ -80,7 +80,7 @@ const NOTATIONS = new Map([
   ['oklch', fromOklch],
 ]);
 
-/** Nothing for text that is no colour. */
+/** Reads a colour in one of our notations; undefined for any other text. */
 export function parseColorString(text: string): Rgba | undefined {
   const trimmed = text.trim();
   const [, name = '', inside = ''] = /^([a-z]+)\((.*)\)$/i.exec(trimmed) ?? [];
@@ -95,7 +95,7 @@ export function parseColorString(text: string): Rgba | undefined {
 
 let probe: OffscreenCanvasRenderingContext2D | null | undefined;
 
-/** The same, and whatever else the browser takes for a colour, such as "tomato". */
+/** Reads a colour in any notation that the browser knows, such as "tomato". */
 export function parseCssColor(text: string): Rgba | undefined {
   const known = parseColorString(text);
   if (known || !text.trim()) return known;
@@ -104,7 +104,7 @@ export function parseCssColor(text: string): Rgba | undefined {
   if (!context) return undefined;
   const [reading, again] = ['#000000', '#ffffff'].map((before) => {
     context.fillStyle = before;
-    // Text that is no colour leaves it as it was.
+    // The browser ignores text that is no colour.
     context.fillStyle = text;
     return String(context.fillStyle);
   });
@@ -112,7 +112,10 @@ export function parseCssColor(text: string): Rgba | undefined {
   return parseColorString(reading) ?? paintedColor(context);
 }
 
-/** Colours of wider spaces are given back in their own notation. */
+/**
+ * Reads the colour of a painted pixel. Colours outside of sRGB are returned in another notation, which
+ * we can't read.
+ */
 function paintedColor(context: OffscreenCanvasRenderingContext2D): Rgba {
   context.clearRect(0, 0, 1, 1);
   context.fillRect(0, 0, 1, 1);

@@ -25,7 +25,7 @@ function useAttachment() {
   return attachment;
 }
 
-/** One chip; its parts know by themselves what they show. */
+/** An attachment. The parts inside read its data from the context. */
 export const AttachmentItem = ({
   data,
   onRemove,

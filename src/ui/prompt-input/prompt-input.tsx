@@ -10,7 +10,7 @@ interface PromptInputProps extends Omit<ComponentProps<'form'>, 'onSubmit'> {
   onSubmit(message: { text: string }): void;
 }
 
-/** The form of every place where one writes a message, with whatever parts it needs inside. */
+/** The form for writing a message. Its parts are passed as children. */
 export const PromptInput = ({ onSubmit, className, ...rest }: PromptInputProps) => (
   <form
     className={join(styles.form, className)}
@@ -30,7 +30,7 @@ export const PromptInputBody = ({ className, ...rest }: ComponentProps<'div'>) =
   <div className={join(styles.body, className)} {...rest} />
 );
 
-/** Tools on the left, the send button on the right. */
+/** The row with the tools on the left and the send button on the right. */
 export const PromptInputFooter = ({ className, ...rest }: ComponentProps<'div'>) => (
   <div className={join(styles.footer, className)} {...rest} />
 );
@@ -43,7 +43,7 @@ export const PromptInputButton = ({ className, ...rest }: ComponentProps<'button
   <button {...rest} type="button" className={join(styles.button, className)} />
 );
 
-/** As high as its text, up to the point from which it scrolls. */
+/** A text field that grows with its text up to a limit, and then scrolls. */
 export function PromptInputTextarea({
   className,
   onInput,
@@ -74,7 +74,7 @@ export function PromptInputTextarea({
 }
 
 function fitHeight(field: HTMLTextAreaElement) {
-  // Its content is measured without the room that it had before.
+  // The field is made flat first, since its scroll height is never less than its own height.
   field.style.height = '0';
   field.style.height = `${Math.min(Math.max(field.scrollHeight, LOWEST), HIGHEST)}px`;
 }

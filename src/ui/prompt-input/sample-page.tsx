@@ -18,7 +18,7 @@ import {
   PromptInputTools,
 } from './prompt-input.tsx';
 
-/** A whole composer, for developers and tests; no part of the application. */
+/** A page with a whole message form, for developers and tests. The application doesn't use it. */
 function Composer({ attachments }: { attachments: readonly AttachmentData[] }) {
   const [text, setText] = useState('');
   const [sent, setSent] = useState<string>();

@@ -14,21 +14,21 @@ import {
 } from './slider-scale.ts';
 import { ValueLabel } from './ValueLabel.tsx';
 
-/** Around a thumb; its dot is smaller. */
+/** The area around a thumb that can be grabbed. Its visible dot is smaller. */
 const SLIDER_THUMB_SIZE = 20;
 
 type Range = readonly [start: number, end: number];
 
 interface SliderProps<Value extends number | Range>
   extends Omit<ComponentProps<'div'>, 'onChange' | 'defaultValue'> {
-  /** Two of them make a range. */
+  /** The value, or two values for a range. */
   value: Value;
-  /** Also hears of values that are as they were. */
+  /** Called on every move, even if the value stays the same. */
   onChange(value: Value extends number ? number : Range): void;
   min?: number;
   max?: number;
   step?: number;
-  /** The only values to choose from; they take the place of the three above. */
+  /** The only allowed values, which replace `min`, `max` and `step`. */
   steps?: readonly number[];
   showSteps?: boolean;
   showValue?: boolean;
@@ -45,7 +45,7 @@ interface SliderProps<Value extends number | Range>
   thumbBorderColor?: string;
 }
 
-/** Where the middle of a thumb lies, which stays within the bar. */
+/** The position of a thumb's middle, which stays inside the bar. */
 const middleOf = (fraction: number) =>
   `calc(${SLIDER_THUMB_SIZE / 2}px + (100% - ${SLIDER_THUMB_SIZE}px) * ${fraction})`;
 
@@ -87,7 +87,7 @@ export function Slider<Value extends number | Range>({
   const isRange = values.length > 1;
   const name = label ?? rest['aria-label'];
 
-  /** The two ends of a range never change places. */
+  /** Sets a value. The start and the end of a range can't pass each other. */
   function set(index: number, raw: number, gap = 0) {
     const [start = 0, end = 0] = values;
     const next = isRange
@@ -109,7 +109,7 @@ export function Slider<Value extends number | Range>({
       const fraction = fractionAt(reached);
       if (isPress) {
         active.current = nearestThumb(fraction);
-        // The arrow keys go on from here.
+        // The pressed thumb takes the focus, so that the arrow keys move it.
         thumbs.current[active.current]?.focus({ preventScroll: true });
       }
       const apart = SLIDER_THUMB_SIZE / 2 / (reachOf(reached) || 1);
@@ -223,7 +223,10 @@ interface ThumbKeysProps {
   onChange(value: number): void;
 }
 
-/** What takes the keys and is read out. Where only some values are allowed, it counts them. */
+/**
+ * The native slider inside a thumb, for the keyboard and screen readers. With a list of allowed values,
+ * it counts them.
+ */
 function ThumbKeys({ scale, name, value, format, onChange, ...rest }: ThumbKeysProps) {
   const { min, max, step, allowed } = scale;
   const range = allowed

@@ -11,14 +11,14 @@ interface SliderComfortableProps extends Omit<ComponentProps<'div'>, 'onChange'>
   min?: number;
   max?: number;
   step?: number;
-  /** A mark for each value, or one long bar with a grip. */
+  /** "pips" draws a mark for each value, "scrubber" one long bar with a handle. */
   variant?: 'pips' | 'scrubber';
   label?: string;
   formatValue?(value: number): string;
   disabled?: boolean;
 }
 
-/** A tall bar that holds its label and its value. */
+/** A tall slider with its label and value inside. */
 export function SliderComfortable({
   value,
   onChange,
@@ -46,7 +46,7 @@ export function SliderComfortable({
   });
 
   const fraction = clamp(fractionOf(scale, value), 0, 1);
-  // At its beginning there is still something to take hold of.
+  // At the smallest value, a part of the bar stays visible to grab.
   const edge = value === scale.min ? (hasPips ? 8 : 17) : 0;
   const beyond = hasPips ? 20 - 20 * fraction - 2.5 * edge : 0;
   const at = (pixels: number) => `calc(${fraction * 100}% + ${pixels}px)`;

@@ -10,7 +10,7 @@ interface ValueLabelProps {
   onEdit(index: number, typed: number): void;
 }
 
-/** Says what is set. A click on a number lets it be typed. */
+/** The label with the current values. A click on a value opens a field for typing it. */
 export function ValueLabel({ scale, values, label, format, onEdit }: ValueLabelProps) {
   const [edited, setEdited] = useState<number>();
   const isRange = values.length > 1;
@@ -54,7 +54,7 @@ interface NumberInputProps {
   scale: SliderScale;
   value: number;
   name: string;
-  /** With no number, nothing is to change. */
+  /** Called with `NaN` when the value stays as it is. */
   onDone(typed: number): void;
 }
 
@@ -62,7 +62,7 @@ function NumberInput({ scale, value, name, onDone }: NumberInputProps) {
   const isCancelled = useRef(false);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    // Escape would also close what the slider lies in.
+    // Escape would also close the panel around the slider.
     event.stopPropagation();
     isCancelled.current = event.key === 'Escape';
     event.currentTarget.blur();

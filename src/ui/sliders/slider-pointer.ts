@@ -1,10 +1,10 @@
 import { type PointerEvent, useEffect, useState } from 'react';
 import { clamp } from '../../../shared/clamp.ts';
 
-/** A tooltip comes only where the pointer rests. */
+/** How long the pointer has to rest before the tooltip appears. */
 const HOVER_DELAY_MS = 100;
 
-/** How far it is along a bar, as the bar was laid out: it may be drawn larger or smaller. */
+/** The pointer's place on the bar, in the bar's own pixels, whatever its scale on the screen is. */
 export interface BarPlace {
   x: number;
   width: number;
@@ -12,11 +12,11 @@ export interface BarPlace {
 
 interface SliderPointerOptions {
   disabled: boolean;
-  /** A press, and then every move until the hand lets go. */
+  /** Called on the press and on each move until the release. */
   onDrag(place: BarPlace, isPress: boolean): void;
 }
 
-/** What a pointer does on the bar of a slider, which takes the handlers. */
+/** Handles presses, drags and hovering on a slider's bar. */
 export function useSliderPointer({ disabled, onDrag }: SliderPointerOptions) {
   const [drag, setDrag] = useState<'pressed' | 'moving'>();
   const [isHovered, setHovered] = useState(false);
@@ -43,9 +43,9 @@ export function useSliderPointer({ disabled, onDrag }: SliderPointerOptions) {
   };
 
   return {
-    /** What is drawn glides to where it was pressed, and then stays under the hand. */
+    /** After a press the slider is animated, but while it is dragged it follows the pointer at once. */
     drag,
-    /** Where the pointer was last without a drag; `isHovered` says whether it is still there. */
+    /** The last place of the hovering pointer. `isHovered` tells whether it is still there. */
     place,
     isHovered: isHovered && !drag,
     isResting: isResting && !drag,
@@ -77,7 +77,10 @@ export function useSliderPointer({ disabled, onDrag }: SliderPointerOptions) {
   };
 }
 
-/** The part of a bar between what is set and what a press would set; at its ends, all of the rest. */
+/**
+ * The stretch between the current value and the one that a press would set. At the first and last value
+ * it reaches the end of the bar.
+ */
 export function previewOf(fraction: number, anchor: number, at: number, width: number) {
   const target = fraction === 0 ? 0 : fraction === 1 ? width : at;
   return { left: Math.min(anchor, target), width: Math.abs(target - anchor) };

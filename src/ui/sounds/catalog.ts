@@ -1,6 +1,6 @@
 import type { SoundName } from 'cuelume';
 
-/** What a sound is for: a menu that opens, or the entry under the pointer. */
+/** When the sound plays: when a menu opens, or when the pointer enters an entry. */
 export type MenuSoundTarget = 'menuOpen' | 'menuItem';
 
 export type SoundEntry = { id: string; label: string } & (
@@ -38,7 +38,7 @@ const shared = [
   cue('ready', 'Ready'),
 ];
 
-/** The sounds that a person can choose from. */
+/** The sounds that the person can choose from. */
 export const soundCatalogs: Record<MenuSoundTarget, readonly [SoundEntry, ...SoundEntry[]]> = {
   menuOpen: [
     { id: 'menu-open-default', label: 'Menu Open Default', kind: 'default-open' },

@@ -7,11 +7,14 @@ const CHANGED = 'menu-sound-settings-changed';
 export interface MenuSoundSettings {
   menuOpen: string;
   menuItem: string;
-  /** Whole percent. */
+  /** The volume in whole percent. */
   menuOpenVolume: number;
   menuItemVolume: number;
   nodeOpenSoundEnabled: boolean;
-  /** Sounds of entries never overlap, and one that is not loaded yet is left out. */
+  /**
+   * With this, only one sound of a menu entry plays at a time, and sounds that are not loaded yet are
+   * skipped.
+   */
   simplifyMenuSounds: boolean;
 }
 
@@ -42,7 +45,7 @@ function normalize(stored: unknown): MenuSoundSettings {
     menuItem: soundFor('menuItem', fields.menuItem),
     menuOpenVolume: volumeFor('menuOpen', fields.menuOpenVolume),
     menuItemVolume: volumeFor('menuItem', fields.menuItemVolume),
-    // Its older name is still read.
+    // Older versions have stored this under another name.
     nodeOpenSoundEnabled: Boolean(fields.nodeOpenSoundEnabled ?? fields.menuOpenEnabled ?? true),
     simplifyMenuSounds: fields.simplifyMenuSounds !== false,
   };

@@ -1,6 +1,6 @@
 import { ownMediaUrl } from '../../backend/media-url.ts';
 
-/** Plays sound files and two built-in blips. Whatever fails makes no sound, and no trouble. */
+/** Plays sound files and two synthetic sounds. Errors are ignored, and then nothing is heard. */
 
 type Stop = () => void;
 const silent: Stop = () => {};
@@ -21,7 +21,7 @@ async function decode(src: string) {
   decoded.set(src, await audio().decodeAudioData(await response.arrayBuffer()));
 }
 
-/** Loads a file once; after a failure the next play tries again. */
+/** Loads a file once. After an error, the next play loads it again. */
 function load(src: string) {
   if (decoded.has(src) || decoding.has(src)) return;
   const loading = decode(src)
@@ -50,7 +50,7 @@ export function warmUp(sources: readonly string[]) {
   } catch {}
 }
 
-/** Browsers keep sound back until somebody has touched the page. */
+/** Browsers allow sound only after the person has clicked or pressed a key. */
 export function resumeAudio() {
   try {
     if (audio().state === 'suspended') audio().resume().catch(silent);
@@ -111,7 +111,7 @@ export function playBlip(name: keyof typeof blips, volume: number) {
     oscillator.frequency.setValueAtTime(from, start);
     oscillator.frequency.exponentialRampToValueAtTime(to, end);
     gain.gain.setValueAtTime(loudness * volume, start);
-    // An exponential ramp can't end at nothing.
+    // An exponential ramp can't end at 0.
     gain.gain.exponentialRampToValueAtTime(Math.max(0.001, 0.01 * volume), end);
     oscillator.connect(gain).connect(context.destination);
     oscillator.onended = () => gain.disconnect();

@@ -1,7 +1,9 @@
 import { play } from 'cuelume';
 import { isAppAudioMuted } from './audio-mode.ts';
 
-/** A short synthetic sound; silent until somebody has touched the page. */
+/**
+ * Plays a short synthetic sound. Browsers keep it silent until the person has clicked or pressed a key.
+ */
 export const playUiCue = play;
 
 const unlessMuted = (cue: Parameters<typeof play>[0]) => () => {
@@ -9,5 +11,5 @@ const unlessMuted = (cue: Parameters<typeof play>[0]) => () => {
 };
 
 export const playSuccessCue = unlessMuted('success');
-/** A slider has reached its next mark. */
+/** The sound of a slider's step. */
 export const playTickCue = unlessMuted('tick');

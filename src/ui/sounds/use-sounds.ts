@@ -7,14 +7,14 @@ import { playUiCue } from './ui-cues.ts';
 
 let stopLastHover = () => {};
 
-/** For a menu or a panel that opens. */
+/** The sound of an opening menu or panel. */
 export function playClickSound() {
   if (isAppAudioMuted()) return;
   const { menuOpen, menuOpenVolume } = readMenuSoundSettings();
   playEntry(findSound('menuOpen', menuOpen), menuOpenVolume / 100);
 }
 
-/** For the menu entry or button under the pointer. */
+/** The sound when the pointer enters a menu entry or a button. */
 export function playHoverSound() {
   if (isAppAudioMuted()) return;
   const { menuItem, menuItemVolume, simplifyMenuSounds } = readMenuSoundSettings();
@@ -42,7 +42,7 @@ function playEntry(entry: SoundEntry, volume: number) {
 
 const sounds = { playClickSound, playHoverSound, stopHoverSound, previewMenuSound };
 
-/** The sounds of the interface, loaded ahead of their first use. */
+/** Loads the interface's sounds before they are needed, and returns the functions that play them. */
 export function useSounds() {
   useEffect(() => {
     const listening = new AbortController();

@@ -8,13 +8,13 @@ interface TooltipProps {
   label: string;
   children: ReactNode;
   placement?: 'top' | 'bottom' | 'left' | 'right';
-  /** As wide as its place. */
+  /** As wide as the surrounding element. */
   block?: boolean;
   disabled?: boolean;
   className?: string;
 }
 
-/** A control that says what it does when the pointer rests on it. */
+/** Adds a label to a control, shown when the pointer rests on it. */
 export function Tooltip({ label, disabled = false, children, ...rest }: TooltipProps) {
   if (disabled || !label.trim()) return children;
   return (

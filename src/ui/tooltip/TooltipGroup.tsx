@@ -15,7 +15,9 @@ interface TooltipGroupProps extends ComponentProps<'div'> {
   as?: ElementType;
 }
 
-/** A row of controls: once one label shows, its neighbours' show without another wait. */
+/**
+ * A group of controls with tooltips. Once one is shown, those of its neighbours appear without a delay.
+ */
 export function TooltipGroup({
   as: Element = 'div',
   className = '',

@@ -5,7 +5,7 @@ const SESSION_END_MS = 280;
 
 export type HoverSession = ReturnType<typeof createHoverSession>;
 
-/** While somebody reads the labels of a row, the next one shows without another wait. */
+/** Remembers that a tooltip of the group is shown, so that the next one appears without a delay. */
 export function createHoverSession() {
   const store = createStore(() => ({ isActive: false }));
   let ending: ReturnType<typeof setTimeout> | undefined;
@@ -28,11 +28,11 @@ export function createHoverSession() {
 
 export type Hover = ReturnType<typeof createHover>;
 
-/** The pointer over one control: when its label shows, and when it goes. */
+/** Decides when the tooltip of one control appears and disappears. */
 export function createHover(session: HoverSession) {
   const store = createStore(() => ({ isOpen: false }));
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Pressed: the label stays away until the pointer has left and come back. */
+  /** Set by a press on the control. The tooltip stays hidden until the pointer has left. */
   let isSuppressed = false;
 
   function hide() {
@@ -63,7 +63,7 @@ export function createHover(session: HoverSession) {
       isSuppressed = true;
       session.end();
     },
-    /** Follows the session's end until the returned function is called. */
+    /** Hides the tooltip when the group's session ends, until the returned function is called. */
     start() {
       const unsubscribe = session.store.subscribe(({ isActive }) => {
         if (!isActive) store.setState({ isOpen: false });
