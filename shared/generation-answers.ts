@@ -18,12 +18,12 @@ interface GenerationFields {
  * The answer to a generation request. With the status "pending" it has no results yet: the node's
  * generation status brings them.
  */
-export interface GenerationAnswer extends GenerationFields {
+export interface GenerationResult extends GenerationFields {
   status?: 'success' | 'pending';
 }
 
 /** The state of a node's latest generation. */
-export interface GenerationStatus extends GenerationFields {
+export interface GenerationStatusResponse extends GenerationFields {
   status: 'success' | 'pending' | 'error' | 'none';
   type?: 'image' | 'video';
   provider?: string;
@@ -52,4 +52,4 @@ export const generationStartMs = ({
   generationStartedAt,
   createdAt,
   updatedAt,
-}: GenerationStatus) => Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');
+}: GenerationStatusResponse) => Date.parse(generationStartedAt ?? createdAt ?? updatedAt ?? '');

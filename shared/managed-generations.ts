@@ -1,4 +1,4 @@
-import { type GenerationStatus, generationStartMs } from './generation-answers.ts';
+import { type GenerationStatusResponse, generationStartMs } from './generation-answers.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
 import { variationNumber } from './variation-jobs.ts';
 import type { ProviderGeneration } from './workflow-node.ts';
@@ -63,7 +63,7 @@ export function managedGenerationStatus(generations: readonly ManagedGeneration[
 
 export function describeGenerations(
   run: [ManagedGeneration, ...ManagedGeneration[]],
-): GenerationStatus {
+): GenerationStatusResponse {
   const running = run.find(({ status }) => status === 'running');
   if (running) {
     const words = { phase: 'generating', label: 'Generating', ...running.report };
@@ -104,5 +104,7 @@ const common = (generation: ManagedGeneration) => ({
 });
 
 /** The later of two generations, for a node that used both managed models and others. */
-export const newerGenerationStatus = (managed: GenerationStatus, other: GenerationStatus) =>
-  generationStartMs(other) > generationStartMs(managed) ? other : managed;
+export const newerGenerationStatus = (
+  managed: GenerationStatusResponse,
+  other: GenerationStatusResponse,
+) => (generationStartMs(other) > generationStartMs(managed) ? other : managed);

@@ -1,8 +1,8 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { saveAssetHistoryFromFile } from '../server/services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../server/services/library/library-dir.ts';
-import { saveAssetHistoryFromFile } from '../server/services/library/media-history.ts';
 import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { manyPictures } from './fixtures/canvases.ts';

@@ -1,4 +1,7 @@
-import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import type {
+  GenerationResult,
+  GenerationStatusResponse,
+} from '../../shared/generation-answers.ts';
 import type { Answer, Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
 import { newerGenerationStatus } from '../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
@@ -14,10 +17,10 @@ export function createGenerationHandlers(
   managed: ManagedGenerations,
 ) {
   const generateInBackend = async (path: string, payload: Record<string, unknown>) =>
-    (await callLongRunningGeneration(path, payload)) as GenerationAnswer;
+    (await callLongRunningGeneration(path, payload)) as GenerationResult;
 
   const backendStatus = async (node: ValidPayload<'generation-status'>) =>
-    (await generationStatus(node)) as GenerationStatus;
+    (await generationStatus(node)) as GenerationStatusResponse;
 
   async function statusOf(node: ValidPayload<'generation-status'>) {
     const own = managed.status(node);

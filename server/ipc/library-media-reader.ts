@@ -1,5 +1,5 @@
 import { requireLibraryMedia } from '../services/library/library-media.ts';
-import { readForService, unreadableInput } from '../services/library/media-for-services.ts';
+import { readForProvider, unreadableInput } from '../services/library/media-for-services.ts';
 
 /** Reference assets have a folder each; all other media lie side by side. */
 const MEDIA_PATH =
@@ -19,7 +19,7 @@ export const createLibraryMediaReader = (libraryDir: string) => async (libraryPa
   const names = path.split('/').map(decodeURIComponent);
   if (!path || names.some((name) => /\.\.|[/\\]/.test(name))) return undefined;
   try {
-    return await readForService(await requireLibraryMedia(libraryDir, names.join('/')));
+    return await readForProvider(await requireLibraryMedia(libraryDir, names.join('/')));
   } catch (cause) {
     throw unreadableInput(`A connected ${KINDS[names[0]!]}`, cause);
   }

@@ -1,5 +1,5 @@
 import type { Handlers } from '../../shared/ipc-contracts.ts';
-import type { MediaFolders } from '../services/library/media-history.ts';
+import type { MediaFolders } from '../services/library/asset-history-store.ts';
 import type { ShellServices } from './process-services.ts';
 
 const links = () => import('../services/link-import/index.ts');
@@ -10,7 +10,7 @@ export const createLinkHandlers = (
   { pushToPage }: Pick<ShellServices, 'pushToPage'>,
 ) =>
   ({
-    'link-preview': async ({ url }) => (await links()).fetchShownPreview(url),
+    'link-preview': async ({ url }) => (await links()).fetchPreviewWithPictures(url),
     'link-import': async (order) =>
       (await links()).importLinkMedia({
         ...order,

@@ -4,8 +4,8 @@ import {
   newerGenerationStatus,
 } from '../../shared/managed-generations.ts';
 import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-media.ts';
+import { saveAssetHistoryItem } from '../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
-import { saveAssetHistoryItem } from '../services/library/media-history.ts';
 import { PNG } from '../testing/media-samples.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { openManagedGenerationRecords } from './managed-generation-records.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { ValidPayload } from '../../shared/ipc-contracts.ts';
 import {
   describeGenerations,
@@ -19,12 +19,12 @@ import { hasTaskEnded, LONGEST_TASK_MS } from '../../shared/services/follow-task
 import type { OrderWatch } from '../../shared/services/paid-request.ts';
 import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../db/write-before-order.ts';
-import { mediaFoldersOf } from '../services/library/library-dir.ts';
-import { UNFINISHED } from '../services/library/library-sidecar.ts';
 import {
   saveAssetHistoryFromFile,
   saveAssetHistoryItem,
-} from '../services/library/media-history.ts';
+} from '../services/library/asset-history-store.ts';
+import { mediaFoldersOf } from '../services/library/library-dir.ts';
+import { UNFINISHED } from '../services/library/library-sidecar.ts';
 import { notWritten } from '../services/providers/fetch-result.ts';
 import {
   getManagedProviderCredential,
@@ -105,7 +105,7 @@ export function createManagedGenerations(
   async function generate(
     type: 'image' | 'video',
     payload: Record<string, unknown>,
-  ): Promise<GenerationAnswer> {
+  ): Promise<GenerationResult> {
     const job = readJob(type, payload);
     const isKnown = writeBeforeOrder(() => records().find(job.jobId)) !== undefined;
     if (!isKnown) await waiting.awaitTurn(job);
@@ -134,7 +134,7 @@ export function createManagedGenerations(
   async function run(
     jobId: string,
     work: (watch: OrderWatch) => Promise<ManagedResult>,
-  ): Promise<GenerationAnswer> {
+  ): Promise<GenerationResult> {
     const recall = new AbortController();
     const onStatus = (report: ProviderStatusEvent) => underWay.set(jobId, { recall, report });
     underWay.set(jobId, { recall });
@@ -147,7 +147,7 @@ export function createManagedGenerations(
       if (known?.providerTaskId && !hasTaskEnded(error) && ageOf(known) < LONGEST_TASK_MS) {
         console.warn('[Generation] A managed task is asked for again:', messageOf(error));
         setTimeout(() => remember(resumeTasks), ASK_AGAIN_MS).unref();
-        return describeGenerations([known]) as GenerationAnswer;
+        return describeGenerations([known]) as GenerationResult;
       }
       remember(() => records().fail(jobId, failureOf(error)));
       throw error;
@@ -257,7 +257,7 @@ function answerAgain(known: ManagedGeneration, asked: NewGeneration) {
       statusCode: 409,
     });
   }
-  if (!known.failure) return describeGenerations([known]) as GenerationAnswer;
+  if (!known.failure) return describeGenerations([known]) as GenerationResult;
   const { message, ...fields } = known.failure;
   throw new Failure(message, fields);
 }

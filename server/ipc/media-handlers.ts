@@ -1,15 +1,15 @@
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import {
-  answerDeletion,
-  deleteLibraryAssetById,
-  listLibraryAssets,
-} from '../services/library/library-assets.ts';
-import {
   deleteAssetHistoryItem,
   listAssetHistory,
   type MediaFolders,
   saveAssetHistoryItem,
-} from '../services/library/media-history.ts';
+} from '../services/library/asset-history-store.ts';
+import {
+  answerDeletion,
+  deleteLibraryAssetById,
+  listLibraryAssets,
+} from '../services/library/library-store.ts';
 import { importRemoteImageAsset } from '../services/library/remote-pictures.ts';
 
 interface Dependencies extends MediaFolders {

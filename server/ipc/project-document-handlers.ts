@@ -13,8 +13,8 @@ import {
   extensionOf,
   WORKFLOW_DOCUMENT_EXTENSIONS,
 } from '../services/documents/index.ts';
+import { saveAssetHistoryFromFile } from '../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
-import { saveAssetHistoryFromFile } from '../services/library/media-history.ts';
 import {
   MAX_WORKFLOW_DOCUMENT_BYTES,
   saveWorkflowDocumentMarkdown,

@@ -1,6 +1,6 @@
 import type { ManagedResult } from '../../shared/managed-generations.ts';
 import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-media.ts';
-import { mediaIdOfTask } from '../services/library/library-paths.ts';
+import { mediaIdForTask } from '../services/library/library-paths.ts';
 import { readIfSound } from '../services/library/library-sidecar.ts';
 
 /** More than any model makes of one order. */
@@ -9,7 +9,7 @@ const MOST_PICTURES = 4;
 /** The pictures of an order whose process was killed before it could note them. */
 export function findSavedPictures(imagesDir: string, jobId: string): ManagedResult | undefined {
   const saved = Array.from({ length: MOST_PICTURES }, (_, index) =>
-    readIfSound(imagesDir, mediaIdOfTask(pictureOfOrder(jobId, index))),
+    readIfSound(imagesDir, mediaIdForTask(pictureOfOrder(jobId, index))),
   ).filter((one) => one !== undefined);
   const [first] = saved;
   if (!first) return undefined;

@@ -53,7 +53,8 @@ export function createWorkflowBlueprintIpcHandlers({
     'save-workflow'(workflow) {
       const result = saveWorkflow(workflowsDir, workflow, sanitizeNodes, activeAccount());
       const { opening } = workflow;
-      if (isOpening(opening)) drafts.settle(draftOf(result.id), opening, result.revision);
+      if (isOpening(opening))
+        drafts.removeSavedChanges(draftOf(result.id), opening, result.revision);
       return result;
     },
 

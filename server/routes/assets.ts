@@ -8,7 +8,7 @@ import {
   type MediaFolders,
   saveAssetHistoryItem,
   saveAssetStream,
-} from '../services/library/media-history.ts';
+} from '../services/library/asset-history-store.ts';
 import { importRemoteImageAsset } from '../services/library/remote-pictures.ts';
 import { loggingFailures } from './logged-failures.ts';
 import { wholeNumber } from './whole-number.ts';

@@ -4,7 +4,7 @@ import {
   answerDeletion,
   deleteLibraryAssetById,
   listLibraryAssets,
-} from '../services/library/library-assets.ts';
+} from '../services/library/library-store.ts';
 import { resolveGeminiApiKey } from '../services/provider-key-resolver.ts';
 import { replaceAssetPicture } from '../services/reference-assets/replace-picture.ts';
 import { saveReferenceAsset } from '../services/reference-assets/save-asset.ts';

@@ -1,6 +1,6 @@
 import { Router } from 'express';
 import { textOf } from '../../shared/fields.ts';
-import type { MediaFolders } from '../services/library/media-history.ts';
+import type { MediaFolders } from '../services/library/asset-history-store.ts';
 
 const links = () => import('../services/link-import/index.ts');
 
@@ -8,7 +8,7 @@ const links = () => import('../services/link-import/index.ts');
 export function linkRoutes(folders: MediaFolders) {
   const routes = Router();
   routes.post('/preview', async ({ body }, response) => {
-    response.json(await (await links()).fetchShownPreview(body?.url));
+    response.json(await (await links()).fetchPreviewWithPictures(body?.url));
   });
   routes.post('/import', async ({ body }, response) => {
     const { url, nodeId, prompt } = body ?? {};

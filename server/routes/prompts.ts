@@ -1,6 +1,6 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
-import { askGeminiForWords } from '../services/gemini/words.ts';
+import { askGeminiForText } from '../services/gemini/ask-gemini-for-text.ts';
 import { resolveImageToBase64, resolveMediaToBase64 } from '../services/library/imageHelpers.ts';
 import { splitDataUrl } from '../utils/data-url.ts';
 import { loggingFailures } from './logged-failures.ts';
@@ -39,7 +39,7 @@ export function promptRoutes() {
           return;
         }
         const question = [{ text: prompt || DESCRIBE }, { inlineData: { mimeType, data } }];
-        const [description = ''] = await askGeminiForWords(question);
+        const [description = ''] = await askGeminiForText(question);
         if (!description) {
           console.log('[Gemini DescribeV2] Warning: No text content found in response.');
         }
@@ -56,7 +56,7 @@ export function promptRoutes() {
         console.log('[Gemini Optimize] Request received. Prompt:', shorten(prompt, 50));
         if (!prompt) throw refuse('Prompt is required');
         const text = `${OPTIMIZE}\n\nUser Prompt: ${prompt}`;
-        const [answer = ''] = await askGeminiForWords([{ text }]);
+        const [answer = ''] = await askGeminiForText([{ text }]);
         if (!answer) {
           console.log('[Gemini Optimize] Warning: No text content found in response.');
           throw new Failure('Failed to optimize prompt');
@@ -70,7 +70,7 @@ export function promptRoutes() {
     '/generate-style-name',
     loggingFailures('Generate style name error:', async ({ body: { prompt } = {} }, response) => {
       const text = `Generate a short, creative 2-4 word style name for this image generation prompt: "${prompt}". Return ONLY the name, no quotes, no punctuation, no explanation.`;
-      const [name] = await askGeminiForWords([{ text }]);
+      const [name] = await askGeminiForText([{ text }]);
       if (!name) throw new Failure('Gemini gave no name');
       response.json({ name: name.trim() });
     }),

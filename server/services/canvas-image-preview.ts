@@ -12,7 +12,7 @@ const CACHE_FOLDER = '.canvas-previews';
 const MOST_FILES = 2000;
 const MOST_BYTES = 512 * 1024 * 1024;
 const PRUNE_AFTER = 64;
-/** Each takes the memory of a whole decoded picture. */
+/** The most previews made at once, since each needs the memory of a whole decoded picture. */
 const MOST_AT_ONCE = 2;
 const PREVIEWED_FORMATS = ['avif', 'heif', 'jpeg', 'png', 'tiff', 'webp'];
 
@@ -26,7 +26,9 @@ interface PreviewRequest {
   width: number;
 }
 
-/** The picture behind a path of the library, still percent-encoded; null for anything else. */
+/**
+ * The picture for a URL path of the library, which may be percent-encoded; null for anything else.
+ */
 export async function resolveCanvasImagePreviewSource(libraryDir: string, requestPath: string) {
   let path: string;
   try {
@@ -40,7 +42,7 @@ export async function resolveCanvasImagePreviewSource(libraryDir: string, reques
   return (await findLibraryMedia(libraryDir, names.join('/'))) ?? null;
 }
 
-/** The file to show for a preview: the preview, or the picture itself when there is none. */
+/** The preview's file, or the original file when no preview can be made. */
 export async function getPreviewOrOriginal(request: PreviewRequest) {
   try {
     return (await getCanvasImagePreview(request)) ?? request.sourcePath;
@@ -50,7 +52,10 @@ export async function getPreviewOrOriginal(request: PreviewRequest) {
   }
 }
 
-/** The path of a WebP that fits into `width` pixels, or null when the picture itself will do. */
+/**
+ * The path of a WebP preview that fits into `width` pixels, or null when the original is small
+ * enough or has no preview.
+ */
 export async function getCanvasImagePreview({ libraryDir, sourcePath, width }: PreviewRequest) {
   if (!CANVAS_IMAGE_PREVIEW_WIDTHS.some((allowed) => allowed === width)) {
     throw new Error(`Unsupported canvas image preview width: ${width}`);
@@ -78,7 +83,7 @@ const isFilled = (path: string) =>
   );
 
 async function makePreview(source: string, preview: string, width: number) {
-  // A damaged picture is shown as far as it goes, as browsers do.
+  // Show as much of a damaged picture as can be read, as browsers do.
   const picture = await openPicture(source, { failOn: 'none' });
   const header = await picture.metadata().catch(() => undefined);
   if (
@@ -100,7 +105,8 @@ async function makePreview(source: string, preview: string, width: number) {
       .webp({ quality: 82, effort: 3, smartSubsample: true })
       .toFile(temporary);
     await rename(temporary, preview).catch(async (error) => {
-      // The other process may have made the same preview, and Windows may not let it be replaced.
+      // The backend and the message process may make the same preview at once, and Windows may
+      // refuse to replace it.
       if (!(await isFilled(preview))) throw error;
     });
   } finally {
@@ -115,7 +121,10 @@ async function makePreview(source: string, preview: string, width: number) {
   return preview;
 }
 
-/** Removes the oldest previews until both limits hold. The other process may prune as well. */
+/**
+ * Deletes the oldest previews until there are few enough and they are small enough. Another process
+ * may do the same at the same time.
+ */
 export async function pruneCanvasImagePreviewCache(
   cache: string,
   { maxFiles = MOST_FILES, maxBytes = MOST_BYTES } = {},

@@ -35,16 +35,19 @@ export interface LiveGenerationEntry {
 }
 
 export type GenerationReport = Partial<Omit<LiveGenerationEntry, 'nodeId'>>;
-/** Code and status of a failure are told to the analytics service, and kept nowhere. */
+/** The error's code and status are sent to the analytics service, but not stored. */
 export interface FailureReport extends GenerationReport {
   code?: string;
   statusCode?: number;
 }
 
 export interface GenerationListeners {
-  /** Hears of every change of a job, right after it is on disk. */
+  /** Called with each job right after it was saved. */
   onJobSaved?: (job: GenerationJob) => void;
-  /** Hears of results that their node shows, not of those of an older attempt. */
+  /**
+   * Called with completed generations, except those of older attempts, whose results the node
+   * doesn't show.
+   */
   onCompleted?: (generation: LiveGenerationEntry) => void;
 }
 
@@ -58,9 +61,8 @@ const generationKey = (nodeId: string, workflowId?: string) =>
   workflowId ? `${workflowId}:${nodeId}` : nodeId;
 
 /**
- * Holds the state of each node's newest generation, and writes every change through to the job of
- * its attempt before the caller goes on. No operation throws: a generation that is paid for does not
- * end because a report of it could not be kept.
+ * Keeps the state of each node's newest generation, and saves every change in the database at once.
+ * No function throws, since a paid generation must not fail because its progress can't be saved.
  */
 export function createGenerationTracker({
   jobs,
@@ -69,20 +71,20 @@ export function createGenerationTracker({
 }: GenerationListeners & { jobs: GenerationJobs }) {
   const generationStates = new Map<string, LiveGenerationEntry>();
 
-  function findEntry(nodeId: string, workflowId?: string) {
+  function findGenerationEntry(nodeId: string, workflowId?: string) {
     const key = generationKey(nodeId, workflowId);
     if (workflowId || generationStates.has(key)) return { key, entry: generationStates.get(key) };
     const found = [...generationStates].find(([, entry]) => entry.nodeId === nodeId);
     return { key: found?.[0] ?? key, entry: found?.[1] };
   }
 
-  /** Saves the entry's job, and tells the entry which one it is. */
+  /** Saves the entry's job, and puts the job's id and attempt into the entry. */
   function persist(entry: LiveGenerationEntry, operation: 'create' | 'update') {
     if (!entry.workflowId) return;
     const record = toDurableRecord(entry);
     const saved = attempt(`Failed to ${operation} durable generation job:`, () =>
-      // A run that starts over has nothing of what an earlier one under its id left behind.
-      jobs.saveGenerationJob(operation === 'create' ? { ...NOTHING_DONE, ...record } : record),
+      // A run that starts again with the same id must not keep results of the earlier one.
+      jobs.saveGenerationJob(operation === 'create' ? { ...NO_EARLIER_RESULT, ...record } : record),
     );
     if (!saved) return;
     attempt('Failed to project job into agent ledger:', () => onJobSaved?.(saved));
@@ -93,7 +95,10 @@ export function createGenerationTracker({
   const findJob = (find: () => GenerationJob | undefined) =>
     attempt('Failed to read durable generation job:', find);
 
-  /** An older attempt that reports late changes its own job only. */
+  /**
+   * Whether the entry is the node's newest attempt. A late report of an older attempt only changes
+   * that attempt's job.
+   */
   function isNewestAttempt({ nodeId, workflowId, generationJobId }: LiveGenerationEntry) {
     if (!workflowId) return true;
     const latest = findJob(() => jobs.findLatestGenerationJob(nodeId, { workflowId }));
@@ -134,7 +139,7 @@ export function createGenerationTracker({
   function updateGeneration(nodeId: string, report: GenerationReport = {}) {
     if (!nodeId) return undefined;
     const { workflowId, generationJobId } = report;
-    const live = findEntry(nodeId, workflowId);
+    const live = findGenerationEntry(nodeId, workflowId);
     const base =
       entryOf(generationJobId && findJob(() => jobs.getGenerationJob(generationJobId))) ??
       live.entry ??
@@ -192,11 +197,12 @@ export function createGenerationTracker({
       return entry;
     },
 
-    getGeneration: (nodeId: string, workflowId?: string) => findEntry(nodeId, workflowId).entry,
+    getGeneration: (nodeId: string, workflowId?: string) =>
+      findGenerationEntry(nodeId, workflowId).entry,
   };
 }
 
-/** Nobody waits for it. */
+/** Sends the event without delaying the generation. */
 function recordProductGeneration(
   status: 'started' | 'succeeded' | 'failed',
   { type, model = '', providerId, provider, startedAt }: LiveGenerationEntry,
@@ -246,7 +252,7 @@ function toDurableRecord({
   };
 }
 
-const NOTHING_DONE = {
+const NO_EARLIER_RESULT = {
   providerTaskId: null,
   providerTaskKind: null,
   providerState: null,
@@ -260,7 +266,7 @@ const LIVE_STATUS: Partial<Record<GenerationJob['status'], LiveGenerationEntry['
   failed: 'error',
 };
 
-/** The entry as it was when its job was last saved. */
+/** The entry of a stored job. */
 function entryOf(job: GenerationJob | '' | undefined): LiveGenerationEntry | undefined {
   if (!job) return undefined;
   const { jobId, inputSignature, createdAt, providerGeneration, resultUrls, ...fields } = job;

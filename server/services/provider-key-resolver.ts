@@ -1,6 +1,6 @@
 import type { AppLocals } from '../app-locals.ts';
 
-/** The key for the backend's own questions to Gemini; empty when there is none. */
+/** The Gemini key for the backend's own requests; empty when there is none. */
 export const resolveGeminiApiKey = (
   { GEMINI_API_KEY }: Pick<AppLocals, 'GEMINI_API_KEY'>,
   environment = process.env,

@@ -4,7 +4,7 @@ import { normalizeModelId } from './providers/model-provider.ts';
 import type { GenerationProvider, GenerationSettings } from './providers/provider.ts';
 import type { ProviderTaskRecord } from './providers/provider-adapter.ts';
 
-/** What became of a provider's task, in the words that the node shows. */
+/** The state of a provider's task, with the texts that the node shows. */
 export interface RecoveryOutcome extends ProviderTaskRecord {
   provider: string;
   providerId: string;
@@ -14,7 +14,7 @@ export interface RecoveryOutcome extends ProviderTaskRecord {
 
 export type ProviderTaskRecovery = ReturnType<typeof createProviderTaskRecovery>;
 
-/** Asks the providers about paid tasks whose requests have ended. It never starts a task. */
+/** Asks providers about paid tasks whose requests have ended. It never starts a task. */
 export function createProviderTaskRecovery(providers: readonly GenerationProvider[]) {
   const readers = providers.flatMap((provider) =>
     (provider.tasks ?? []).map((reader) => ({ reader, provider })),
@@ -34,11 +34,11 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
   return {
     canRecoverProviderTask: (job: GenerationJob) => readerOf(job) !== undefined,
 
-    /** Whether a request for the job that broke off may leave it to recovery. */
+    /** Whether recovery can finish the job if its request breaks off. */
     resumesBrokenRequest: (job: GenerationJob) =>
       readerOf(job)?.reader.resumes.includes(job.type === 'image' ? 'image' : 'video') === true,
 
-    /** False when the provider has no way to stop a task. */
+    /** Asks the provider to stop the job's task. False when the provider can't stop tasks. */
     async cancelProviderTask(job: GenerationJob, settings: GenerationSettings) {
       const { reader, provider } = readerOf(job) ?? {};
       if (!reader?.cancel || !provider) return false;
@@ -70,7 +70,7 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
 export const providerIdOf = ({ providerId, providerGeneration }: GenerationJob) =>
   normalizeModelId(providerId ?? providerGeneration.providerId);
 
-/** A run that was tied to one kind of credential never falls back to the other. */
+/** Keeps the kind of credential that the run began with, an API key or a signed-in account. */
 function withCredentialMode(settings: GenerationSettings, { metadata }: GenerationJob) {
   if (metadata.credentialMode === 'api-key') return { ...settings, BYOK_API_KEY_ONLY: true };
   if (metadata.credentialMode === 'oauth') return { ...settings, XAI_OAUTH_ONLY: true };

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import type { GenerationAnswer, GenerationStatus } from '../generation-answers.ts';
+import type { GenerationResult, GenerationStatusResponse } from '../generation-answers.ts';
 import type { ImageGenerationRequest, VideoGenerationRequest } from '../generation-requests.ts';
 import {
   anyObject,
@@ -31,12 +31,12 @@ const generation: Delivery = {
 export const generationRequests = {
   'image-generation': {
     payload: unread<ImageGenerationRequest>(),
-    answer: typed<GenerationAnswer>(),
+    answer: typed<GenerationResult>(),
     delivery: generation,
   },
   'video-generation': {
     payload: unread<VideoGenerationRequest>(),
-    answer: typed<GenerationAnswer>(),
+    answer: typed<GenerationResult>(),
     delivery: generation,
   },
   'cancel-generation': {
@@ -48,13 +48,13 @@ export const generationRequests = {
   },
   'generation-status': {
     payload: askedNode,
-    answer: typed<GenerationStatus>(),
+    answer: typed<GenerationStatusResponse>(),
     delivery: repeatable,
   },
   'generation-statuses': {
     payload: (kinds) => kinds.fields({ nodes: kinds.z.array(askedNode(kinds)) }),
     /** One for each node, in the same order; null when the status is unknown. */
-    answer: typed<(GenerationStatus | null)[]>(),
+    answer: typed<(GenerationStatusResponse | null)[]>(),
     delivery: repeatable,
   },
 } satisfies RequestContracts;

@@ -1,5 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
-import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import type {
+  GenerationResult,
+  GenerationStatusResponse,
+} from '../../shared/generation-answers.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
@@ -9,10 +12,10 @@ import { logIpcCall } from './call-log/index.ts';
 import { callShell } from './shell.ts';
 
 /** Sends one paid request. A pending answer's result comes with the node's status. */
-export const generateImage = (request: ImageGenerationRequest): Promise<GenerationAnswer> =>
+export const generateImage = (request: ImageGenerationRequest): Promise<GenerationResult> =>
   logged('Image Generation', 'image-generation', request);
 
-export const generateVideo = (request: VideoGenerationRequest): Promise<GenerationAnswer> =>
+export const generateVideo = (request: VideoGenerationRequest): Promise<GenerationResult> =>
   logged('Video Generation', 'video-generation', request);
 
 const logged = <Name extends 'image-generation' | 'video-generation'>(
@@ -23,7 +26,7 @@ const logged = <Name extends 'image-generation' | 'video-generation'>(
 
 interface StatusQuestion {
   node: Payload<'generation-status'>;
-  answer(status: GenerationStatus): void;
+  answer(status: GenerationStatusResponse): void;
   fail(error: unknown): void;
 }
 
@@ -38,7 +41,7 @@ export const getGenerationStatus = (
   workflowId: string | undefined,
   jobId?: string,
 ) =>
-  new Promise<GenerationStatus>((answer, fail) => {
+  new Promise<GenerationStatusResponse>((answer, fail) => {
     if (questions.length === 0) queueMicrotask(askForStatuses);
     questions.push({ node: { nodeId, workflowId, jobId }, answer, fail });
   });

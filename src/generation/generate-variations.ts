@@ -1,6 +1,6 @@
 import { clampIndex } from '../../shared/clamp.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
+import { GENERATION_CANCELLED, type GenerationResult } from '../../shared/generation-answers.ts';
 import type { ImageGenerationRequest } from '../../shared/generation-requests.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
@@ -12,13 +12,13 @@ import type { Run } from './run.ts';
 import { createVariationSlots, urlsOf } from './variation-slots.ts';
 
 /** Sends the request for pictures, with what this order adds to it. */
-export type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationAnswer>;
+export type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationResult>;
 
 /** Makes each picture in a request of its own. */
 export async function generateVariations(run: Run, count: number, ask: Ask): Promise<NodeUpdate> {
   const { runId, jobId, node } = run;
   const slots = createVariationSlots(run, count);
-  const pending: GenerationAnswer[] = [];
+  const pending: GenerationResult[] = [];
   const failures: NodePatch[] = [];
 
   async function generateOne(index: number) {
@@ -59,7 +59,7 @@ export async function generateVariations(run: Run, count: number, ask: Ask): Pro
 /** What the node says once all requests are answered. */
 function settle(
   slots: ReturnType<typeof createVariationSlots>,
-  pending: readonly GenerationAnswer[],
+  pending: readonly GenerationResult[],
   failures: readonly NodePatch[],
 ): NodeUpdate {
   const settled = slots.now();

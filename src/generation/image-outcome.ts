@@ -1,4 +1,4 @@
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { addImageResults, imageSettingsOf } from '../document/results/image-results.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
@@ -9,7 +9,7 @@ export const addPictures = (
   run: Run,
   latest: WorkflowNode,
   urls: readonly string[],
-  answers: readonly GenerationAnswer[],
+  answers: readonly GenerationResult[],
 ): NodePatch => ({
   ...addImageResults(latest, urls, imageSettingsOf(run.node)),
   ...addGenerations(latest, answers),

@@ -1,12 +1,12 @@
 import { create } from 'zustand';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 
 /** What the backend last said about each generation that is under way. */
-const useStatuses = create<Record<string, GenerationStatus | undefined>>(() => ({}));
+const useStatuses = create<Record<string, GenerationStatusResponse | undefined>>(() => ({}));
 
 export const useLiveStatus = (nodeId: string) => useStatuses((statuses) => statuses[nodeId]);
 
-export function setLiveStatus(nodeId: string, status: GenerationStatus | undefined) {
+export function setLiveStatus(nodeId: string, status: GenerationStatusResponse | undefined) {
   if (useStatuses.getState()[nodeId] !== status) useStatuses.setState({ [nodeId]: status });
 }
 

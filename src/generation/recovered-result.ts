@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import {
   GENERATION_CANCELLED,
-  type GenerationStatus,
+  type GenerationStatusResponse,
   generationStartMs,
 } from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
@@ -38,7 +38,7 @@ export function awaitedJobOf({ status, generationJobId, generationErrorDetails }
  */
 export function recoverGeneration(
   node: WorkflowNode,
-  answer: GenerationStatus,
+  answer: GenerationStatusResponse,
   awaitedJobId?: string,
 ): NodePatch | undefined {
   const isLoading = node.status === 'loading';
@@ -87,7 +87,11 @@ export function recoverGeneration(
 const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
   generationSettledAt ?? (Date.parse(providerGeneration?.generatedAt ?? '') || 0);
 
-function addRecovered(node: WorkflowNode, answer: GenerationStatus, since: number): NodePatch {
+function addRecovered(
+  node: WorkflowNode,
+  answer: GenerationStatusResponse,
+  since: number,
+): NodePatch {
   const known = new Set(resultUrlsOf(node).map(mediaUrlKey));
   const earlier = new Set(
     (answer.history ?? [])
@@ -113,7 +117,7 @@ function addRecovered(node: WorkflowNode, answer: GenerationStatus, since: numbe
 /** What came of an order after it was given up, beside what the node has; made from its own words. */
 export const addLateResult = (
   node: WorkflowNode,
-  answer: GenerationStatus,
+  answer: GenerationStatusResponse,
   prompt: string,
 ): NodePatch => ({
   ...addRecovered({ ...node, prompt }, { ...answer, missingResults: undefined }, 0),

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { APART, after, keys, openWindow, SOUND, START, stopTime, VIDEO } from './testing.ts';
 
 stopTime();
@@ -182,7 +182,7 @@ test('a project that opens before the backend can answer asks again', async () =
 
 test.each<{
   what: string;
-  status: GenerationStatus;
+  status: GenerationStatusResponse;
   isWanted?: boolean;
   isTakenUp: boolean;
   now: string;

@@ -1,5 +1,5 @@
 import { type Failure, messageOf } from '../../shared/failure.ts';
-import { GENERATION_CANCELLED, type GenerationAnswer } from '../../shared/generation-answers.ts';
+import { GENERATION_CANCELLED, type GenerationResult } from '../../shared/generation-answers.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 
 /** Whether the order may well go on, so that only its status tells what becomes of it. */
@@ -15,7 +15,7 @@ export const isCancelled = (error: unknown) => messageOf(error) === GENERATION_C
  * How a node waits for answers that come with its status. A job that was taken up again started
  * before this run; its result counts all the same.
  */
-export function waitFor(pending: readonly GenerationAnswer[]): NodePatch {
+export function waitFor(pending: readonly GenerationResult[]): NodePatch {
   const starts = pending.flatMap(({ generationStartedAt }) =>
     generationStartedAt ? Date.parse(generationStartedAt) : [],
   );

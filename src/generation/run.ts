@@ -1,4 +1,4 @@
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
@@ -34,8 +34,8 @@ export interface Run extends Omit<RunContext, 'jobId'> {
 
 /** Where pictures, clips and sounds are made, kept and cut. */
 export interface MediaServices {
-  generateImage(request: ImageGenerationRequest): Promise<GenerationAnswer>;
-  generateVideo(request: VideoGenerationRequest): Promise<GenerationAnswer>;
+  generateImage(request: ImageGenerationRequest): Promise<GenerationResult>;
+  generateVideo(request: VideoGenerationRequest): Promise<GenerationResult>;
   /** Where the last frame of a clip is kept, taken now if it wasn't before. */
   takeLastFrame(clip: WorkflowNode): Promise<string>;
   freezeFrame(request: {

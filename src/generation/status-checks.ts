@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ChangeNode } from './node-changes.ts';
@@ -15,8 +15,8 @@ export interface StatusCheckDependencies {
   changeNode: ChangeNode;
   /** Whether a run of this window looks after the node. */
   isActive(nodeId: string): boolean;
-  getStatus(nodeId: string, workflowId: string, jobId?: string): Promise<GenerationStatus>;
-  setLiveStatus(nodeId: string, status: GenerationStatus | undefined): void;
+  getStatus(nodeId: string, workflowId: string, jobId?: string): Promise<GenerationStatusResponse>;
+  setLiveStatus(nodeId: string, status: GenerationStatusResponse | undefined): void;
   onResults(nodeId: string): void;
 }
 
@@ -34,7 +34,7 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     // What was asked during a run may be answered after it, and not know of it yet.
     const wasActive = isActive(nodeId);
     if (!workflowId) return true;
-    let answer: GenerationStatus;
+    let answer: GenerationStatusResponse;
     try {
       answer = await getStatus(nodeId, workflowId, jobId);
     } catch (error) {
@@ -53,7 +53,11 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     return true;
   }
 
-  function takeResult(node: WorkflowNode, answer: GenerationStatus, jobId: string | undefined) {
+  function takeResult(
+    node: WorkflowNode,
+    answer: GenerationStatusResponse,
+    jobId: string | undefined,
+  ) {
     const patch = recoverGeneration(node, answer, jobId);
     // One that is asked for anew takes what came of the last time, and goes on waiting.
     const isQueued = node.status === 'queued';

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, vi } from 'vitest';
-import type { GenerationAnswer, GenerationStatus } from '../../shared/generation-answers.ts';
+import type {
+  GenerationResult,
+  GenerationStatusResponse,
+} from '../../shared/generation-answers.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
@@ -44,14 +47,14 @@ export function openWindow(
   canvas.open(document, { workflowId: 'project', revision: 1 });
 
   const requests: Record<string, unknown>[] = [];
-  const waiting: ((outcome: GenerationAnswer | Error) => void)[] = [];
+  const waiting: ((outcome: GenerationResult | Error) => void)[] = [];
   const ask = (request: Record<string, unknown>) => {
     requests.push(request);
-    return new Promise<GenerationAnswer>((answer, refuse) => {
+    return new Promise<GenerationResult>((answer, refuse) => {
       waiting.push((outcome) => (outcome instanceof Error ? refuse(outcome) : answer(outcome)));
     });
   };
-  let status: GenerationStatus | Error = { status: 'none' };
+  let status: GenerationStatusResponse | Error = { status: 'none' };
   const asked: (string | undefined)[] = [];
   const onResults = vi.fn();
   const cancelGeneration = vi.fn(async (_order: object) => {});
@@ -106,11 +109,11 @@ export function openWindow(
       void runner.start('a');
       await settle();
     },
-    async answer(index: number, outcome: GenerationAnswer | Error) {
+    async answer(index: number, outcome: GenerationResult | Error) {
       waiting[index]?.(outcome);
       await settle();
     },
-    backendSays(next: GenerationStatus | Error) {
+    backendSays(next: GenerationStatusResponse | Error) {
       status = next;
     },
     /** As the queue does it. */

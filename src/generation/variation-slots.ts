@@ -1,4 +1,4 @@
-import type { GenerationAnswer } from '../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { ImageVariation, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
@@ -12,7 +12,7 @@ export const urlsOf = (slots: readonly ImageVariation[]) => slots.flatMap(({ url
 /** A place on the card for each picture that is made in a request of its own. */
 export function createVariationSlots(run: Run, count: number) {
   const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
-  const answers: GenerationAnswer[] = [];
+  const answers: GenerationResult[] = [];
   const isStopped = (index: number) => run.stoppedVariations.has(index);
   const now = () => slots.map((slot, index) => (isStopped(index) ? CANCELLED : slot));
 
@@ -34,7 +34,7 @@ export function createVariationSlots(run: Run, count: number) {
     areShown,
     addMade,
 
-    fill(index: number, answer: GenerationAnswer) {
+    fill(index: number, answer: GenerationResult) {
       slots[index] = { status: 'success', url: freshMediaUrl(answer.resultUrl ?? '') };
       answers[index] = answer;
     },

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { isVideoNode } from '../../shared/workflow-node.ts';
 import {
   cancelGeneration as cancelOrder,
@@ -181,7 +181,11 @@ export const useCardOf = ({ nodeId }: QueueJob) =>
   useNodes((nodes) => findNodeOrStack(nodeId, nodes));
 
 /** Puts beside a node's other results what one of its runs has brought after it was given up. */
-export function addLateResultOf({ record }: QueueJob, id: string, answer: GenerationStatus) {
+export function addLateResultOf(
+  { record }: QueueJob,
+  id: string,
+  answer: GenerationStatusResponse,
+) {
   canvas.edit({
     kind: 'patch',
     id,

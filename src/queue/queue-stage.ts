@@ -1,8 +1,8 @@
 import type { QueueJobStatus } from '../../shared/agent/queue-ledger.ts';
-import type { GenerationStatus } from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 
 /** What the backend last said about a node's running generation. */
-type LiveStatus = Partial<GenerationStatus>;
+type LiveStatus = Partial<GenerationStatusResponse>;
 
 export interface QueueJobStage {
   stage: 'Preparing' | 'Generating' | 'Saving' | 'Complete' | 'Failed' | 'Cancelled';

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
+import { listAssetHistory } from '../../server/services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../../server/services/library/library-dir.ts';
-import { listAssetHistory } from '../../server/services/library/media-history.ts';
 import { fillHistory } from '../fixtures/library.ts';
 import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { traceFrames } from './frames.ts';

@@ -2,21 +2,21 @@ import { equal } from 'node:assert/strict';
 import { statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import {
+  deleteAssetHistoryItem,
+  listAssetHistory,
+  saveAssetBuffer,
+} from '../../server/services/library/asset-history-store.ts';
+import {
   createBlueprint,
   getBlueprintById,
   updateBlueprintById,
 } from '../../server/services/library/blueprint-store.ts';
+import { mediaFoldersOf } from '../../server/services/library/library-dir.ts';
 import {
   loadLibraryAssets,
   sanitizeAssetEntry,
   saveLibraryAssets,
-} from '../../server/services/library/library-assets.ts';
-import { mediaFoldersOf } from '../../server/services/library/library-dir.ts';
-import {
-  deleteAssetHistoryItem,
-  listAssetHistory,
-  saveAssetBuffer,
-} from '../../server/services/library/media-history.ts';
+} from '../../server/services/library/library-store.ts';
 import {
   listWorkflowAccounts,
   rememberWorkflowAccount,

@@ -39,7 +39,7 @@ export const OTHER_MEDIA = await makeMedia('lime');
 /** Reading real media takes a program each time. */
 vi.mock('../../server/services/library/media-for-services.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
-  readForService: async (bytes: Uint8Array, kind = 'image') => ({
+  readForProvider: async (bytes: Uint8Array, kind = 'image') => ({
     bytes: Buffer.from(bytes),
     mediaType: { image: 'image/png', video: 'video/mp4', audio: 'audio/wav' }[kind],
   }),

@@ -8,8 +8,8 @@ import {
   startLocalService,
 } from '../../../shared/testing/local-service.ts';
 import { mountSmallDisk } from '../../../tests/kit/full-disk.ts';
+import { listAssetHistory } from '../../services/library/asset-history-store.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../../services/library/library-dir.ts';
-import { listAssetHistory } from '../../services/library/media-history.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,

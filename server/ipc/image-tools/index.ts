@@ -2,8 +2,8 @@ import {
   createImageTools as createTools,
   type Person,
 } from '../../../shared/managed-media/image-tools/index.ts';
+import { saveAssetHistoryItem } from '../../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../../services/library/library-dir.ts';
-import { saveAssetHistoryItem } from '../../services/library/media-history.ts';
 import {
   getManagedProviderCredential,
   getManagedProviderPollingContext,

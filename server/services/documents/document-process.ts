@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { type DocumentType, readDocument } from './read-document.ts';
 
-// What a library prints about a document is nobody's news.
+// Messages that the libraries print while reading a document are ignored.
 process.stdout.write = () => true;
 
 const [type, source = '', target = ''] = process.argv.slice(2);

@@ -10,7 +10,7 @@ const TIMEOUT_MS = 20_000;
 const MEMORY_MB = 768;
 const SCRIPT = fileURLToPath(new URL('./document-process.ts', import.meta.url));
 
-/** What can be read, and as what. */
+/** The readable formats, by file extension. */
 const FORMATS = new Map(
   Object.entries({
     docx: ['.docx', '.docm'],
@@ -26,7 +26,10 @@ const FORMATS = new Map(
   }).flatMap(([format, extensions]) => extensions.map((extension) => [extension, format])),
 );
 
-/** The formats of before 2007 are taken as documents, and then refused by name. */
+/**
+ * All extensions that can be chosen. The Office formats from before 2007 are included, so that they
+ * are refused with a clear message.
+ */
 export const WORKFLOW_DOCUMENT_EXTENSIONS: readonly string[] = [
   '.md',
   ...FORMATS.keys(),
@@ -46,7 +49,7 @@ const unsupported = (extension: string) =>
 
 export const extensionOf = (name: string) => extname(name).toLowerCase();
 
-/** A document as markdown. */
+/** Converts a document to markdown. */
 export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array): Promise<string> {
   const extension = extensionOf(name);
   if (extension === '.md') return decodeMarkdownBytes(bytes);
@@ -67,8 +70,8 @@ export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array)
 }
 
 /**
- * Reads a document in a process of its own: a small file can take minutes and gigabytes, and a thread
- * that runs out of memory takes all of its process along.
+ * Reads a document in a separate process. Even a small file can take minutes and gigabytes of
+ * memory, and a worker thread that runs out of memory would end the whole process.
  */
 async function readApart(type: string, bytes: Uint8Array) {
   const folder = await mkdtemp(join(tmpdir(), 'morlavex-document-'));

@@ -1,7 +1,7 @@
 import { type OfficeContentNode, parseOffice } from 'officeparser/slim';
 import Papa from 'papaparse';
 
-/** Of a document that would fill the memory, nothing is read. */
+/** Documents above these limits are refused, since they would fill the memory. */
 const LIMITS = {
   maxUncompressedBytes: 200 * 1024 * 1024,
   maxZipEntries: 10_000,
@@ -11,7 +11,7 @@ const LIMITS = {
 type OfficeType = 'docx' | 'pptx' | 'xlsx' | 'odt' | 'ods' | 'odp' | 'rtf' | 'epub' | 'pdf';
 export type DocumentType = OfficeType | 'csv';
 
-/** Its words, headings, lists and tables as markdown. */
+/** Converts the text, headings, lists and tables of a document to markdown. */
 export async function readDocument(bytes: Uint8Array, fileType: DocumentType) {
   if (fileType === 'csv') return tableOf(Papa.parse<string[]>(decode(bytes).trim()).data);
   const document = await parseOffice(Buffer.from(bytes), {
@@ -28,7 +28,8 @@ export async function readDocument(bytes: Uint8Array, fileType: DocumentType) {
   const { value } = await document.to('md', { mdConfig: { dialect: 'github' } });
   return (
     value
-      // When the file was made, and marks for links within it; pages begin with the same line.
+      // Remove the file's metadata and the anchors for links within it, so that the markdown begins
+      // with the text.
       .replace(/^---\n(?:[\w-]+:.*\n)+---\n+/, '')
       .replace(/^(#+ .*) \{#[^}]*\}$/gm, '$1')
       .replace(/^<a id="[^"]*"><\/a>\n+/gm, '')
@@ -43,7 +44,7 @@ const headingOf = (text: string): OfficeContentNode => ({
   children: [{ type: 'text', text }],
 });
 
-/** Older programs write tables in the letters of western Windows. */
+/** Decodes UTF-8 text, or else Windows-1252, in which older programs save CSV files. */
 function decode(bytes: Uint8Array) {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);

@@ -24,7 +24,7 @@ test.each([
     'Out of memory',
   ],
   [{ statusCode: 422, providerError: { detail: 'Flagged' } }, 'Flagged'],
-  // The gateway stumbled, and the result is still there.
+  // A failure of the gateway: the result can still be fetched.
   [{ statusCode: 504, message: 'Gateway', providerError: { detail: 'late' } }, undefined],
   [{ statusCode: 503, providerError: { detail: 'Service Unavailable' } }, undefined],
   [{ statusCode: 500, providerError: { detail: 'Gateway timeout' } }, undefined],

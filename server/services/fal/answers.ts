@@ -8,7 +8,7 @@ const listOf = (value: unknown): unknown[] =>
 
 const outputOf = (result: unknown) => fieldsOf(fieldsOf(result).data ?? result);
 
-/** Every result of a finished request, once. */
+/** The addresses of all results of a finished request, without duplicates. */
 export function extractFalResultUrls(result: unknown): string[] {
   const { video, image, output, url, images, videos } = outputOf(result);
   const inner = fieldsOf(output);
@@ -18,7 +18,7 @@ export function extractFalResultUrls(result: unknown): string[] {
   return [...new Set(media)].filter((one) => typeof one === 'string' && one !== '') as string[];
 }
 
-/** What "Draft Enhance" needs to go on from a draft. */
+/** The id of a draft, which "Draft Enhance" needs to make the final video. */
 export function extractFalDraftId(result: unknown): string | undefined {
   const { draft_cache: draft } = outputOf(result);
   const id = typeof draft === 'string' ? draft : fieldsOf(draft).url;
@@ -36,7 +36,10 @@ export function extractFalErrorMessage(payload: unknown, fallback: string): stri
   return firstText([...details, message, error, msg]) ?? fallback;
 }
 
-/** Why the service behind fal failed the request for good; nothing for any other failure. */
+/**
+ * The reason for which the provider behind fal rejected the request for good; undefined for other
+ * failures.
+ */
 export function extractFalDownstreamFailure({ providerError }: Failure): string | undefined {
   for (const entry of listOf(fieldsOf(providerError).detail)) {
     const { type, msg, message, detail } = fieldsOf(entry);
@@ -52,9 +55,9 @@ export function extractFalDownstreamFailure({ providerError }: Failure): string 
 const PASSING_TROUBLE = [429, 500, 502, 503, 504];
 
 /**
- * Why a finished request has no result. fal tells the refusals of a model, such as those of its
- * content check, only to whoever asks for the result. Without a type or a detail it is the gateway
- * that stumbled, and the result may still be had.
+ * The reason why a finished request has no result; undefined when the result may still be
+ * available. fal reports a model's refusal, such as that of its content check, only when the result
+ * is fetched. An error without a type or a detail comes from the gateway and may pass.
  */
 export function extractFalResultFailure(error: unknown): string | undefined {
   const failure = error as Failure;
@@ -68,7 +71,7 @@ export function extractFalResultFailure(error: unknown): string | undefined {
   return isFinal ? extractFalErrorMessage(providerError, 'The request failed') : undefined;
 }
 
-/** fal's last word on a task, for the person who waits for it. */
+/** The error for a task that has failed for good, with fal's own message. */
 export const createFalTerminalError = ({
   errorMessage = '',
   statusCode = 500,

@@ -7,7 +7,7 @@ import { askService } from '../providers/ask-service.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { extractFalErrorMessage } from './answers.ts';
 
-/** fal's own hosts, and the settings that put another server in their place. */
+/** fal's servers, each with the environment variable that can replace its address. */
 const HOSTS = {
   queue: { setting: 'MORLAVEX_FAL_QUEUE_URL', url: 'https://queue.fal.run' },
   rest: { setting: 'MORLAVEX_FAL_REST_URL', url: 'https://rest.fal.ai' },
@@ -20,14 +20,16 @@ export function falAddress(host: keyof typeof HOSTS, path: string) {
 }
 
 interface FalRequest {
-  /** Begins the message of a refusal. */
+  /** The beginning of the error message, such as "Fal status failed". */
   failure: string;
   method?: string;
   body?: object;
 }
 
 export interface FalConnection {
-  /** Asks the queue once; an answer that is no success throws with its status and body. */
+  /**
+   * Sends one request to the queue. Throws for an unsuccessful answer, with its status and body.
+   */
   ask(path: string, request: FalRequest): Promise<unknown>;
   storage: FalClient['storage'];
 }
@@ -35,7 +37,7 @@ export interface FalConnection {
 export const requireFalKey = (apiKey: string | undefined) =>
   requireCredential(apiKey, 'Fal API key not configured. Add FAL_API_KEY to .env');
 
-/** A connection serves one operation, with its key. */
+/** Creates the connection for one operation, with the user's key. */
 export function configureFal(apiKey: string | undefined): FalConnection {
   const credentials = requireFalKey(apiKey);
   const headers = { Authorization: `Key ${credentials}`, Accept: 'application/json' };
@@ -44,7 +46,7 @@ export function configureFal(apiKey: string | undefined): FalConnection {
       const question = { apiKey: credentials, headers, ...request };
       const answer = await askService(falAddress('queue', path), question);
       const { ok, statusCode, retryAfterMs, text, json } = answer;
-      // The page of a proxy says nothing about a task, and must not pass for its end.
+      // A proxy's error page says nothing about the task, and must not count as its end.
       if (ok && (json || !text)) return json ?? {};
       const fallback = `${failure}: HTTP ${ok ? 502 : statusCode}`;
       throw new Failure(extractFalErrorMessage(json, fallback), {
@@ -57,7 +59,10 @@ export function configureFal(apiKey: string | undefined): FalConnection {
   };
 }
 
-/** The file host takes uploads under addresses of their own, without the key. */
+/**
+ * Uploads files to fal. The storage host gives each upload an address of its own, which must not
+ * receive the key.
+ */
 const sendToStorage: typeof fetch = async (target, { mode: _, ...init } = {}) => {
   const address = String(target);
   const isOwn = address.startsWith(`${HOSTS.rest.url}/`);

@@ -4,7 +4,7 @@ import { accepted, type FalModelCall, lower, upper } from './model-call.ts';
 
 export interface FalImageInputs {
   prompt: string;
-  /** Web addresses, no more than the model's `maxImages`. */
+  /** The addresses of the input pictures, at most `maxImages` of the model. */
   images: string[];
   aspectRatio?: string;
   resolution?: string;

@@ -46,11 +46,14 @@ export async function generateFalImage(request: Order<ImageAdapterRequest>): Pro
 }
 
 export interface FalVideoRequest extends Order<VideoAdapterRequest> {
-  /** The video to edit, to extend or to take the motion from, also as a web address. */
+  /** The video to edit, to extend or to take the motion from, as a data URL or a web address. */
   motionReferenceBase64?: string;
 }
 
-/** With a draft, its final film is made, whatever else is given. */
+/**
+ * Generates a video. With a `draftId` it only makes the final video of that draft, and ignores the
+ * other settings.
+ */
 export async function generateFalVideo(request: FalVideoRequest): Promise<FalResult> {
   const { modelId, apiKey, draftId, prompt = '', aspectRatio, resolution } = request;
   const { referenceImages = [], referenceVideos = [], referenceAudios = [] } = request;

@@ -1,11 +1,14 @@
-/** One request to fal: which of its endpoints, and what is sent there. */
+/** One request to fal: the endpoint and its input. */
 export interface FalModelCall {
   endpoint: string;
-  /** Fields without a value are not sent. */
+  /** The input's fields. Undefined ones are not sent. */
   input: Record<string, unknown>;
 }
 
-/** The setting when fal knows it, else what fal gets instead. Upper and lower case differ. */
+/**
+ * The setting if it is one of the known values, else the given replacement. Upper and lower case
+ * are different.
+ */
 export function accepted<Otherwise>(
   setting: string | undefined,
   known: readonly string[],

@@ -4,7 +4,7 @@ import { FAL_IMAGE_MODELS, type FalImageInputs } from './image-models.ts';
 import { isFalImageModel, isFalVideoModel } from './index.ts';
 import { enhanceFalDraft, FAL_VIDEO_MODELS, type FalVideoInputs } from './video-models.ts';
 
-/** Where a request goes and what is sent beside the prompt; or the text of the refusal alone. */
+/** The endpoint and the input without the prompt; for a refused request only the error message. */
 type Case<Inputs> = [
   id: string,
   inputs: Partial<Inputs>,
@@ -377,7 +377,7 @@ const videoCases: Case<FalVideoInputs>[] = [
 
 function check(call: () => object, endpoint: string, input?: object) {
   if (!input) return expect(call).toThrow(endpoint);
-  // As it is sent: without the fields that have no value.
+  // Converted to JSON as for sending, which removes undefined fields.
   expect(JSON.parse(JSON.stringify(call()))).toEqual({
     endpoint,
     input: { prompt: 'A fox', ...input },
@@ -409,7 +409,7 @@ test('the models are those that the application offers, and each is tested above
       .flatMap(({ id, aliases = [] }) => [id, ...aliases]);
   const tested = (cases: readonly (readonly [string, ...unknown[]])[]) =>
     [...new Set(cases.map(([id]) => id))].sort();
-  // Requests may name this one, though the application doesn't list it.
+  // This model is not listed in the application, but older requests may use it.
   const images = [...offered(IMAGE_MODELS), 'fal-gpt-image-1-5'].sort();
   const videos = offered(VIDEO_MODELS).sort();
   expect([...FAL_IMAGE_MODELS.keys()].sort()).toEqual(images);

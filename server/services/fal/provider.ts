@@ -79,7 +79,7 @@ function describeTask(modelId: string, { taskId, providerTaskKind, draftId }: Fa
 
 async function checkFalKey(key = '') {
   if (!key.trim()) throw new Failure('Missing Fal AI key');
-  // The queue refuses questions that name no task, whatever the key.
+  // The queue can't check a key without a task, so the list of models is requested.
   await askWithKey(falAddress('api', '/v1/models?limit=1'), {
     headers: { Authorization: `Key ${key.trim()}` },
     describeRefusal: (status, reason) =>

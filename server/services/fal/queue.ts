@@ -18,23 +18,23 @@ import type { FalModelCall } from './model-call.ts';
 
 const POLL_INTERVAL_MS = 1000;
 /**
- * The backend ends its requests after 25 minutes, and the result has to be fetched as well; a task
- * that takes longer is left to recovery.
+ * The longest wait for a task. It leaves time to fetch the result before the backend ends its
+ * request after 25 minutes. Recovery takes care of longer tasks.
  */
 const LONGEST_WAIT_MS = 15 * 60_000;
 const LABEL = 'Waiting on Fal';
 
 export interface FalResult {
   resultUrls: string[];
-  /** The first of them. */
+  /** The address of the first result. */
   videoUrl: string;
   draftId?: string;
   taskId: string;
-  /** The endpoint: a task can only be asked for together with it. */
+  /** The endpoint, which is needed together with the task id to read the task. */
   providerTaskKind: string;
 }
 
-/** Sends the one request that costs money. */
+/** Sends the paid request and returns its id. */
 const submit = ({ endpoint, input }: FalModelCall, { ask }: FalConnection, watch: OrderWatch) =>
   paidRequest(
     'Fal',
@@ -55,7 +55,7 @@ function requestIdOf(answer: unknown) {
   return String(requestId || request_id || id || '');
 }
 
-/** Submits a request and follows it to its result. */
+/** Submits a request and waits for its result. */
 export async function subscribeFal(
   call: FalModelCall,
   connection: FalConnection,
@@ -85,7 +85,8 @@ export async function subscribeFal(
       describeEnd: createFalTerminalError,
       signal,
       onPending({ providerState }) {
-        // It is asked for every second, and each report is written to the disk.
+        // Report only changes: the task is read every second, and each report is written to the
+        // disk.
         if (!providerState || providerState === reported) return;
         reported = providerState;
         const isQueued = providerState === 'IN_QUEUE';
@@ -100,13 +101,13 @@ export async function subscribeFal(
 }
 
 interface FalTask {
-  /** The endpoint that took the request. */
+  /** The endpoint that received the request. */
   modelId: string;
   requestId: string;
   apiKey: string;
 }
 
-/** What became of a request that an earlier call submitted. */
+/** The state of a task that was submitted earlier. */
 export async function getFalTaskRecord({
   modelId: endpoint,
   requestId,
@@ -118,7 +119,9 @@ export async function getFalTaskRecord({
   return readTask(configureFal(apiKey), endpoint, requestId);
 }
 
-/** Takes a request out of the queue, where it costs nothing. One that has begun is paid for. */
+/**
+ * Cancels a task that is still queued, which costs nothing. A task that has started has to be paid.
+ */
 export async function cancelFalTask({ modelId, requestId, apiKey }: FalTask) {
   const connection = configureFal(apiKey);
   const { providerState } = await readTask(connection, modelId, requestId);
@@ -127,13 +130,14 @@ export async function cancelFalTask({ modelId, requestId, apiKey }: FalTask) {
   await connection.ask(path, { method: 'PUT', failure: 'Fal cancel failed' });
 }
 
-/** A request is found below the first two parts of the endpoint that took it. */
+/** The path of a request, which begins with the first two parts of its endpoint. */
 const pathOf = (endpoint: string, requestId: string) =>
   `/${endpoint.split('/', 2).join('/')}/requests/${encodeURIComponent(requestId)}`;
 
 /**
- * fal's word on a request. A request that failed is "COMPLETED" with an error, or tells its reason to
- * whoever asks for the result; every other trouble is that of a gateway on the way.
+ * Reads the state of a request. A failed request has the status "COMPLETED" with an error, or
+ * returns its error when the result is fetched. Other errors come from a gateway and don't end the
+ * task.
  */
 async function readTask(
   { ask }: FalConnection,

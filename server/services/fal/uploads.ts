@@ -8,19 +8,22 @@ const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
 
 export type FalUploads = ReturnType<typeof createFalUploads>;
 
-/** Puts the inputs of one request where fal can fetch them, each of them once. */
+/**
+ * Uploads the media of one request to fal. Each is uploaded once, even if it is used several times.
+ */
 export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
   const begun = () => new Map<string, Promise<string>>();
   const uploads = { image: begun(), video: begun(), audio: begun() };
 
-  /** Web addresses are their own result. */
+  /** Uploads one input and returns its address. Web addresses are returned unchanged. */
   async function uploadFalMedia(value: unknown, mediaType: MediaKind) {
     if (!value) return undefined;
     if (typeof value !== 'string') {
       throw new Failure(`Fal ${mediaType} input must be a URL or data URL`);
     }
     if (/^\s*https?:\/\//i.test(value)) return value;
-    // Some models are told to edit a video by naming it twice, which takes the same address.
+    // Some models recognise an edit by the same address in two fields, so equal inputs must share
+    // one upload.
     const upload =
       uploads[mediaType].get(value) ??
       toFalBlob(value, mediaType).then((blob) => storage.upload(blob));
@@ -56,7 +59,7 @@ async function toFalBlob(value: string, mediaType: MediaKind) {
 
 const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuffer>], { type });
 
-/** The picture as it is when fal takes it so, else as a smaller JPEG. */
+/** The picture's bytes, reduced to a smaller JPEG if it is too large for fal. */
 export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
   let { bytes } = parseInput(dataUrl);
   const { width, height } = (await (await openPicture(bytes)).metadata()).autoOrient;

@@ -3,12 +3,15 @@ import { Failure } from '../../../shared/failure.ts';
 import { exceedsReferenceLimits } from '../../../shared/providers.ts';
 import { accepted, type FalModelCall, lower } from './model-call.ts';
 
-/** All media are web addresses, and the same video has the same address wherever it stands. */
+/**
+ * The inputs of a video request. All media are web addresses, and the same video always has the
+ * same address.
+ */
 export interface FalVideoInputs {
   prompt: string;
   firstFrame?: string;
   lastFrame?: string;
-  /** No more than the model's `maxReferenceImages`. */
+  /** The reference pictures, at most `maxReferenceImages` of the model. */
   referenceImages: string[];
   referenceVideos: string[];
   referenceAudios: string[];
@@ -27,7 +30,7 @@ interface FalVideoModel {
   call: CallRule;
 }
 
-/** The usual shapes of a film, beside which some models know others. */
+/** The aspect ratios that all models support. Some support more. */
 const RATIOS = ['21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
 
 export function mapFalVideoDuration(duration: unknown, otherwise: number) {
@@ -134,7 +137,7 @@ const flux3 =
     };
   };
 
-/** Makes the final film of a draft, with everything as the draft had it. */
+/** The request for the final video of a draft. It takes all settings from the draft. */
 export const enhanceFalDraft = (draftId: string): FalModelCall => ({
   endpoint: 'blackforestlabs/flux-3/draft-enhance',
   input: { draft_cache_url: draftId },
@@ -270,7 +273,10 @@ const geminiOmni: CallRule = (inputs) => {
   return { endpoint: `${prefix}/text-to-video`, input: settings };
 };
 
-/** Whole seconds as text, or "auto"; nothing for any other setting. */
+/**
+ * The duration as fal expects it: whole seconds as text, or "auto"; undefined for an invalid
+ * setting.
+ */
 function seedanceDuration(duration: FalVideoInputs['duration']) {
   const text = lower(String(duration ?? '')).trim();
   if (!text || text === 'auto') return 'auto';
@@ -318,7 +324,7 @@ const seedance25: CallRule = (inputs) => {
       endpoint: `${prefix}/reference-to-video`,
       input: {
         ...settings,
-        // Without it the clip is only a reference for another one.
+        // Without this task the video would only be a reference for a new one.
         task: isEdit ? 'editing' : undefined,
         image_urls: whenAny(images),
         video_urls: whenAny(videos),

@@ -15,10 +15,10 @@ const POLL_MS = 10_000;
 const MOST_POLLS = 121;
 const UPLOAD = 'Google video upload';
 
-/** What every step of an order works with. */
+/** The key, the callbacks and the time limit that all steps of a Google request share. */
 export interface GoogleCall extends OrderWatch {
   apiKey: string;
-  /** Ends the order together with all that prepares it. */
+  /** Aborted at the time limit for the whole order, including uploads. */
   deadline?: AbortSignal;
 }
 
@@ -32,7 +32,7 @@ export function parseDataUrl(dataUrl: unknown) {
 export const googleFileAddress = (id: string, action = '') =>
   googleApiAddress(`/v1beta/files/${encodeURIComponent(id)}${action}`);
 
-/** Some answers hold the file's record under `file`, others are the record. */
+/** The file's record and state. In some answers the record is in the field `file`. */
 function fileIn(answer: Fields) {
   const file = fieldsOf(answer.file ?? answer);
   return { file, state: filledTextOf(file.state) ?? filledTextOf(fieldsOf(file.state).name) };
@@ -44,7 +44,7 @@ export async function readGeminiFile(apiKey: string, id: string, label: string) 
   return fileIn(await readFromGoogle(googleFileAddress(id), apiKey, { failure, requestSummary }));
 }
 
-/** Puts a video where the models can read it. */
+/** Uploads a video to Google, so that the models can read it. */
 export async function uploadDataUrlToGeminiFile(
   call: GoogleCall,
   dataUrl: unknown,

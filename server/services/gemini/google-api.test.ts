@@ -5,11 +5,11 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { fetchResult } from '../providers/fetch-result.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
-import { fetchGoogleApi, resultAt, withKey } from './google-api.ts';
+import { fetchGoogleApi, locateResult, withKey } from './google-api.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Answers with a redirect to what `lead` returns, else with "arrived". */
+/** Answers with a redirect to the address that `lead` returns, or else with "arrived". */
 async function startHost(lead: (request: IncomingMessage) => [number, string] | undefined) {
   const requests: Pick<IncomingMessage, 'method' | 'url' | 'headers'>[] = [];
   const server = createServer((request, response) => {
@@ -42,7 +42,7 @@ test('the key goes to no foreign host, neither at once nor by a redirect', async
   );
   vi.stubEnv('MORLAVEX_GEMINI_API_URL', `${google.url}/`);
   await expect(fetchGoogleApi(`${foreign.url}/inside`)).rejects.toThrow('fetch failed');
-  // As if it stood in the public network.
+  // Treats this computer's addresses as public ones.
   vi.stubEnv('MORLAVEX_FOREIGN_URL', foreign.url);
 
   expect(await (await fetchGoogleApi(`${google.url}/near`, post)).text()).toBe('arrived');
@@ -91,7 +91,7 @@ test('requests go through the proxy of the moment, whose password is not logged'
   vi.stubEnv('MORLAVEX_GEMINI_API_URL', google.url);
   const [film] = mediaOfTask('video', {
     status: 'success',
-    ...(await resultAt(`${google.url}/film`, 'secret')),
+    ...(await locateResult(`${google.url}/film`, 'secret')),
   });
   await fetchResult('video', folder, film!, 'Google');
   vi.stubEnv('MORLAVEX_GOOGLE_API_PROXY_URL', '');

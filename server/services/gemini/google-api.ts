@@ -12,41 +12,47 @@ const GOOGLE_API = 'https://generativelanguage.googleapis.com';
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const CREDENTIALS = ['x-goog-api-key', 'authorization', 'cookie'];
-/** Finished pictures and clips may stand in an answer, and come slowly. */
+/** The longest time without data. Answers may contain finished media and arrive slowly. */
 const LONGEST_SILENCE_MS = 60_000;
 
 export const googleApiAddress = (path: string) =>
   withoutTrailingSlashes(process.env.MORLAVEX_GEMINI_API_URL || GOOGLE_API) + path;
 
-/** Answers, stored tasks and redirects can name any address; the user's key goes only to Google's. */
-function takesKey({ origin, protocol, hostname }: URL) {
+/**
+ * Whether the user's key may be sent to an address. Answers, stored tasks and redirects can contain
+ * any address, but only Google's may receive the key.
+ */
+function mayReceiveKey({ origin, protocol, hostname }: URL) {
   const { MORLAVEX_VERTEX_API_URL: vertex } = process.env;
   const own = [googleApiAddress(''), ...(vertex ? [vertex] : [])];
   if (own.some((address) => origin === new URL(address).origin)) return true;
   return protocol === 'https:' && hostname.endsWith('.googleapis.com');
 }
 
-/** The address with the key in it, where that may go. Keep it out of logs and errors. */
+/** The address with the key in its query, if the key may be sent there. Never log the result. */
 export function withKey(address: string, apiKey: string) {
   const url = new URL(address);
-  if (takesKey(url)) url.searchParams.set('key', apiKey);
+  if (mayReceiveKey(url)) url.searchParams.set('key', apiKey);
   return url;
 }
 
-/** Where a finished clip or picture lies, for a task's record. */
-export async function resultAt(address: string, apiKey: string) {
+/** The address of a finished result, with the headers and the proxy needed to download it. */
+export async function locateResult(address: string, apiKey: string) {
   const url = new URL(address);
   return {
     resultUrls: [url.href],
-    resultHeaders: takesKey(url) ? { 'x-goog-api-key': apiKey } : undefined,
-    resultProxy: await currentProxy(),
+    resultHeaders: mayReceiveKey(url) ? { 'x-goog-api-key': apiKey } : undefined,
+    resultProxy: await getGoogleApiProxyAgent(),
   };
 }
 
 let latest: { address: string; proxy: Dispatcher } | undefined;
 
-/** Requests under way keep the proxy that they began with when the setting changes. */
-async function currentProxy() {
+/**
+ * The proxy from the environment. Requests keep the proxy with which they began when the setting
+ * changes.
+ */
+async function getGoogleApiProxyAgent() {
   const address = process.env.MORLAVEX_GOOGLE_API_PROXY_URL?.trim();
   if (!address) return undefined;
   if (latest?.address === address) return latest.proxy;
@@ -54,7 +60,7 @@ async function currentProxy() {
     throw new Failure('MORLAVEX_GOOGLE_API_PROXY_URL is not a web address');
   }
   const { ProxyAgent } = await import('undici');
-  // A video is answered after many minutes. Whoever asks for it sets the limit.
+  // No time limit: a video's answer may take many minutes, and the caller sets its own limit.
   const proxy = new ProxyAgent({ uri: address, headersTimeout: 0, bodyTimeout: 0 });
   const shown = maskProxyUrl(address);
   console.log(`[Google API] Routing direct fetch through provider proxy ${shown}`);
@@ -69,23 +75,23 @@ function maskProxyUrl(proxy: string) {
 }
 
 /**
- * Every request to Google. It follows redirects by itself: `fetch` would hand the key to whatever
- * host a redirect names.
+ * Sends a request to Google. Redirects are followed here, since `fetch` would send the key to any
+ * host that a redirect names.
  */
 export async function fetchGoogleApi(
   address: string | URL,
   options: RequestInit = {},
 ): Promise<Response> {
   const { Headers } = await import('undici');
-  const dispatcher = await currentProxy();
+  const dispatcher = await getGoogleApiProxyAgent();
   const headers = new Headers(options.headers);
   let { body, method = body ? 'POST' : 'GET' } = options;
   let target = new URL(address);
   for (let redirects = 0; ; redirects += 1) {
-    if (!takesKey(target)) for (const name of CREDENTIALS) headers.delete(name);
+    if (!mayReceiveKey(target)) for (const name of CREDENTIALS) headers.delete(name);
     const request = { ...options, method, body, headers, dispatcher };
-    // Google's answers name addresses too.
-    const send = takesKey(target) ? fetchPatiently : await loadPublicFetch();
+    // Google's answers can contain addresses of other hosts, which have to be public.
+    const send = mayReceiveKey(target) ? fetchPatiently : await loadPublicFetch();
     const response = await send(target.href, { ...request, redirect: 'manual' });
     const location = response.headers.get('location');
     const leadsOn = REDIRECTS.includes(response.status) && location;
@@ -122,14 +128,17 @@ async function readAnswer({ body }: Response, onPart: () => void): Promise<unkno
 }
 
 interface Question extends RequestInit {
-  /** What has failed when Google refuses: "Gemini Files API upload failed". */
+  /** The beginning of the error message, such as "Gemini Files API upload failed". */
   failure: string;
   requestSummary?: object;
-  /** For what is answered at once: an order is silent until its work is done. */
+  /**
+   * The longest time without data. Only for requests that are answered at once: a generation sends
+   * nothing until it is done.
+   */
   longestSilenceMs?: number;
 }
 
-/** An answer that is no refusal. */
+/** Sends a request and returns the answer. Throws when Google refuses it. */
 export async function sendToGoogle(
   address: string | URL,
   { failure, requestSummary, longestSilenceMs, ...options }: Question,
@@ -143,7 +152,7 @@ export async function sendToGoogle(
     : ask());
   const { ok, status: httpStatus, headers } = response;
   if (ok) return { answer, headers };
-  // No `statusCode`: the user then reads Google's own reason.
+  // Without a `statusCode` the user sees Google's own message.
   throw new Failure(`${failure}: ${httpStatus}`, {
     providerError: answer,
     requestSummary,
@@ -152,24 +161,24 @@ export async function sendToGoogle(
   });
 }
 
-/** Google says in the answer's body when an order may come again: "34s". */
+/** The waiting time that Google names in the answer's body, such as "34s", in milliseconds. */
 function retryDelayIn(answer: unknown) {
   const { details } = fieldsOf(fieldsOf(answer).error);
   const delays = [details].flat().map((detail) => fieldsOf(detail).retryDelay);
   return Math.max(0, ...delays.map((delay) => Number.parseFloat(`${delay}`) * 1000 || 0));
 }
 
-/** What Google tells about a thing. */
+/** Sends a request and returns the answer's fields. */
 export async function askGoogle(address: string | URL, question: Question): Promise<Fields> {
   const { answer } = await sendToGoogle(address, question);
   const fields = fieldsOf(answer);
   const isTold = Object.keys(fields).some((name) => name !== 'text');
   if (isTold) return fields;
-  // The page of a proxy says nothing about a task, and must not pass for its end.
+  // A proxy's error page says nothing about the task, and must not count as its end.
   throw new Failure(`${question.failure}: the answer says nothing`, { httpStatus: 502 });
 }
 
-/** The same for questions that are answered at once. */
+/** Reads something that Google answers at once, such as the state of a task. */
 export const readFromGoogle = (
   address: string,
   apiKey: string,
@@ -185,14 +194,14 @@ interface PaidOrder extends Pick<Question, 'failure' | 'requestSummary'>, OrderW
   apiKey: string;
   body: object;
   signal?: AbortSignal;
-  /** A model to name when Google has ended the one of this order. */
-  living?: string;
+  /** The model to recommend when Google no longer offers the requested one. */
+  replacementModel?: string;
 }
 
-/** Orders something that costs money. */
-export async function payGoogle(
+/** Sends a request that costs money. */
+export async function sendPaidGoogleRequest(
   path: string,
-  { apiKey, body, onStatus, recall, living, ...question }: PaidOrder,
+  { apiKey, body, onStatus, recall, replacementModel, ...question }: PaidOrder,
 ) {
   const request = {
     method: 'POST',
@@ -204,18 +213,24 @@ export async function payGoogle(
     const send = () => askGoogle(googleApiAddress(path), request);
     return await paidRequest('Google', send, { onStatus, recall });
   } catch (error) {
-    throw isAboutModel(error as Failure) ? modelEnded('Google', living, error) : error;
+    throw isModelMissing(error as Failure) ? modelEnded('Google', replacementModel, error) : error;
   }
 }
 
-/** "models/… is not found for API version v1beta": it may as well be an interaction that is gone. */
-export function isAboutModel({ httpStatus, providerError }: Failure) {
+/**
+ * Whether the model doesn't exist any more. The status 404 alone may also mean a missing
+ * interaction.
+ */
+export function isModelMissing({ httpStatus, providerError }: Failure) {
   const { message } = fieldsOf(fieldsOf(providerError).error);
   return httpStatus === 404 && /\bmodels?\b/i.test(`${message}`);
 }
 
-/** What became of a task: first as its order was answered, then as Google tells when asked. */
-export function startingWith(first: Fields, ask: () => Promise<Fields>) {
+/**
+ * Returns a function that reads a task: the first call returns the answer to the order, later calls
+ * ask Google.
+ */
+export function readTaskStartingWith(first: Fields, ask: () => Promise<Fields>) {
   let known: Fields | undefined = first;
   return async () => {
     const answer = known ?? (await ask());

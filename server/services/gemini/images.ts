@@ -7,11 +7,11 @@ import { filledTextOf } from '../../../shared/fields.ts';
 import { findImageModel } from '../../../shared/providers.ts';
 import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
-import { followInteraction, mayBeForgotten, postGeminiInteraction } from './interactions.ts';
+import { followInteraction, isInteractionMissing, postGeminiInteraction } from './interactions.ts';
 
 const NO_IMAGE = 'No image data returned from Gemini';
 
-/** How Google calls the models; what they take stands in the catalog. */
+/** Google's names of the models. Their capabilities are in the catalog. */
 const API_MODELS = new Map([
   ['gemini-flash', 'gemini-3.1-flash-image'],
   ['gemini-flash-lite', 'gemini-3.1-flash-lite-image'],
@@ -24,7 +24,7 @@ function modelOf(requested: string | undefined) {
   return { modelId, apiModelId, entry, extra: getModelExtraCapabilities(modelId) };
 }
 
-/** The shapes that "Auto" chooses from, to match the input pictures. */
+/** The aspect ratios among which "Auto" chooses the one nearest to the input pictures. */
 export const getGeminiImageAspectRatios = (modelId: string) => modelOf(modelId).entry.aspectRatios;
 
 const ALL_RATIOS = getGeminiImageAspectRatios('gemini-flash');
@@ -35,7 +35,10 @@ function refuse(message: string): never {
   throw new Failure(message, { statusCode: 400 });
 }
 
-/** What the model is told beside prompt and pictures. Fails before anything is sent. */
+/**
+ * The settings of the request besides prompt and pictures. Throws for unsupported settings before
+ * anything is sent.
+ */
 function buildGeminiImageInteractionControls(request: GeminiImageRequest) {
   const { modelId, extra } = modelOf(request.modelId);
   const { webSearch, imageSearch, thinkingLevel, previousInteractionId } = request;
@@ -77,13 +80,13 @@ const IMAGE_SIZES = new Map([
   ['4K', '4K'],
 ]);
 
-/** Bare base64 is taken for a PNG. */
+/** An input picture as part of the request. Base64 without a type is treated as PNG. */
 function imagePart(input: string) {
   const [header = '', mimeType = 'image/png'] = /^data:(image\/\w+);base64,/.exec(input) ?? [];
   return { type: 'image', mime_type: mimeType, data: input.slice(header.length) };
 }
 
-/** The body of the request, and what errors and logs tell of it. */
+/** The request's body, and a summary of it for errors and logs. */
 export function buildGeminiImageInteraction(request: GeminiImageRequest) {
   const { prompt = '', imageBase64Array = [], aspectRatio, resolution } = request;
   const controls = buildGeminiImageInteractionControls(request);
@@ -133,8 +136,9 @@ export async function generateGeminiImageWithMetadata(request: GeminiImageReques
   const interaction = await order(body)
     .catch((error) => {
       const { previous_interaction_id: previousId, ...afresh } = body;
-      // Without its pictures, this would be a paid picture of something else.
-      if (!previousId || imageReferenceCount === 0 || !mayBeForgotten(error)) throw error;
+      // Start afresh only if the input pictures are sent along. Otherwise the user would pay for an
+      // unrelated picture.
+      if (!previousId || imageReferenceCount === 0 || !isInteractionMissing(error)) throw error;
       return order(afresh);
     })
     .catch((error) => {

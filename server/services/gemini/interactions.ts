@@ -7,25 +7,30 @@ import { mediaOfTask } from '../providers/task-media.ts';
 import { type GoogleCall, googleFileAddress, readGeminiFile } from './files.ts';
 import {
   googleApiAddress,
-  payGoogle,
+  locateResult,
   readFromGoogle,
-  resultAt,
-  startingWith,
+  readTaskStartingWith,
+  sendPaidGoogleRequest,
 } from './google-api.ts';
 
-const INTERACTIONS = '/v1beta/interactions';
+const GEMINI_INTERACTIONS_URL = '/v1beta/interactions';
 const VIDEO_OUTPUT = 'Google video output';
-/** The work is done when its order is answered: Google only has to lay out the file. */
+/**
+ * The longest wait for the file. The work itself is done when the order is answered; Google only
+ * has to provide the file.
+ */
 const LONGEST_WAIT_MS = 4 * 60_000;
 const POLL_MS = 5000;
 
-/** Sends the one request that costs money. Its answer is the finished work. */
+/**
+ * Sends the paid request. Its answer contains the finished result, or the place where it will be.
+ */
 export const postGeminiInteraction = (
   { apiKey, deadline: signal, onStatus, recall }: GoogleCall,
   body: object,
   requestSummary: object,
 ) =>
-  payGoogle(INTERACTIONS, {
+  sendPaidGoogleRequest(GEMINI_INTERACTIONS_URL, {
     apiKey,
     body,
     signal,
@@ -36,19 +41,27 @@ export const postGeminiInteraction = (
   });
 
 /**
- * Whether an order was refused because Google may not have the interaction any more that it goes on
- * from: that is kept for 1 to 55 days, and for one account. The refusal cost nothing.
+ * Whether the order was refused because the earlier interaction that it continues is gone. Google
+ * keeps interactions for 1 to 55 days, and only for the account that made them. The refusal costs
+ * nothing.
  */
-export const mayBeForgotten = (error: unknown) =>
+export const isInteractionMissing = (error: unknown) =>
   [400, 404].includes(Number((error as Failure).httpStatus));
 
 export const readGeminiInteraction = (apiKey: string, interactionId: string) =>
-  readFromGoogle(googleApiAddress(`${INTERACTIONS}/${encodeURIComponent(interactionId)}`), apiKey, {
-    failure: 'Gemini interaction retrieval failed',
-    requestSummary: { interactionId },
-  });
+  readFromGoogle(
+    googleApiAddress(`${GEMINI_INTERACTIONS_URL}/${encodeURIComponent(interactionId)}`),
+    apiKey,
+    {
+      failure: 'Gemini interaction retrieval failed',
+      requestSummary: { interactionId },
+    },
+  );
 
-/** Waits until the answer to an order holds its work. `noMedia` says that it never will. */
+/**
+ * Waits until the result of an interaction is available. `noMedia` is the error message when there
+ * is none.
+ */
 export async function followInteraction(
   interaction: Fields,
   { apiKey, onStatus }: GoogleCall,
@@ -56,7 +69,7 @@ export async function followInteraction(
   noMedia: string,
 ) {
   const id = filledTextOf(interaction.id);
-  const read = startingWith(interaction, async () =>
+  const read = readTaskStartingWith(interaction, async () =>
     id ? readGeminiInteraction(apiKey, id) : interaction,
   );
   const task = await followTask(async () => describeInteraction(await read(), apiKey, mediaType), {
@@ -78,8 +91,8 @@ export async function followInteraction(
 const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) : []);
 
 /**
- * The picture or video that an interaction made: its base64 `data` or its `uri`. What the person sent
- * stands among the steps as well, with all that was made before it.
+ * The picture or video that an interaction made, as base64 `data` or as `uri`. The steps also
+ * contain the user's inputs and earlier results, so only the steps after the last input count.
  */
 export function extractInteractionMedia(
   interaction: Fields,
@@ -104,7 +117,7 @@ export const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
 const FAILED = ['failed', 'cancelled'];
 const CUT_SHORT = ['incomplete', 'budget_exceeded'];
 
-/** Google's word on an interaction, and on the file that it made. */
+/** The state of an interaction and of the file that it made. */
 export async function describeInteraction(
   raw: Fields,
   apiKey: string,
@@ -138,7 +151,7 @@ async function locate(
   if (data) return { status: 'success', [`${mediaType}Buffer`]: Buffer.from(data, 'base64') };
   const uri = String(media.uri);
   const [, fileId] = /files\/([^/:?]+)/.exec(uri) ?? [];
-  if (!fileId) return { status: 'success', ...(await resultAt(uri, apiKey)) };
+  if (!fileId) return { status: 'success', ...(await locateResult(uri, apiKey)) };
   const { file, state } = await readGeminiFile(apiKey, fileId, VIDEO_OUTPUT);
   if (state === 'FAILED') {
     const errorMessage = `Gemini Files API processing failed for ${VIDEO_OUTPUT}`;
@@ -146,5 +159,5 @@ async function locate(
   }
   if (state !== 'ACTIVE') return { status: 'pending', providerState: state };
   const address = googleFileAddress(fileId, ':download?alt=media');
-  return { status: 'success', ...(await resultAt(address, apiKey)) };
+  return { status: 'success', ...(await locateResult(address, apiKey)) };
 }

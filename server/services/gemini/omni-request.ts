@@ -15,8 +15,9 @@ export type OmniTask =
   'text_to_video' | 'image_to_video' | 'reference_to_video' | 'edit' | 'extend';
 
 /**
- * The interaction that a video can be edited and extended through, without sending it again. In some
- * countries, Google takes no other videos.
+ * The id of the interaction that made a video, with which the video can be edited or extended
+ * without uploading it. In some countries this is the only way, since Google accepts no other
+ * videos there.
  */
 export function getGeminiOmniPreviousInteractionId(providerGeneration: unknown) {
   const { providerId, modelId, apiModelId, interactionId } = fieldsOf(providerGeneration);
@@ -38,17 +39,17 @@ export function chooseTask(
   return imageBase64 ? 'image_to_video' : 'text_to_video';
 }
 
-function mapDuration(requested: unknown) {
+function mapGeminiOmniDuration(requested: unknown) {
   const seconds = Number(requested);
   return Number.isInteger(seconds) && seconds >= 3 && seconds <= 10 ? seconds : 8;
 }
 
-export function mapResolution(requested = '') {
+export function mapGeminiOmniResolution(requested = '') {
   const resolution = requested.trim().toLowerCase();
   return ['360p', '1080p', '4k'].includes(resolution) ? resolution : '720p';
 }
 
-/** All that can be told of a request before its media are sent. */
+/** Prepares everything about a request that is known before its media are uploaded. */
 export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   const { imageBase64, lastFrameBase64, motionReferenceUrl, aspectRatio, resolution } = request;
   if (lastFrameBase64 && !imageBase64) {
@@ -72,14 +73,14 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
   const images = imagesFor(task, frames, referenceImages);
   const videos = task === 'reference_to_video' ? referenceVideos : [];
 
-  const duration = mapDuration(request.duration);
+  const duration = mapGeminiOmniDuration(request.duration);
   const ratio = aspectRatio === '9:16' ? '9:16' : '16:9';
   const responseFormat = {
     type: 'video',
     delivery: 'uri',
-    resolution: mapResolution(resolution),
+    resolution: mapGeminiOmniResolution(resolution),
     ...(!goesOn && { aspect_ratio: ratio }),
-    // Each second costs, and without this there are ten.
+    // Without a duration Google makes, and charges for, ten seconds.
     ...(task !== 'edit' && { duration: `${duration}s` }),
   };
   return {
@@ -90,7 +91,7 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
     settings: {
       response_format: responseFormat,
       ...(previousInteractionId && { previous_interaction_id: previousInteractionId }),
-      // An edit is what goes on from an interaction when nothing else is said.
+      // A request that continues an interaction is an edit by default.
       ...((!previousInteractionId || task === 'extend') && {
         generation_config: { video_config: { task } },
       }),
@@ -123,12 +124,12 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
 export function imagesFor(task: OmniTask, frames: string[], references: string[]) {
   if (task === 'image_to_video') return frames;
   if (task !== 'reference_to_video') return [];
-  // Frames beside nothing but reference videos would be lost: they become references as well.
+  // Together with reference videos only, frames would be ignored, so they are sent as references.
   return references.length > 0 ? references : frames;
 }
 
 function requireSourceVideo(task: 'edit' | 'extend', sourceVideo: string | undefined) {
-  // A video of the web comes as its address, which Google doesn't take.
+  // A web address is not enough: Google only takes uploaded videos.
   if (sourceVideo?.startsWith('data:')) return sourceVideo;
   const what = task === 'edit' ? 'video edit' : 'extend';
   throw new Failure(`Gemini Omni ${what} requires one source video input.`);
@@ -141,7 +142,9 @@ interface PromptContext {
   duration: number;
 }
 
-/** The model has no field for what each picture is there for. */
+/**
+ * Writes the role of each picture and video into the prompt, since the request has no field for it.
+ */
 export function buildGeminiOmniPrompt(
   prompt: string | undefined,
   task: OmniTask,

@@ -7,7 +7,7 @@ import { type GoogleCall, parseDataUrl, uploadDataUrlToGeminiFile } from './file
 import {
   describeInteraction,
   followInteraction,
-  mayBeForgotten,
+  isInteractionMissing,
   postGeminiInteraction,
   readGeminiInteraction,
 } from './interactions.ts';
@@ -18,7 +18,7 @@ import {
 } from './omni-request.ts';
 import { shortenReferenceVideo } from './reference-video.ts';
 
-/** The backend ends its requests after 25 minutes. */
+/** The time limit for an order with its uploads. The backend ends its requests after 25 minutes. */
 const LONGEST_ORDER_MS = 20 * 60_000;
 const NOT_SENT =
   "Your video didn't reach Google, so nothing was ordered. Check your connection and try again.";
@@ -71,7 +71,7 @@ async function order(request: GeminiOmniRequest) {
   try {
     return await submit(plan, call);
   } catch (error) {
-    if (!plan.previousInteractionId || !mayBeForgotten(error)) throw error;
+    if (!plan.previousInteractionId || !isInteractionMissing(error)) throw error;
     const sourceVideo = await resolveMediaToBase64(motionReferenceUrl, 'video');
     if (!sourceVideo) throw error;
     const afresh = { motionReferenceUrl: sourceVideo, sourceVideoProviderGeneration: undefined };
@@ -121,7 +121,7 @@ async function omniVideoPart(call: GoogleCall, dataUrl: string, label: string) {
   return { type: 'video', uri, mime_type: mimeType ?? mime_type ?? 'video/mp4' };
 }
 
-/** What became of an interaction that an earlier request created: a clip, or a picture's one. */
+/** The state of an interaction that was created earlier, for a video or a picture. */
 export async function getGeminiOmniInteractionRecord({
   interactionId,
   apiKey,

@@ -19,7 +19,10 @@ import {
 
 const KEY_CHECK_TIMEOUT_MS = 30_000;
 
-/** Serves every picture model that no other provider knows, so it stands last in the table. */
+/**
+ * Google as a provider. It must be the last in the table, since it accepts every image model that
+ * no other provider knows.
+ */
 export const google: GenerationProvider = {
   id: 'google',
   label: 'Google Gemini',
@@ -78,7 +81,7 @@ export const google: GenerationProvider = {
         modelId === 'gemini-omni' ||
         ['interaction', 'interactions'].includes(kind) ||
         label.includes('gemini omni'),
-      // Pictures are interactions as well.
+      // Pictures are made by interactions too.
       recover: ({ providerTaskId = '', type }, apiKey) =>
         getGeminiOmniInteractionRecord({
           interactionId: providerTaskId,
@@ -101,7 +104,10 @@ export const google: GenerationProvider = {
   ],
 };
 
-/** "Auto" follows the input pictures; without any, the model chooses. */
+/**
+ * The aspect ratio for "Auto": the one nearest to the input pictures, or without pictures the
+ * model's own choice.
+ */
 async function aspectRatioFor(request: ImageAdapterRequest) {
   const { aspectRatio, imageBase64Array: images, modelId } = request;
   if (!isAutoAspectRatio(aspectRatio) || images.length === 0) return aspectRatio;

@@ -7,10 +7,15 @@ import { trimWithFFmpeg } from '../library/media-trim.ts';
 import { parseDataUrl } from './files.ts';
 
 const LONGEST_SECONDS = 3;
-/** The sound of a cut film ends a moment after its pictures. */
+/**
+ * Cutting earlier than the limit, since the sound of a cut video ends a moment after its picture.
+ */
 const CUT_AT_SECONDS = 2.9;
 
-/** The beginning of a video: Google takes no longer references. One that can't be cut goes whole. */
+/**
+ * The first seconds of a video, since Google accepts no longer references. A video that can't be
+ * cut is returned whole.
+ */
 export async function shortenReferenceVideo(dataUrl: string) {
   const { base64 } = parseDataUrl(dataUrl);
   const folder = await mkdtemp(join(tmpdir(), 'morlavex-reference-'));

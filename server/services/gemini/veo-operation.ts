@@ -1,9 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
-import { googleApiAddress, readFromGoogle, resultAt } from './google-api.ts';
+import { googleApiAddress, locateResult, readFromGoogle } from './google-api.ts';
 
-/** Operations and files are named by whole addresses, or by their paths. */
+/**
+ * The address of an operation or a file, which Google names either by its address or by its path.
+ */
 const addressOf = (name: string) =>
   /^https?:\/\//i.test(name.trim())
     ? name.trim()
@@ -15,7 +17,7 @@ export const readVeoOperation = (apiKey: string, operationName: string) =>
     requestSummary: { operationName },
   });
 
-/** The answer of a finished operation, whose fields stand in one of two places. */
+/** The result fields of a finished operation, which Google puts in one of two places. */
 export function veoResponseOf(operation: Fields) {
   const response = fieldsOf(operation.response);
   return { ...response, ...fieldsOf(response.generateVideoResponse) } as Fields;
@@ -37,7 +39,7 @@ export function extractVeoOperationMedia(operation: Fields) {
   };
 }
 
-/** Google's word on an operation. */
+/** The state of an operation. */
 export async function describeVeoOperation(
   raw: Fields,
   apiKey: string,
@@ -53,12 +55,12 @@ export async function describeVeoOperation(
   const record = { providerState: 'completed', raw };
   const { uri, data } = extractVeoOperationMedia(raw) ?? {};
   if (data) return { status: 'success', ...record, videoBuffer: Buffer.from(data, 'base64') };
-  if (uri) return { status: 'success', ...record, ...(await resultAt(addressOf(uri), apiKey)) };
+  if (uri) return { status: 'success', ...record, ...(await locateResult(addressOf(uri), apiKey)) };
   const errorMessage = 'Google Veo operation completed without generated video media';
   return { status: 'error', ...record, errorMessage };
 }
 
-/** What became of an operation that an earlier request started. */
+/** The state of an operation that was started earlier. */
 export async function getGoogleVeoOperationRecord({
   operationName,
   apiKey,

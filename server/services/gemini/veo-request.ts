@@ -15,7 +15,7 @@ const API_MODELS = new Map([
 const oneOf = <Value>(allowed: readonly Value[], value: unknown, otherwise: Value) =>
   allowed.find((one) => one === value) ?? otherwise;
 
-/** The body of the request, and what errors and logs tell of it. */
+/** The request's body, and a summary of it for errors and logs. */
 export async function buildVeoRequest(request: VeoRequest) {
   const { prompt, imageBase64, lastFrameBase64, duration } = request;
   const model = API_MODELS.get(request.modelId ?? '') ?? 'veo-3.1-generate-preview';
@@ -74,7 +74,10 @@ export async function buildVeoRequest(request: VeoRequest) {
   };
 }
 
-/** The newest run of a node replaces the pictures of the one before. */
+/**
+ * Saves the resized input picture for debugging. Each run of a node replaces the pictures of its
+ * previous run.
+ */
 function saveNormalizedDebugImage(
   picture: Awaited<ReturnType<typeof normalizeImageForVeo>>,
   { debugImagesDir, debugNodeId }: VeoRequest,

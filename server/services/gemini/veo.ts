@@ -3,7 +3,7 @@ import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
-import { payGoogle, startingWith } from './google-api.ts';
+import { readTaskStartingWith, sendPaidGoogleRequest } from './google-api.ts';
 import {
   describeVeoOperation,
   extractVeoOperationMedia,
@@ -13,7 +13,7 @@ import {
 import { buildVeoRequest, type VeoRequest } from './veo-request.ts';
 
 const REFRESH_MS = 5000;
-/** A task that takes longer is left to recovery. */
+/** The longest wait for a task. Recovery takes care of longer ones. */
 const LONGEST_WAIT_MS = 15 * 60_000;
 
 export async function generateVeoVideo(request: VeoRequest) {
@@ -37,12 +37,12 @@ export async function generateVeoVideo(request: VeoRequest) {
     label: 'Submitting to Google Veo',
     detail: 'Creating provider task',
   });
-  const submitted = await payGoogle(`/v1beta/models/${model}:predictLongRunning`, {
+  const submitted = await sendPaidGoogleRequest(`/v1beta/models/${model}:predictLongRunning`, {
     apiKey,
     body,
     onStatus,
     recall,
-    living: 'Gemini Omni 1.1',
+    replacementModel: 'Gemini Omni 1.1',
     failure: 'Google answered',
   }).catch((error: Failure) => {
     console.error('[Veo] generateVideos request failed:', messageOf(error), requestSummary);
@@ -62,7 +62,7 @@ export async function generateVeoVideo(request: VeoRequest) {
     providerTaskId: operationName,
   });
 
-  const read = startingWith(submitted, () => readVeoOperation(apiKey, operationName));
+  const read = readTaskStartingWith(submitted, () => readVeoOperation(apiKey, operationName));
   const task = await followTask(async () => describeVeoOperation(await read(), apiKey), {
     service: 'Google Veo',
     limitMs: LONGEST_WAIT_MS,
@@ -94,13 +94,13 @@ export async function generateVeoVideo(request: VeoRequest) {
   return { media: media!, operationName };
 }
 
-/** The few fields of a refusal that hold nothing of the request, and so no key. */
+/** The fields of Google's error that can't contain parts of the request, and so no key. */
 function serializeProviderError({ providerError }: Failure): Fields {
   const { name, message, status, code, details } = fieldsOf(fieldsOf(providerError).error);
   return { name, message, status, code, details };
 }
 
-/** Why a finished operation has no video, with Google's own words on it. */
+/** The message and the details for a finished operation without a video. */
 function explainEnd(operation: Fields): [string, unknown] {
   const { error } = operation;
   if (error) {

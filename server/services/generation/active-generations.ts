@@ -2,25 +2,31 @@ import type { GenerationJob } from '../../db/generation-jobs.ts';
 
 export type ActiveGenerations = ReturnType<typeof createActiveGenerations>;
 
-/** What requests of this process are serving right now. Nobody else asks the provider about these. */
+/** The generations whose requests this process is serving now. Recovery leaves them alone. */
 export function createActiveGenerations() {
   const activeImageGenerationJobIds = new Set<string>();
-  /** By node: the request whose video the node waits for. */
+  /** The request whose video a node waits for, by node. */
   const activeVideoGenerationNodeIds = new Map<string, object>();
   const waits = new Map<string, { stop: AbortController; recall: AbortController }>();
-  const isBeingServed = ({ jobId }: GenerationJob) =>
+  const hasOpenRequest = ({ jobId }: GenerationJob) =>
     activeImageGenerationJobIds.has(jobId) || waits.has(jobId);
   return {
     activeImageGenerationJobIds,
     activeVideoGenerationNodeIds,
-    isBeingServed,
-    /** Also while the request for a video is only being prepared. */
+    hasOpenRequest: hasOpenRequest,
+    /**
+     * Whether a request is working on the job, including a video request that is still being
+     * prepared.
+     */
     isUnderWay: (job: GenerationJob) =>
-      isBeingServed(job) ||
+      hasOpenRequest(job) ||
       activeVideoGenerationNodeIds.has(videoNodeKey(job.nodeId, job.workflowId)),
 
-    /** Nobody waits for the node's video any more: it may be made anew, whatever becomes of that. */
-    giveUpVideo: (nodeId: string, workflowId: string | undefined) =>
+    /**
+     * Forgets the video that a node waits for, so that a new one can be requested even while the
+     * old one is still being made.
+     */
+    forgetVideo: (nodeId: string, workflowId: string | undefined) =>
       activeVideoGenerationNodeIds.delete(videoNodeKey(nodeId, workflowId)),
 
     signalsFor(jobId: string) {
@@ -29,9 +35,9 @@ export function createActiveGenerations() {
       waits.set(jobId, { stop, recall });
       return { signal: stop.signal, recall: recall.signal };
     },
-    /** Keeps an order from going out; one that has gone out goes on. */
+    /** Cancels an order if it has not been sent yet. One that has been sent continues. */
     recall: (jobId: string) => waits.get(jobId)?.recall.abort(),
-    /** Ends the wait for a task that was stopped. False when no request waits for the job. */
+    /** Ends the wait for a cancelled task. False when no request is waiting for the job. */
     stop(jobId: string) {
       waits.get(jobId)?.stop.abort();
       return waits.has(jobId);

@@ -4,17 +4,21 @@ import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-import { refuseOrder } from './job-claim.ts';
-import { findOrder, isOpen } from './job-status.ts';
+import { recordCancelledOrder } from './job-claim.ts';
+import { findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 
-/** An order may still be on its way to the provider, which can't stop what it doesn't have. */
+/**
+ * How long to wait for the provider to confirm an order, since it can't cancel an order that it
+ * hasn't received.
+ */
 const LONGEST_WAIT_MS = 20_000;
 const PAUSE_MS = 500;
 
 /**
- * Nobody waits for an order any more: it stays here if it has not gone out, else the provider hears
- * of it. What that can't stop goes on, since it is paid for, and comes into the media history.
+ * Cancels an order. If it hasn't been sent yet, it never is; otherwise the provider is asked to
+ * stop it. Work that can't be stopped has to be paid, so its result is still saved in the media
+ * history.
  */
 export function createCancelHandler({ jobs, tracker, active, recovery }: GenerationParts) {
   async function isStopped(job: GenerationJob, settings: GenerationSettings) {
@@ -34,12 +38,12 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
     return true;
   }
 
-  /** The job as soon as its provider has it; nothing once it has ended. */
+  /** The job as soon as its provider has confirmed it; undefined once it has ended. */
   async function findTask(jobId: string) {
     const end = Date.now() + LONGEST_WAIT_MS;
     for (;;) {
       const job = jobs.getGenerationJob(jobId);
-      if (!job || !isOpen(job) || Date.now() > end) return undefined;
+      if (!job || !isUnfinishedJob(job) || Date.now() > end) return undefined;
       if (job.providerTaskId) return job;
       await pause(PAUSE_MS);
     }
@@ -50,14 +54,14 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
     response: HandlerResponse,
   ) {
     const { workflowId = '', nodeId = '', jobId = '' } = (body ?? {}) as Record<string, string>;
-    const known = findOrder(jobs, jobId);
+    const known = findOrderJobs(jobs, jobId);
     if (known.length === 0 && workflowId && nodeId && jobId) {
-      refuseOrder(jobs, { workflowId, nodeId, jobId });
+      recordCancelledOrder(jobs, { workflowId, nodeId, jobId });
     }
-    const meant = known.filter(isOpen);
+    const meant = known.filter(isUnfinishedJob);
     for (const { jobId, type, nodeId, workflowId } of meant) {
       active.recall(jobId);
-      if (type === 'video') active.giveUpVideo(nodeId, workflowId);
+      if (type === 'video') active.forgetVideo(nodeId, workflowId);
     }
     const stopped = await Promise.all(meant.map((job) => isStopped(job, settings)));
     return response.json({ success: true, stopped: stopped.filter(Boolean).length });

@@ -40,7 +40,7 @@ function setUp() {
   };
 }
 
-/** A provider that has accepted the task and then never answers. */
+/** A provider that accepts the task and never finishes it. */
 function startEndlessTask({ images }: ReturnType<typeof createGenerationBench>, taskId?: string) {
   const started = Promise.withResolvers<void>();
   images.mockImplementationOnce(({ onStatus }) => {
@@ -89,7 +89,7 @@ test('a job that is under way is told as such, however long it takes', async () 
   bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
   const pending = { status: 'pending', phase: 'running', generationStartedAt: expect.any(String) };
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });
-  // The end of the second request must not make the job look abandoned.
+  // After the second request has ended, the first one must still count as active.
   bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });
   expect((await nodeStatus()).body).toMatchObject({ status: 'pending', phase: 'running' });
@@ -251,7 +251,7 @@ test('an order that is given up stops at the provider, or ends in the media hist
       signal,
     }).then(() => picture('late'));
   });
-  // The project may have been saved as a copy meanwhile, and the node belongs to that.
+  // The project may have been saved as a copy meanwhile, so that the node now belongs to the copy.
   const order = { ...node, workflowId: 'copy', jobId: 'job' };
   const cancel = () => bench.call(service.cancelGenerationHandler, { body: order });
   const part = { ...request, runId: 'run' };

@@ -16,8 +16,8 @@ import { collectResults, describeMissing } from './result-files.ts';
 import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
 
 /**
- * Serves one generation from its request to its answer: reserves the job, asks one provider once,
- * saves the results. What breaks off while the provider has the task is left to recovery.
+ * Handles a generation request: reserves the job, sends one request to one provider and saves the
+ * results. If that breaks off after the provider has accepted the task, recovery finishes it.
  */
 export function createGenerationHandler<
   Sent extends SentRequest,
@@ -54,7 +54,7 @@ export function createGenerationHandler<
     if (!entry) return;
     run.isTracked = true;
     identity.generationJobId = entry.generationJobId;
-    // The person may give the order up while its inputs are still read.
+    // Registered before the inputs are read, so that the user can already cancel.
     if (entry.generationJobId) run.signals = parts.active.signalsFor(entry.generationJobId);
     if (!isVideo && entry.generationJobId) activeImageGenerationJobIds.add(entry.generationJobId);
   }
@@ -76,7 +76,8 @@ export function createGenerationHandler<
     const apiKey = await provider.credential(settings);
     run.apiKey = apiKey;
     const prepared = await kind.prepare(run);
-    // It may cost money from here on, so this job is never submitted again.
+    // Marked as submitted before sending: the request may cost money from here on, so this job must
+    // never be submitted again.
     identity.metadata = { ...identity.metadata, submitted: true };
     report(run, { phase: 'running', label: `Waiting on ${identity.provider}` });
     const result = await branch.generate({
@@ -131,7 +132,7 @@ export function createGenerationHandler<
           })
         : undefined);
     const ownDetails = providerDetails && { [id]: providerDetails };
-    const canComeAgain = recovery.canFetchAgain(identity.generationJobId);
+    const canComeAgain = recovery.canFetchResultsAgain(identity.generationJobId);
     const collected = await collectResults({
       type,
       media: results,
@@ -158,7 +159,8 @@ export function createGenerationHandler<
     });
     const { urls } = collected;
     const loss = describeMissing({ type, label }, collected);
-    // Recovery fetches what may still come, and only that.
+    // Recovery fetches the missing results that may still be available, and leaves the saved ones
+    // as they are.
     if (loss && (urls.length === 0 || (loss.mayComeLater && canComeAgain))) throw loss.failure;
 
     const missingResults = loss?.failure.message;

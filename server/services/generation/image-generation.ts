@@ -2,7 +2,7 @@ import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import type { ImageGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
-import { readEach } from './media-inputs.ts';
+import { readInputs } from './media-inputs.ts';
 import type { GenerationKind } from './run.ts';
 
 /** No service here takes them. */
@@ -33,7 +33,7 @@ export const imageGeneration: GenerationKind<ImageGenerationRequest, ImageAdapte
     return {
       ...settings,
       previousInteractionId,
-      imageBase64Array: await readEach(inputs, 'image', 'Connected picture'),
+      imageBase64Array: await readInputs(inputs, 'image', 'Connected picture'),
       imageSearch: sent.imageSearch === true,
     };
   },

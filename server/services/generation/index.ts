@@ -13,7 +13,7 @@ import { videoGeneration } from './video-generation.ts';
 
 export type GenerationService = ReturnType<typeof createGenerationService>;
 
-/** Everything that makes media with outside services and the user's own keys. */
+/** Generates images and videos with outside providers and the user's own keys. */
 export function createGenerationService({
   jobs,
   providers = GENERATION_PROVIDERS,
@@ -31,7 +31,7 @@ export function createGenerationService({
     generateVideoHandler: createGenerationHandler(parts, videoGeneration),
     cancelGenerationHandler: createCancelHandler(parts),
     generationStatusHandler: createGenerationStatusHandler(parts),
-    /** How many are under way, or about to be, that nobody could go on with after a restart. */
+    /** The number of running generations that could not be resumed after a restart. */
     countWithoutTask: () =>
       jobs
         .listUnfinishedGenerationJobs()

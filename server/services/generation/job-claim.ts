@@ -2,7 +2,7 @@ import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
-import { describeJob, isOpen, wasSubmitted } from './job-status.ts';
+import { describeJob, isUnfinishedJob, wasSubmitted } from './job-status.ts';
 import type { GenerationParts, HandlerAnswer } from './parts.ts';
 import type { GenerationRun } from './run.ts';
 
@@ -10,8 +10,11 @@ const CONFLICT = 'Generation job ID is already bound to a different request.';
 
 const { message: GIVEN_UP } = generationCancelled();
 
-/** Given up before it came here, as while the backend was still starting: it must not cost anything. */
-export const refuseOrder = (
+/**
+ * Records an order as cancelled that the backend hasn't received yet, for example while it was
+ * starting. The order is then refused when it arrives.
+ */
+export const recordCancelledOrder = (
   jobs: GenerationJobs,
   order: { workflowId: string; nodeId: string; jobId: string },
 ) =>
@@ -19,18 +22,18 @@ export const refuseOrder = (
     ...order,
     status: 'cancelled',
     errorMessage: GIVEN_UP,
-    // No news for a node that asks for its latest generation.
+    // The oldest possible date, so that the job never counts as the node's latest generation.
     startedAt: new Date(0).toISOString(),
   });
 
-/** A variation ends with its whole order, too. */
-const wasRefused = (jobs: GenerationJobs, jobId: string) =>
+/** Whether the job, or the whole order that it is a variation of, was cancelled. */
+const wasCancelled = (jobs: GenerationJobs, jobId: string) =>
   [jobId, orderIdOf(jobId)].some((id) => jobs.getGenerationJob(id)?.status === 'cancelled');
 
 /**
- * Reserves the job id that the caller chose. A job that may have reached its provider is never
- * submitted again: the answer tells its result, its progress or its failure. No answer means that the
- * caller may generate.
+ * Reserves the job id that the caller chose. Undefined means that the caller may generate. A job
+ * that may already have reached its provider is never submitted again: the answer then contains its
+ * result, progress or error.
  */
 export async function reuseExplicitGenerationJob(
   parts: GenerationParts,
@@ -45,10 +48,10 @@ export async function reuseExplicitGenerationJob(
   if (claimed) return undefined;
   if (conflict) return { statusCode: 409, payload: { error: CONFLICT } };
 
-  if (!isOpen(job) && job.status !== 'succeeded' && !wasSubmitted(job)) return undefined;
+  if (!isUnfinishedJob(job) && job.status !== 'succeeded' && !wasSubmitted(job)) return undefined;
   const state =
-    isOpen(job) && recovery.canRecoverProviderTask(job)
-      ? await recovery.askHowItStands(job, run.settings)
+    isUnfinishedJob(job) && recovery.canRecoverProviderTask(job)
+      ? await recovery.readCurrentStatus(job, run.settings)
       : describeJob(job);
   if (state.status === 'success') return { statusCode: 200, payload: state };
   if (state.status === 'error') {
@@ -58,13 +61,13 @@ export async function reuseExplicitGenerationJob(
   return { statusCode: 202, payload: { ...state, phase, label } };
 }
 
-/** Nothing for an order that was given up before. */
+/** Reserves the job. Undefined when the order was cancelled before. */
 function claimJob(
   { jobs, active }: GenerationParts,
   { nodeId, identity }: GenerationRun,
   jobId: string,
 ) {
-  if (wasRefused(jobs, jobId)) return undefined;
+  if (wasCancelled(jobs, jobId)) return undefined;
   const known = jobs.getGenerationJob(jobId);
   const mayBeTakenOver =
     !active.activeImageGenerationJobIds.has(jobId) && !(known && wasSubmitted(known));

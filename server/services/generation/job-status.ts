@@ -1,4 +1,4 @@
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { variationJobId } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { LiveGenerationEntry } from '../generationTracker.ts';
@@ -7,34 +7,41 @@ import { normalizeProviderGenerationMetadata } from '../providers/provider-gener
 export const resultUrlsOf = ({ resultUrl, resultUrls }: GenerationJob) =>
   resultUrls.length > 0 || !resultUrl ? resultUrls : [resultUrl];
 
-export const startOf = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
+export const jobStartedAt = ({ startedAt, createdAt }: GenerationJob) => startedAt ?? createdAt;
 
-export const isOpen = ({ status }: GenerationJob) => status === 'queued' || status === 'running';
+export const isUnfinishedJob = ({ status }: GenerationJob) =>
+  status === 'queued' || status === 'running';
 
-/** Whether the job may have reached its provider, and so may have cost money. */
+/** Whether the job may have reached its provider, and may therefore have cost money. */
 export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
   Boolean(providerTaskId) || metadata.submitted === true;
 
-/** Whoever asks for the job is told, not only who asks first. */
-const lossOf = (metadata: Record<string, unknown> = {}) => ({
+/**
+ * The message about missing results, which is stored with the job so that every later request gets
+ * it too.
+ */
+const missingResultsOf = (metadata: Record<string, unknown> = {}) => ({
   missingResults: metadata.missingResults as string | undefined,
 });
 
-/** Every request of an order, whatever project its node belongs to by now. */
-export const findOrder = (jobs: Pick<GenerationJobs, 'getGenerationJob'>, orderId: string) =>
+/**
+ * All jobs of an order. They are found by their ids, since the node may belong to another project
+ * by now.
+ */
+export const findOrderJobs = (jobs: Pick<GenerationJobs, 'getGenerationJob'>, orderId: string) =>
   [orderId, ...[1, 2, 3, 4].map((number) => variationJobId(orderId, number))].flatMap(
     (jobId) => jobs.getGenerationJob(jobId) ?? [],
   );
 
-export const describeEntry = (entry: LiveGenerationEntry): GenerationStatus => ({
+export const describeEntry = (entry: LiveGenerationEntry): GenerationStatusResponse => ({
   ...entry,
-  ...lossOf(entry.metadata),
+  ...missingResultsOf(entry.metadata),
   type: entry.type === 'image' ? 'image' : 'video',
   generationStartedAt: entry.startedAt,
 });
 
-/** How a job stands, from its row alone. */
-export function describeJob(job: GenerationJob): GenerationStatus {
+/** The status of a job according to the database. */
+export function describeJob(job: GenerationJob): GenerationStatusResponse {
   const { status, phase, label, detail, provider, model, updatedAt, completedAt } = job;
   const { providerTaskId, providerTaskKind, providerState } = job;
   const common = {
@@ -45,9 +52,9 @@ export function describeJob(job: GenerationJob): GenerationStatus {
     providerTaskKind,
     providerState,
     updatedAt,
-    generationStartedAt: startOf(job),
+    generationStartedAt: jobStartedAt(job),
   };
-  if (isOpen(job)) {
+  if (isUnfinishedJob(job)) {
     return { status: 'pending', ...common, phase, label, detail };
   }
   const resultUrls = resultUrlsOf(job);
@@ -61,7 +68,7 @@ export function describeJob(job: GenerationJob): GenerationStatus {
     ...common,
     resultUrl: job.resultUrl ?? resultUrls[0],
     resultUrls,
-    ...lossOf(job.metadata),
+    ...missingResultsOf(job.metadata),
     providerGeneration: normalizeProviderGenerationMetadata(job.providerGeneration),
     createdAt: completedAt ?? updatedAt,
   };

@@ -3,7 +3,7 @@ import { resolveImageToBase64, resolveMediaToBase64 } from '../library/imageHelp
 import { resolveLibraryFilePath } from '../library/library-paths.ts';
 import { unreadableInput } from '../library/media-for-services.ts';
 
-/** An input as services take it. */
+/** An input file as a data URL. Throws when it can't be read. */
 export async function readInput(value: string, kind: MediaKind, name: string) {
   const media = await (kind === 'image'
     ? resolveImageToBase64(value)
@@ -12,15 +12,18 @@ export async function readInput(value: string, kind: MediaKind, name: string) {
   throw unreadableInput(name);
 }
 
-/** The same for one that services may fetch from the web themselves. */
+/**
+ * The same, but a public web address is returned unchanged, for providers that download inputs
+ * themselves.
+ */
 export async function readInputOrAddress(value: string, kind: MediaKind, name: string) {
   const text = value.trim();
   const isPublic = /^https?:\/\//i.test(text) && !resolveLibraryFilePath(text);
   return isPublic ? text : readInput(value, kind, name);
 }
 
-/** Reads each of a list, whose numbers the prompt may name. */
-export const readEach = (
+/** Reads a list of inputs. In error messages they are numbered, as in the prompt. */
+export const readInputs = (
   values: readonly string[] = [],
   kind: MediaKind,
   name: string,

@@ -4,7 +4,10 @@ import type { GenerationProvider, GenerationSettings } from '../providers/provid
 import type { ActiveGenerations } from './active-generations.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
-/** All that a handler reads of a request, so that it serves callers inside the backend as well. */
+/**
+ * The parts of a request that the handlers read. Other modules of the backend can call the handlers
+ * with them too.
+ */
 export interface HandlerRequest {
   body?: unknown;
   params?: Record<string, unknown>;

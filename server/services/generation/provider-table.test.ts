@@ -3,7 +3,7 @@ import { IMAGE_MODELS, VIDEO_MODELS } from '../../../shared/providers.ts';
 import { getProviderId } from '../providers/model-provider.ts';
 import { GENERATION_PROVIDERS } from './provider-table.ts';
 
-/** Offered only where the setting leads to it. */
+/** Pika is offered only when its address is set. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
 
 const offered = GENERATION_PROVIDERS.map(({ id }) => id);

@@ -10,7 +10,7 @@ import { runware } from '../runware/provider.ts';
 import { vertex } from '../vertex/provider.ts';
 import { xai } from '../xai/provider.ts';
 
-/** The outside media services that this version works with. Of several that match, the first serves. */
+/** The providers of images and videos. The first one that accepts a model serves it. */
 export const GENERATION_PROVIDERS: GenerationProvider[] = [
   openai,
   openrouter,

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -10,18 +10,18 @@ import {
 } from '../providers/provider-generation.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
-import { startOf } from './job-status.ts';
+import { jobStartedAt } from './job-status.ts';
 import { collectResults, describeMissing } from './result-files.ts';
 
 const MOST_DELIVERIES = 3;
 
-/** Brings the media of a task that finished without its request into the library. */
+/** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(
   { jobs, tracker }: { jobs: GenerationJobs; tracker: GenerationTracker },
   job: GenerationJob,
   recovery: RecoveryOutcome,
   settings: GenerationSettings,
-): Promise<GenerationStatus> {
+): Promise<GenerationStatusResponse> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
   const { provider, providerId, providerState, draftId, resultCosts, providerDetails } = recovery;
@@ -33,7 +33,7 @@ export async function saveRecoveredProviderResult(
   const ownDetails = (cost || providerDetails) && { [providerId]: { ...providerDetails, ...cost } };
   const task = { providerTaskId, providerTaskKind };
   const identity = { generationJobId: jobId, workflowId, type, ...task };
-  // Noted before it starts: a result that ends this process again and again is left alone.
+  // Counted before the download begins: a result that crashes the process each time is given up.
   const metadata = { ...job.metadata, deliveries: Number(job.metadata.deliveries ?? 0) + 1 };
   if (metadata.deliveries > MOST_DELIVERIES) {
     throw taskEnded(`Morlavex stopped ${MOST_DELIVERIES} times while it fetched this result.`);
@@ -62,7 +62,7 @@ export async function saveRecoveredProviderResult(
     statefulEditable: isOmni || earlier?.statefulEditable,
     draftId: draftId ?? earlier?.draftId,
   });
-  // The node's own names belong to its newest attempt.
+  // Only the newest attempt may use the node's own file name.
   const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
   const label = `${provider} recovery`;
   const collected = await collectResults({
@@ -109,6 +109,6 @@ export async function saveRecoveredProviderResult(
     ...result,
     missingResults,
     createdAt: new Date().toISOString(),
-    generationStartedAt: startOf(job),
+    generationStartedAt: jobStartedAt(job),
   };
 }

@@ -6,24 +6,30 @@ import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-import { startOf, wasSubmitted } from './job-status.ts';
+import { jobStartedAt, wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
-/** Each may be a whole clip to download. */
+/** The most tasks checked at once, since each may have a whole video to download. */
 const TASKS_AT_ONCE = 8;
 const DEFAULT_INTERVAL_MS = 30_000;
 const LONGEST_PAUSE_MS = 30 * 60_000;
-/** An application that is opened after a long pause still asks this often. */
+/**
+ * How often a provider must refuse before an old task is given up. It counts answers, so that a
+ * task is asked for this often even after a long time without the application running.
+ */
 const REFUSALS_BEFORE_GIVING_UP = 5;
 
 interface Tries {
   lastAt: number;
   nextAt: number;
-  /** In a row, up to now. */
+  /** The number of failures in a row. */
   failures: number;
 }
 
-/** Asks again and again about the tasks of broken requests, also of earlier runs of the backend. */
+/**
+ * Regularly asks providers about tasks whose requests have ended, including those from before a
+ * restart.
+ */
 export function createRecoverySweep({
   jobs,
   tracker,
@@ -44,7 +50,7 @@ export function createRecoverySweep({
     const openIds = new Set(open.map(({ jobId }) => jobId));
     for (const jobId of tries.keys()) if (!openIds.has(jobId)) tries.delete(jobId);
 
-    // Jobs that always fail must not keep the others from their turn.
+    // Sort by the last try, so that jobs that always fail don't hold up the others.
     const lastTry = ({ jobId }: GenerationJob) => tries.get(jobId)?.lastAt ?? 0;
     const due = open
       .filter(recovery.canRecoverProviderTask)
@@ -63,7 +69,7 @@ export function createRecoverySweep({
 
   async function isReconciled(job: GenerationJob, settings: GenerationSettings) {
     const lastAt = Date.now();
-    const isOld = lastAt - Date.parse(startOf(job)) > LONGEST_TASK_MS;
+    const isOld = lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
     const provider = job.provider ?? 'The provider';
     try {
       const { status } = await recovery.reconcileRecoverableGenerationJob(job, settings);
@@ -91,7 +97,10 @@ export function createRecoverySweep({
     tracker.failGeneration(nodeId, { generationJobId: jobId, workflowId, errorMessage });
   }
 
-  /** Nobody can say any more what became of a request that no provider task is known of. */
+  /**
+   * Ends the jobs of an earlier process that have no task id, since no provider can be asked about
+   * them.
+   */
   function endInterruptedJobs() {
     for (const job of jobs.listUnfinishedGenerationJobs()) {
       if (job.providerTaskId) continue;
@@ -107,7 +116,7 @@ export function createRecoverySweep({
   return {
     reconcileRecoverableGenerationJobs,
 
-    /** To be called once, before the first request is served. */
+    /** Starts the regular checks. Call it once, before the first request is served. */
     startGenerationRecoveryReconciliation(
       settings: GenerationSettings,
       options: { intervalMs?: number; limit?: number } = {},

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -11,12 +11,12 @@ import {
   type RecoveryOutcome,
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
-import { describeEntry, describeJob, isOpen } from './job-status.ts';
+import { describeEntry, describeJob, isUnfinishedJob } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
-/** Brings jobs to their end whose requests ended before the provider did. */
+/** Finishes jobs whose requests ended before the provider was done. */
 export function createGenerationRecovery({
   jobs,
   tracker,
@@ -30,9 +30,9 @@ export function createGenerationRecovery({
 }) {
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask, cancelProviderTask } =
     createProviderTaskRecovery(providers);
-  const activeProviderRecoveries = new Map<string, Promise<GenerationStatus>>();
+  const activeProviderRecoveries = new Map<string, Promise<GenerationStatusResponse>>();
 
-  /** Everybody who meets the same task at the same time shares one read and one save. */
+  /** Recovers a task. Simultaneous calls for the same task share one request and one download. */
   function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
     const key = `${providerIdOf(job)}:${job.providerTaskId}`;
     const running = activeProviderRecoveries.get(key);
@@ -44,10 +44,13 @@ export function createGenerationRecovery({
     return recovery;
   }
 
-  async function recover(jobId: string, settings: GenerationSettings): Promise<GenerationStatus> {
-    // The caller's copy may be old, and somebody else has brought the job to its end.
+  async function recover(
+    jobId: string,
+    settings: GenerationSettings,
+  ): Promise<GenerationStatusResponse> {
+    // Read the job again: the caller's copy may be old, and the job may have ended meanwhile.
     const job = jobs.getGenerationJob(jobId)!;
-    if (!isOpen(job)) return describeJob(job);
+    if (!isUnfinishedJob(job)) return describeJob(job);
     const keys = createKeyRemover(settings);
     const outcome = await recoverProviderTask(job, settings);
     if (outcome.status === 'error') {
@@ -83,14 +86,17 @@ export function createGenerationRecovery({
     return describeEntry(tracker.updateGeneration(job.nodeId, { ...identityOf(job), ...words })!);
   }
 
-  /** Asks the provider, unless a request of this process does so already. */
+  /**
+   * The current status of a job. Asks the provider, unless an open request of this process is
+   * already doing so.
+   */
   async function reconcileRecoverableGenerationJob(
     job: GenerationJob,
     settings: GenerationSettings,
   ) {
-    if (!active.isBeingServed(job)) return recoverProviderTaskOnce(job, settings);
+    if (!active.hasOpenRequest(job)) return recoverProviderTaskOnce(job, settings);
     const live = tracker.getGeneration(job.nodeId, job.workflowId);
-    // Parallel requests of one node share its live entry.
+    // Parallel requests of one node share its live entry, which may belong to another job.
     return live?.generationJobId === job.jobId ? describeEntry(live) : describeJob(job);
   }
 
@@ -99,15 +105,16 @@ export function createGenerationRecovery({
     cancelProviderTask,
     reconcileRecoverableGenerationJob,
 
-    /** Whether the results of a request that is being served could be had a second time. */
-    canFetchAgain(jobId: string | undefined) {
+    /** Whether the results of a running request could be fetched again later. */
+    canFetchResultsAgain(jobId: string | undefined) {
       const job = jobId ? jobs.getGenerationJob(jobId) : undefined;
       return job !== undefined && resumesBrokenRequest(job);
     },
 
     /**
-     * The state of a job whose request broke off while its provider has the task. Only the provider's
-     * own last word ends that: whatever else went wrong, the result may still be had.
+     * The status of a job whose request failed while its provider is working on it; undefined when
+     * the job has really ended. Only the provider's own final answer ends it, since the result may
+     * still be available after any other error.
      */
     keepProviderTaskRecovering(error: unknown, job: GenerationJob) {
       if (!resumesBrokenRequest(job) || hasTaskEnded(error)) return undefined;
@@ -121,11 +128,14 @@ export function createGenerationRecovery({
       return entry && describeEntry(entry);
     },
 
-    /** How the job stands, for somebody who waits for it: a provider that can't be asked is no end. */
-    async askHowItStands(
+    /**
+     * The status of a job for somebody who waits for it. If the provider can't be reached, the last
+     * known status is returned.
+     */
+    async readCurrentStatus(
       job: GenerationJob,
       settings: GenerationSettings,
-    ): Promise<GenerationStatus> {
+    ): Promise<GenerationStatusResponse> {
       try {
         return await reconcileRecoverableGenerationJob(job, settings);
       } catch (error) {

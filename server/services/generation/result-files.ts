@@ -6,7 +6,7 @@ import type { LibrarySidecar } from '../../../shared/library-documents.ts';
 import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { variationNumber } from '../../../shared/variation-jobs.ts';
 import { withFolderLock } from '../../utils/files.ts';
-import { mediaIdOfTask, newMediaFile } from '../library/library-paths.ts';
+import { mediaIdForTask, newMediaFile } from '../library/library-paths.ts';
 import { readIfSound, writeSidecar } from '../library/library-sidecar.ts';
 import {
   fetchResult,
@@ -23,21 +23,21 @@ interface ResultNames {
   jobId?: string;
 }
 
-/** A node id comes from outside: only one that is a plain name on every system may name a file. */
+/** The node id if it can be part of a file name on every system. Node ids come from outside. */
 export function sidecarNodeId(nodeId: string | undefined) {
   const isPlain =
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no file system should see them
     /^[^.\\/:*?"<>|\u0000-\u001f][^\\/:*?"<>|\u0000-\u001f]{0,150}$/.test(nodeId ?? '') &&
     !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(nodeId!) &&
     !/[. ]$/.test(nodeId!) &&
-    // File systems count these, and a letter may have four.
+    // File systems limit names in bytes, and a character can have up to four.
     Buffer.byteLength(nodeId!) <= 151;
   return isPlain ? nodeId : undefined;
 }
 
 /**
- * The newest single result of a node stands under the node's own id, those of a list under the id
- * and their position. Parallel requests of one node each use names of their own.
+ * The name of a result's description. The newest single result of a node uses the node's id,
+ * several results also their position. Parallel requests of a node use names of their own.
  */
 function sidecarName({ nodeId, jobId }: ResultNames, fileId: string, index?: number) {
   const node = sidecarNodeId(nodeId);
@@ -47,7 +47,7 @@ function sidecarName({ nodeId, jobId }: ResultNames, fileId: string, index?: num
   return index === undefined ? name : `${name}_${index}`;
 }
 
-/** What the sidecar keeps of the request and of the provider's task. */
+/** The details of the request and the provider's task that are saved in the description. */
 export interface ResultDescription {
   prompt: string;
   model: string;
@@ -58,15 +58,15 @@ export interface Collection {
   type: ResultKind;
   folder: string;
   media: readonly GeneratedMedia[];
-  /** Described as one of several, also when it is alone. */
+  /** Whether the results are numbered, even if there is only one. */
   asList: boolean;
   names: ResultNames;
   description: ResultDescription;
-  /** In sentences such as "Fal download failed". */
+  /** The provider's name for messages such as "Fal download failed". */
   label: string;
   /**
-   * Given where nobody could fetch the results again: they are then held in memory while the disk
-   * takes nothing, and this hears why.
+   * Called with the reason while results are kept in memory because the disk accepts no files. Set
+   * only when the results could not be fetched again.
    */
   onHold?(reason: unknown): void;
 }
@@ -75,15 +75,15 @@ const HELD_FOR_MS = 10 * 60_000;
 const DISK_PAUSE_MS = 5000;
 
 export interface CollectedResults {
-  /** Of those that are in the library now, in their order. */
+  /** The library addresses of the saved results, in their order. */
   urls: string[];
-  /** Why the others are not. */
+  /** The results that could not be fetched or saved, with the reason. */
   missing: { position: number; reason: unknown }[];
 }
 
 /**
- * Brings the results of one task into the library, each by itself: one that can't be had takes no
- * other with it. What an earlier try has brought is not fetched again.
+ * Saves the results of a task in the library. A result that fails doesn't affect the others, and
+ * results saved by an earlier try are not fetched again.
  */
 export async function collectResults(collection: Collection): Promise<CollectedResults> {
   const collected: CollectedResults = { urls: [], missing: [] };
@@ -97,7 +97,7 @@ export async function collectResults(collection: Collection): Promise<CollectedR
   return collected;
 }
 
-/** What is to be said of results that are not there; nothing when all of them are. */
+/** The error message for missing results; undefined when all were saved. */
 export function describeMissing(
   { type, label }: Pick<Collection, 'type' | 'label'>,
   { missing }: CollectedResults,
@@ -134,10 +134,13 @@ async function collectResult(collection: Collection, index: number) {
 
 const EXTENSIONS = ['png', 'jpg', 'webp', 'mp4'];
 
-/** A process that is killed right after saving a result finds it again by the id of its task. */
+/**
+ * The file name of a result, made from the task id. After a crash it shows which results were
+ * already saved.
+ */
 function fileIdOf({ type, description: { providerTaskId } }: Collection, index: number) {
   return providerTaskId
-    ? `${PREFIX[type]}_${mediaIdOfTask(`${providerTaskId}`)}_${index}`
+    ? `${PREFIX[type]}_${mediaIdForTask(`${providerTaskId}`)}_${index}`
     : undefined;
 }
 
@@ -151,7 +154,7 @@ function findCollected(collection: Collection, index: number): ResultFile | unde
   })).find(({ path }) => id && existsSync(path));
 }
 
-/** Gives the file its name in the library and its description, and tells its address. */
+/** Moves a result's file to its final name, writes its description, and returns its address. */
 function keepResult(collection: Collection, { path, extension }: ResultFile, index: number) {
   const { type, folder, asList, names, description } = collection;
   const { prompt, model, ...details } = description;
@@ -170,14 +173,17 @@ function keepResult(collection: Collection, { path, extension }: ResultFile, ind
     });
     return file.url;
   } catch (cause) {
-    // Under the id of its task, the next try finds it.
+    // A file named after its task can stay, since the next try finds it.
     if (!fileIdOf(collection, index)) rmSync(file.path, { force: true });
     if (path !== file.path) rmSync(path, { force: true });
     throw notWritten(cause);
   }
 }
 
-/** An earlier result under the same name stays in the media history, under the name of its own file. */
+/**
+ * Writes a description. If an earlier result has the same name, its description is kept under the
+ * name of its own file, so that it stays in the media history.
+ */
 function replaceSidecar(folder: string, sidecar: LibrarySidecar) {
   withFolderLock(folder, () => {
     const earlier = readIfSound(folder, sidecar.id);

@@ -10,38 +10,40 @@ import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/prov
 export type SentRequest = ImageGenerationRequest | VideoGenerationRequest;
 type AdapterRequest = ImageAdapterRequest | VideoAdapterRequest;
 
-/** What every adapter gets, whatever it makes. */
+/** The fields that all adapters get, for images and videos. */
 type CommonFields = 'sent' | 'prompt' | 'modelId' | 'apiKey' | 'jobId' | 'onStatus';
 
-/** Where images and videos differ. */
+/** The differences between image and video generation. */
 export interface GenerationKind<Sent extends SentRequest, Request extends AdapterRequest> {
   type: 'image' | 'video';
   defaultModel: string;
-  /** What came over the wire, as everything after this may trust it. */
+  /** Checks the request's body. The code after this relies on its types. */
   read(body: unknown): Promise<Sent>;
   modelOf(sent: Sent): string | undefined;
   branchesOf(provider: GenerationProvider): (Branch<Request> | undefined)[];
-  /** Further reasons to answer 400 before anything is reserved. */
+  /** A reason to refuse the request with the status 400, besides the common ones. */
   refuse?(run: GenerationRun<Sent>): string | undefined;
-  /** Reads and checks the media and settings that the adapter gets. */
+  /** Reads and checks the media and settings for the adapter. */
   prepare(run: GenerationRun<Sent>): Promise<Omit<Request, CommonFields>>;
-  /** What the sidecar keeps beside prompt, model and task. */
+  /** Fields for the result's description, besides prompt, model and task. */
   describe?(run: GenerationRun<Sent>): Record<string, unknown>;
 }
 
-/** One request on its way. */
+/** One generation request while it is being served. */
 export interface GenerationRun<Sent extends SentRequest = SentRequest> {
   sent: Sent;
   settings: GenerationSettings;
-  /** Trimmed and in lower case; empty when the request names none. */
+  /**
+   * The requested model in lower case without spaces around it; empty when the request names none.
+   */
   modelId: string;
-  /** As sent, else the default. */
+  /** The requested model as it was sent, or the default. */
   model: string;
   providerId: string;
   nodeId: string;
-  /** Names the run in every report to the tracker. */
+  /** The fields that identify the run in all reports to the tracker. */
   identity: GenerationReport & { provider: string; prompt: string };
-  /** The provider's task, as far as its reports have told. */
+  /** The provider's task, as far as it is known. */
   task: Pick<GenerationReport, 'providerTaskId' | 'providerTaskKind' | 'providerGeneration'>;
   isTracked: boolean;
   signals?: Pick<AdapterRequest, 'recall' | 'signal'>;

@@ -8,13 +8,13 @@ import {
 } from '../providers/provider-generation.ts';
 import type { GenerationRun } from './run.ts';
 
-/** The video that a request edits, extends, enhances or takes its motion from. */
+/** The video that a request edits, extends, enhances or takes the motion from. */
 export interface SourceVideo {
   address?: string;
-  /** How it came about. */
+  /** The provider's details of the video's own generation. */
   generation?: ProviderGeneration;
   draftId?: string;
-  /** The provider goes on from what it keeps of the video itself. */
+  /** Whether the provider still has the video, so that it needn't be sent. */
   isKeptByProvider: boolean;
 }
 

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { readSidecar } from '../library/library-sidecar.ts';
@@ -9,20 +9,23 @@ import { normalizeProviderGenerationMetadata } from '../providers/provider-gener
 import {
   describeEntry,
   describeJob,
-  findOrder,
-  isOpen,
+  findOrderJobs,
+  isUnfinishedJob,
+  jobStartedAt,
   resultUrlsOf,
-  startOf,
 } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 import { sidecarNodeId } from './result-files.ts';
 
-type Status = Partial<GenerationStatus> & { history?: unknown };
+type Status = Partial<GenerationStatusResponse> & { history?: unknown };
 
 const isVariationJob = ({ runId, jobId }: GenerationJob) =>
   Boolean(runId) && variationNumber(jobId) !== undefined;
 
-/** Tells how the latest generation of a node stands, and asks the provider when nobody else does. */
+/**
+ * Answers requests for the status of a node's latest generation. Asks the provider if no open
+ * request is doing so.
+ */
 export function createGenerationStatusHandler({ jobs, tracker, recovery }: GenerationParts) {
   async function statusOf(
     nodeId: string,
@@ -36,7 +39,7 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     if (job && isVariationJob(job)) {
       return withHistory(await getVariationRunStatus(job, settings), false);
     }
-    const mayAsk = job && isOpen(job) && recovery.canRecoverProviderTask(job);
+    const mayAsk = job && isUnfinishedJob(job) && recovery.canRecoverProviderTask(job);
     const live = tracker.getGeneration(nodeId, workflowId);
     const isCurrent = live && (!job || live.generationJobId === job.jobId);
     if (isCurrent && !(mayAsk && live.status === 'pending')) {
@@ -46,32 +49,35 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       const stored = readStoredResult(nodeId, settings);
       return stored ? withHistory(stored) : { status: 'none' };
     }
-    const state = mayAsk ? await recovery.askHowItStands(job, settings) : describeJob(job);
+    const state = mayAsk ? await recovery.readCurrentStatus(job, settings) : describeJob(job);
     if (mayAsk || state.status === 'success') return withHistory(state);
     return state.status === 'pending'
       ? { ...state, label: state.label ?? 'Waiting for generation' }
       : state;
   }
 
-  /** Of one order, whatever the node did before and after it. Its variations count as one. */
+  /**
+   * The status of one order, whatever else the node has generated. Its variations count as one
+   * generation.
+   */
   async function jobStatusOf(
     jobId: string,
     nodeId: string,
     workflowId: string | undefined,
     settings: GenerationSettings,
   ): Promise<Status> {
-    const [job] = findOrder(jobs, jobId);
+    const [job] = findOrderJobs(jobs, jobId);
     if (job && job.jobId !== jobId) return getVariationRunStatus(job, settings);
     if (job) {
-      return isOpen(job) && recovery.canRecoverProviderTask(job)
-        ? recovery.askHowItStands(job, settings)
+      return isUnfinishedJob(job) && recovery.canRecoverProviderTask(job)
+        ? recovery.readCurrentStatus(job, settings)
         : describeJob(job);
     }
     const live = tracker.getGeneration(nodeId, workflowId);
     return live?.generationJobId === jobId ? describeEntry(live) : { status: 'none' };
   }
 
-  /** The parallel requests of one run count as one generation. */
+  /** The combined status of the parallel requests of one run. */
   async function getVariationRunStatus(
     job: GenerationJob,
     settings: GenerationSettings,
@@ -83,12 +89,12 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
         .sort((a, b) => variationNumber(a.jobId)! - variationNumber(b.jobId)!);
     await Promise.all(
       readRun()
-        .filter((one) => isOpen(one) && recovery.canRecoverProviderTask(one))
-        .map((one) => recovery.askHowItStands(one, settings)),
+        .filter((one) => isUnfinishedJob(one) && recovery.canRecoverProviderTask(one))
+        .map((one) => recovery.readCurrentStatus(one, settings)),
     );
 
     const run = readRun();
-    const open = run.find(isOpen);
+    const open = run.find(isUnfinishedJob);
     if (open) {
       const status = describeJob(open);
       return { ...status, type: 'image', label: status.label ?? 'Waiting for variations' };
@@ -145,7 +151,7 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       ...status,
       history,
       resultUrls: [...new Set([...own, ...earlier])].filter((url) => url !== undefined),
-      generationStartedAt: status.generationStartedAt ?? startOf(newest),
+      generationStartedAt: status.generationStartedAt ?? jobStartedAt(newest),
     };
   }
 
@@ -170,7 +176,9 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
   };
 }
 
-/** A generation outside of any workflow leaves nothing but the description of its result. */
+/**
+ * The result of a generation outside of any project, which is known only from its description file.
+ */
 function readStoredResult(
   sentNodeId: string,
   { IMAGES_DIR, VIDEOS_DIR }: GenerationSettings,

@@ -25,7 +25,7 @@ function setUp() {
     bench,
     service,
     generate,
-    /** What the provider is asked for. */
+    /** The request that the provider receives. */
     async sent(body: object) {
       expect(await generate(body)).toMatchObject({ status: 200 });
       return bench.videos.mock.lastCall?.[0] as VideoAdapterRequest;
@@ -104,7 +104,7 @@ test('whatever goes wrong, the node can run again', async () => {
           'fal-known-motion-control is only available in Motion Control mode with a source video and character image.',
       },
     ],
-    // Without it, this would be a paid video of something else.
+    // Without the source video, the user would pay for an unrelated video.
     [{ imageBase64: gone }, unreadable('The start frame')],
     [{ imageBase64: PNG, lastFrameBase64: gone }, unreadable('The end frame')],
     [{ motionReferenceUrl: gone }, unreadable('The source video')],
@@ -200,7 +200,7 @@ test('only the draft that the same service made with the matching model is enhan
   expect(bench.videos).not.toHaveBeenCalled();
   expect(await sent(enhance(draft))).toMatchObject({ draftId: 'draft' });
 
-  // The library knows where each of a node's videos comes from.
+  // The library keeps the provider's details of each video of a node.
   const addresses: string[] = [];
   for (const draftId of ['first', 'second']) {
     const providerGeneration = { ...draft, draftId, generatedAt: '' };

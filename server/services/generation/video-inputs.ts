@@ -1,10 +1,10 @@
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
-import { readEach, readInput, readInputOrAddress } from './media-inputs.ts';
+import { readInput, readInputOrAddress, readInputs } from './media-inputs.ts';
 import type { SourceVideo } from './source-video.ts';
 
-/** Reference images, videos and audios of one request together. */
+/** The most reference images, videos and audios in one request, all together. */
 const MAX_ACTIVE_VIDEO_MEDIA_INPUTS = 50;
 
 type VideoInputs = Pick<
@@ -17,7 +17,7 @@ type VideoInputs = Pick<
   | 'referenceAudios'
 >;
 
-/** The media of a request as its provider gets them. */
+/** Reads the media of a request in the form that the provider gets. */
 export async function readVideoInputs(
   sent: VideoGenerationRequest,
   { address, isKeptByProvider }: SourceVideo,
@@ -28,7 +28,7 @@ export async function readVideoInputs(
   const readReferences = (kind: MediaKind, list: readonly string[] = []) => {
     const taken = list.slice(0, room);
     room -= taken.length;
-    return readEach(taken, kind, `Reference ${kind}`, readInputOrAddress);
+    return readInputs(taken, kind, `Reference ${kind}`, readInputOrAddress);
   };
   const isSent = address && !isKeptByProvider;
   const [firstFrame, lastFrame, source, images, videos, audios] = await Promise.all([
@@ -39,7 +39,7 @@ export async function readVideoInputs(
     readReferences('video', sent.referenceVideos),
     readReferences('audio', sent.referenceAudios),
   ]);
-  // An edited video counts as the first reference.
+  // The edited video is also the first reference.
   const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
   return {

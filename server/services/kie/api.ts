@@ -10,17 +10,19 @@ const addressFrom = (setting: string, otherwise: string) =>
 export const kieAddress = (path: string) =>
   addressFrom('MORLAVEX_KIE_API_URL', 'https://api.kie.ai') + path;
 
-/** Files go to a host of their own. */
+/** The address of the host that takes file uploads. */
 export const kieUploadAddress = (path: string) =>
   addressFrom('MORLAVEX_KIE_UPLOAD_URL', 'https://kieai.redpandaai.co') + path;
 
 export interface KieAnswer {
-  /** Tells of success or failure, whatever the HTTP status. */
+  /** Kie's own status code. It can report a failure even when the HTTP status is 200. */
   code: unknown;
   data: unknown;
-  /** What Kie says beside it. */
+  /** Kie's message. */
   reason: string;
-  /** Of a failure, as far as Kie names one. */
+  /**
+   * The status of a failure, from the code or else from the HTTP status; undefined for a success.
+   */
   statusCode?: number;
   retryAfterMs?: number;
   raw: Fields;
@@ -28,7 +30,7 @@ export interface KieAnswer {
 
 interface Question {
   apiKey: string;
-  /** Sent with POST. */
+  /** The request's body. With one, the request is a POST. */
   body?: object | FormData;
   signal?: AbortSignal;
 }
@@ -64,14 +66,14 @@ export async function askKie(address: string, question: Question): Promise<KieAn
   };
 }
 
-/** What to throw for an answer that is a refusal. */
+/** The error for an answer that is a refusal. */
 export const refusalOf = (
   { reason, statusCode, retryAfterMs }: KieAnswer,
   what: string,
   otherwise: string,
 ) => new Failure(`${what}: ${reason || otherwise}`, { statusCode, retryAfterMs });
 
-/** What is left to spend, which only a good key may ask. */
+/** The remaining credits. Kie answers only for a valid key, so this also checks the key. */
 export async function readKieCredits(apiKey: string) {
   const { code, data, reason, statusCode } = await askKie(kieAddress('/api/v1/chat/credit'), {
     apiKey,

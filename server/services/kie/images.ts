@@ -9,14 +9,16 @@ const LONGEST_WAIT_MS = 5 * 60_000;
 
 interface KieImageModel {
   label: string;
-  /** Kie's own name: of the one that draws from words alone, then of the one that changes pictures. */
+  /**
+   * Kie's names of the model: for text alone, and for editing pictures if that is a different one.
+   */
   names: [string, string?];
-  /** The field that takes the input pictures; some models want it also when there are none. */
+  /** The field for input pictures, and whether it is sent even without any. */
   pictures?: string;
   wantsPictures?: boolean;
-  /** For whatever isn't in the catalog's list of shapes. */
+  /** The aspect ratio to send for ratios that the catalog doesn't list. */
   otherRatio: string;
-  /** Where nobody chose a shape, and another one than that is usual. */
+  /** The default aspect ratio, if it differs from `otherRatio`. */
   usualRatio?: string;
   hasResolution?: boolean;
   fields?: Fields;
@@ -41,7 +43,7 @@ const seedream = (tier: string, label: string): KieImageModel => ({
   fields: { quality: 'basic', output_format: 'png' },
 });
 
-/** How many pictures they take, and which shapes, stands in the catalog. */
+/** The image models. Their aspect ratios and the number of input pictures are in the catalog. */
 const MODELS: Record<string, KieImageModel> = {
   'kie-gpt-image-2': {
     label: 'Kie GPT Image 2',
@@ -73,7 +75,7 @@ const MODELS: Record<string, KieImageModel> = {
   'kie-seedream-5-lite': seedream('lite', 'Kie Seedream 5 Lite'),
   'kie-seedream-5-pro': seedream('pro', 'Kie Seedream 5 Pro'),
 };
-/** What the catalog doesn't list any more. */
+/** The limits of models that are no longer in the catalog. */
 const UNLISTED = { aspectRatios: ['1:1', '2:3', '3:2'], maxInputImages: 16 };
 const RESOLUTIONS = ['1K', '2K', '4K'];
 

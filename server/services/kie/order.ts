@@ -5,19 +5,19 @@ import { MAY_HAVE_BEEN_CHARGED, paidRequest } from '../../../shared/services/pai
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askKie, kieAddress, refusalOf, taskIdOf } from './api.ts';
 import { getKieJobTaskRecord, kieTaskKindOf } from './tasks.ts';
-import { uploadMediaIn } from './uploads.ts';
+import { replaceMediaByAddresses } from './uploads.ts';
 
-/** What to order, with media as data URLs or web addresses anywhere in it. */
+/** A task for Kie. Its fields can contain media as data URLs or web addresses. */
 export interface KieTaskOrder {
-  /** Kie's own name. */
+  /** Kie's name of the model. */
   model: string;
   fields: Fields;
   callBackUrl?: string;
-  /** In messages: "Kie Veo generation failed". */
+  /** The name in error messages, such as "Kie Veo" in "Kie Veo generation failed". */
   label: string;
-  /** In refusals of the order, where that has another name: "Kie Veo". */
+  /** The name in messages about a refused order, if it differs. */
   api?: string;
-  /** In reports: "Veo". */
+  /** The name in progress reports, such as "Veo". */
   what?: string;
 }
 
@@ -29,14 +29,14 @@ type Watch = Pick<
   'apiKey' | 'modelId' | 'onStatus' | 'recall' | 'signal'
 >;
 
-/** Uploads what the order needs, places it once and waits for its result. */
+/** Uploads the media of a task, submits it once and waits for its result. */
 export async function runKieTask(
   { fields, model, callBackUrl, label, api = label, what = api }: KieTaskOrder,
   { apiKey, modelId, limitMs, ...watch }: Watch & { limitMs: number },
 ) {
   const { onStatus, signal } = watch;
   const providerTaskKind = kieTaskKindOf(modelId);
-  const input = await uploadMediaIn(fields, apiKey);
+  const input = await replaceMediaByAddresses(fields, apiKey);
   const body = providerTaskKind === 'veo' ? { model, ...input } : { model, input, callBackUrl };
   onStatus?.({ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` });
   const order = async () => {

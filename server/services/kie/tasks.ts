@@ -11,7 +11,7 @@ import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
 
-/** Google's Veo has tasks of a form of its own. */
+/** The kind of a task. Tasks of Google's Veo have their own endpoints and format. */
 export type KieTaskKind = 'jobs' | 'veo';
 
 const VEO_MODELS = ['kie-veo3', 'kie-veo3-fast', 'kie-veo3-lite'];
@@ -29,7 +29,7 @@ interface Question {
   apiKey: string;
 }
 
-/** Kie's word on a task. */
+/** The state of a task. */
 export async function getKieJobTaskRecord({ taskId, modelId, apiKey }: Question): Promise<KieTask> {
   if (!taskId) throw new Failure('Kie task recovery requires a taskId');
   if (!apiKey) throw new Failure('Kie task recovery requires KIE_API_KEY');
@@ -73,7 +73,7 @@ function readVeoTask(answer: KieAnswer, { successFlag, errorMessage, response }:
   throw new Failure('Kie Veo completed but returned no result URLs');
 }
 
-/** Each model tells its result in its own way. */
+/** The parsed result of a task. Its fields differ from model to model. */
 export function parseKieResultJson(result: unknown, label: string): Fields {
   if (typeof result !== 'string') return asObject(result) ?? {};
   try {
@@ -105,15 +105,17 @@ export function extractKieResultUrls(result: Fields): string[] {
   return [found].flat().map(textOf).filter(Boolean);
 }
 
-/** Kie counts in credits of the account, not in money. */
+/** The cost of a task, which Kie counts in credits. */
 export function extractKieTaskUsage(data: Fields) {
-  const creditsConsumed = writtenNumberOf(data.creditsConsumed ?? data.credits_consumed);
+  const creditsConsumed = normalizeKieNumericValue(data.creditsConsumed ?? data.credits_consumed);
   return withoutUndefined({
     creditsConsumed,
-    costTime: writtenNumberOf(data.costTime ?? data.cost_time),
-    providerCost: creditsConsumed ?? writtenNumberOf(data.cost ?? data.price ?? data.credits),
+    costTime: normalizeKieNumericValue(data.costTime ?? data.cost_time),
+    providerCost:
+      creditsConsumed ?? normalizeKieNumericValue(data.cost ?? data.price ?? data.credits),
   });
 }
 
-/** Some of them come as texts. */
-const writtenNumberOf = (value: unknown) => numberOf(textOf(value) ? Number(value) : value);
+/** A number that Kie may send as text. */
+const normalizeKieNumericValue = (value: unknown) =>
+  numberOf(textOf(value) ? Number(value) : value);

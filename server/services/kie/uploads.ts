@@ -7,17 +7,17 @@ import { uploadTimeout } from '../providers/ask-service.ts';
 import { askKie, kieUploadAddress, refusalOf } from './api.ts';
 
 const RETRY_MS = Number(process.env.KIE_UPLOAD_RETRY_MS) || 750;
-const MOST_ATTEMPTS = 2;
-/** Larger ones go as a file of their own. */
+const KIE_UPLOAD_MAX_ATTEMPTS = 2;
+/** The largest upload as base64 text. Larger media are uploaded as files. */
 const LARGEST_IN_TEXT = 10 * 1000 ** 2;
 
 const MEDIA = /^data:((?:image|video|audio)\/[^;,]+)[^,]*;base64,/;
 
 /**
- * An order's fields as Kie takes them: it fetches all media from the web, so each that the fields
- * hold themselves is uploaded, once, and its address takes its place.
+ * The task's fields with all inline media replaced by web addresses, since Kie only downloads
+ * media. Equal media are uploaded once.
  */
-export async function uploadMediaIn({ prompt, ...fields }: Fields, apiKey: string) {
+export async function replaceMediaByAddresses({ prompt, ...fields }: Fields, apiKey: string) {
   const addresses = new Map<string, string>();
   async function replace(value: unknown): Promise<unknown> {
     if (typeof value === 'string' && MEDIA.test(value)) {
@@ -42,13 +42,16 @@ export async function uploadMediaIn({ prompt, ...fields }: Fields, apiKey: strin
 }
 
 interface Upload {
-  /** A data URL. */
+  /** The file as a data URL. */
   mediaBase64: string;
   apiKey: string;
   uploadPath?: string;
 }
 
-/** Puts a medium where Kie can fetch it, for some days. It costs nothing, and so is tried twice. */
+/**
+ * Uploads a file, which Kie keeps for some days, and returns its address. Uploads are free, so a
+ * failed one is repeated.
+ */
 export async function uploadBase64MediaToKie(media: Upload) {
   if (!media.mediaBase64) {
     throw new Failure('uploadBase64MediaToKie: mediaBase64 is required');
@@ -59,7 +62,7 @@ export async function uploadBase64MediaToKie(media: Upload) {
     } catch (error) {
       const isAnswered = error instanceof Failure;
       if (isAnswered && (error.statusCode ?? 0) < 500) throw error;
-      if (attempt === MOST_ATTEMPTS) throw isAnswered ? error : unreachable(error);
+      if (attempt === KIE_UPLOAD_MAX_ATTEMPTS) throw isAnswered ? error : unreachable(error);
     }
     await pause(RETRY_MS);
   }
@@ -74,7 +77,7 @@ const unreachable = (cause: unknown) =>
 async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
   const [header = '', type = 'application/octet-stream'] = MEDIA.exec(mediaBase64) ?? [];
   const payload = mediaBase64.slice(header.length);
-  // A second file of the same name would take the place of the first.
+  // The random part prevents a later file from replacing an earlier one of the same name.
   const fileName = `input_${Date.now()}_${randomUUID()}.${extensionForMediaType(type) ?? 'bin'}`;
   const place = { uploadPath, fileName };
   const question = { apiKey, signal: uploadTimeout(payload.length) };

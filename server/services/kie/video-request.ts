@@ -20,12 +20,17 @@ interface Given {
   source?: string;
   hasFrames: boolean;
   hasReferences: boolean;
-  /** The first frame is a picture like the others where a model knows no frames. */
+  /**
+   * The first frame and the reference pictures together, for models that don't distinguish them.
+   */
   pictures: string[];
   seconds: number;
   hasSound: boolean;
   webSearch: boolean;
-  /** One of the catalog's shapes, and what stands for "Auto" and for all others. */
+  /**
+   * The requested aspect ratio if the catalog lists it; otherwise the value for "Auto", or the one
+   * for unlisted ratios.
+   */
   ratio(auto: string, other?: string): string;
   resolution(otherwise: string): string;
 }
@@ -34,7 +39,10 @@ type Write = (given: Given) => { model: string; fields: Fields } & Partial<KieTa
 
 const DEFAULT_SECONDS = 5;
 
-/** What Kie gets for a clip. Whatever it would refuse fails here, before it costs anything. */
+/**
+ * The task for a video request. Throws for requests that Kie would refuse, before they cost
+ * anything.
+ */
 export function toKieVideoTask(request: VideoOrder): KieTaskOrder {
   const id = normalizeModelId(request.modelId);
   const write = lookUp(MODELS, id);
@@ -78,7 +86,7 @@ function read(id: string, request: VideoOrder): Given {
   };
 }
 
-/** The first sentence that applies ends the run. */
+/** Throws the message of the first reason that applies. */
 function refuse(...reasons: [applies: boolean, sentence: string][]) {
   const [, sentence] = reasons.find(([applies]) => applies) ?? [];
   if (sentence) throw new Failure(sentence);
@@ -93,7 +101,7 @@ const referencesOf = ({ images, videos, audios }: Partial<Given>) => ({
   reference_audio_urls: filled(audios ?? []),
 });
 
-/** They count the clip that they go on from among their references. */
+/** The reference videos with the source clip among them, for models that expect it there. */
 const withSource = ({ videos, source }: Given) => [
   ...new Set([...videos, ...(source ? [source] : [])]),
 ];
@@ -317,7 +325,7 @@ const MODELS: Record<string, Write> = {
       image_urls: filled(pictures.slice(0, 7)),
       duration: seconds,
       resolution: resolution('720p'),
-      // A single picture gives the clip its shape.
+      // With a single picture, Kie uses the picture's own aspect ratio.
       ...(pictures.length !== 1 && { aspect_ratio: ratio('auto') }),
     },
   }),

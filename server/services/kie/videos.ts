@@ -15,7 +15,7 @@ export async function generateKieVideo(request: VideoOrder) {
   return { ...task, videoUrl: task.resultUrls[0]! };
 }
 
-/** Pictures of another shape than the clip would be squeezed into it, or refused. */
+/** Crops the input pictures to the aspect ratio of the clip. Kie would distort or refuse others. */
 async function fitPictures({ modelId, aspectRatio, resolution, ...request }: VideoOrder) {
   const { imageBase64, lastFrameBase64, referenceImages = [] } = request;
   if (normalizeModelId(modelId) === GROK) {
@@ -30,7 +30,7 @@ async function fitPictures({ modelId, aspectRatio, resolution, ...request }: Vid
   return {
     imageBase64: await reshape(imageBase64, aspectRatio),
     lastFrameBase64: await reshape(lastFrameBase64, aspectRatio),
-    // Clips made from references are always wide.
+    // Clips made from references always have the aspect ratio 16:9.
     referenceImages: (await Promise.all(
       referenceImages.map((image) => reshape(image)),
     )) as string[],

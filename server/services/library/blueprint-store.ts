@@ -21,7 +21,7 @@ export type { BlueprintDocument, BlueprintSummary };
 const now = () => new Date().toISOString();
 const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
 
-/** A blueprint of the same id is replaced. */
+/** Saves a new blueprint, or replaces the one with the same id. */
 export function createBlueprint(
   blueprintsDir: string,
   inputBlueprint: StoredDocument,
@@ -112,7 +112,7 @@ export function deleteBlueprintById(blueprintsDir: string, blueprintId: unknown)
   const path = documentPath(blueprintsDir, blueprintId);
   if (!path) return { found: false };
   return withFolderLock(blueprintsDir, () => {
-    // A damaged one can be deleted too.
+    // Check only that the file exists, so that a damaged blueprint can be deleted too.
     const found = existsSync(path);
     if (found) rmSync(path);
     return { found };

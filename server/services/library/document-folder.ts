@@ -6,7 +6,7 @@ import type { StoredDocument } from '../../../shared/library-documents.ts';
 import { isDeviceName } from '../../utils/device-names.ts';
 import { DamagedFile, readJson, withFolderLock, writeJson } from '../../utils/files.ts';
 
-/** The file of the document with this id, unless the id names none directly in the folder. */
+/** The path of the document with this id; undefined for an id that would lead out of the folder. */
 export function documentPath(folder: string, id: unknown): string | undefined {
   if (typeof id !== 'string' || /[/\\\0]/.test(id) || isDeviceName(id)) return undefined;
   const path = resolve(folder, `${id}.json`);
@@ -20,7 +20,10 @@ export function readDocument(path: string): StoredDocument | undefined {
   throw new DamagedFile(`${path} is damaged: it holds no document`);
 }
 
-/** With the file's name for its id: a copy that was made beside it is a document of its own. */
+/**
+ * Reads a document. Its id is always the file's name, so that a copied file counts as a document of
+ * its own.
+ */
 export function readNamedDocument(path: string): StoredDocument | undefined {
   const document = readDocument(path);
   return document && { ...document, id: idOf(path) };
@@ -28,7 +31,7 @@ export function readNamedDocument(path: string): StoredDocument | undefined {
 
 export const idOf = (path: string) => basename(path, '.json');
 
-/** Newest first; whoever has no proper time comes last. */
+/** Sorts the latest first, and documents without a valid time last. */
 export const byUpdate = (a: { updatedAt?: string }, b: { updatedAt?: string }) =>
   (Date.parse(b.updatedAt ?? '') || 0) - (Date.parse(a.updatedAt ?? '') || 0);
 
@@ -45,11 +48,11 @@ interface Entry<Summary> extends Cached<Summary> {
 type Cache<Summary> = Record<string, Cached<Summary>>;
 
 /**
- * What `summarize` tells of every document in the folder, with the document's path. Only documents
- * that have changed since the last list are read, and others get their turn after each: a library
- * that is new to this computer may hold a thousand of them. One that cannot be read is left out with
- * a warning; `summarizeDamaged` may tell of a damaged one what is left of it, or what was known before.
- * A change of what `summarize` returns needs a new `version`.
+ * Summarizes all documents of a folder. Summaries are kept in a cache file, so that only documents
+ * that have changed are read. Other work can run between two documents, since a new library may
+ * have a thousand. A document that can't be read is left out with a warning; for a damaged one,
+ * `summarizeDamaged` can make a summary from its remains or from the last known one. Increase
+ * `version` whenever the result of `summarize` changes.
  */
 export async function summarizeDocuments<Summary>(
   folder: string,
@@ -79,20 +82,25 @@ export async function summarizeDocuments<Summary>(
     kept.every(({ name, stamp }) => known[name]?.stamp === stamp);
   if (!isCurrent || files.some(isLeftover)) {
     const summaries = kept.map(({ name, stamp, summary }) => [name, { stamp, summary }]);
-    tidy(folder, () => writeJson(cachePath, { version, summaries: Object.fromEntries(summaries) }));
+    writeCacheAndDeleteLeftovers(folder, () =>
+      writeJson(cachePath, { version, summaries: Object.fromEntries(summaries) }),
+    );
   }
   return entries.map(({ name, summary }) => ({ path: join(folder, name), summary }));
 }
 
-/** In place of size and time, so that the file is read again each time: it may be whole by then. */
+/**
+ * The stamp of a damaged document. It matches no file, so the document is read again each time, in
+ * case it has been repaired.
+ */
 const DAMAGED = 'damaged';
 
 const SECOND_MS = 1000;
 
 /**
- * Size and time tell documents apart, and stay with them when somebody copies the library; not every
- * copy keeps more than the second. Of two saves within one the second may look like the first, so a
- * document is summarized anew until that time has passed.
+ * Updates the summary of a document if its size or its time has changed. Both are kept when the
+ * library is copied, though some copies keep the time only to the second. Two saves within one
+ * second could look the same, so a recent document is read again until that second has passed.
  */
 function bringUpToDate<Summary>(
   folder: string,
@@ -117,7 +125,10 @@ function bringUpToDate<Summary>(
   }
 }
 
-/** A summary may hold a picture as inline data. Such a one is read from its document each time. */
+/**
+ * Whether to keep the summary in the cache. One that contains a picture as inline data is too
+ * large.
+ */
 const isWorthKeeping = ({ summary, mayChangeUnseen }: Entry<unknown>) =>
   !mayChangeUnseen && JSON.stringify(summary).length < 20_000;
 
@@ -133,10 +144,11 @@ function readCache<Summary>(path: string, version: number): Cache<Summary> {
 const isLeftover = (name: string) => name.endsWith('.tmp');
 
 /**
- * Temporary files live only as long as their writer holds the lock, so whoever holds it now may
- * remove those that a killed process left. A list does not fail because its cache can't be kept.
+ * Writes the cache and removes the temporary files of killed processes. Such files exist only while
+ * their writer holds the lock, so with the lock they can be removed safely. A failure is only
+ * logged, since the list itself is complete.
  */
-function tidy(folder: string, writeCache: () => void) {
+function writeCacheAndDeleteLeftovers(folder: string, writeCache: () => void) {
   try {
     withFolderLock(folder, () => {
       for (const name of readdirSync(folder).filter(isLeftover)) {

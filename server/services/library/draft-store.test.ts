@@ -23,9 +23,9 @@ test('a save keeps only what came after it, and what follows stands on that save
   expect(drafts.readUnsaved('ada')).toMatchObject([{ workflowId: '../w', openingId: 'first' }]);
   expect(drafts.readUnsaved('grace')).toEqual([]);
   keep(2, 'Lake at night');
-  drafts.settle(lake, { id: 'first', version: 1 }, 1);
+  drafts.removeSavedChanges(lake, { id: 'first', version: 1 }, 1);
   expect(titles()).toEqual(['Lake', 'Lake at night']);
-  drafts.settle(lake, { id: 'first', version: 2 }, 2);
+  drafts.removeSavedChanges(lake, { id: 'first', version: 2 }, 2);
   expect(readdirSync(folder)).toEqual([]);
   keep(3, 'Lake at dawn');
   expect(drafts.read(lake)).toMatchObject({ base: { revision: 2, openingId: 'first' } });

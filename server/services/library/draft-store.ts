@@ -15,7 +15,7 @@ export interface DraftKey {
 export interface DraftChange {
   opening: Opening;
   draft: CanvasDraft;
-  /** With the first change of a draft, which takes the place of the project's earlier one. */
+  /** Sent with the first change of a new draft, which replaces the project's earlier draft. */
   start?: DraftStart;
 }
 
@@ -24,11 +24,11 @@ export type DraftStore = ReturnType<typeof createDraftStore>;
 const ENDING = '.draft';
 
 /**
- * Keeps what was typed and moved since the last save, should the application end without one, and
- * beside it what the project's queue still has to generate.
+ * Keeps the changes since the last save, in case the application ends without saving, and the
+ * generations that are still in the project's queue.
  */
 export function createDraftStore(folder: string) {
-  /** The drafts that this process has seen from their start: the latest change of each. */
+  /** The latest change of each draft that this process has begun. */
   const begun = new Map<string, Opening & { next?: DraftStart }>();
 
   const pathOf = ({ accountId, workflowId }: DraftKey, ending: string) => {
@@ -38,7 +38,10 @@ export function createDraftStore(folder: string) {
     return join(folder, `${name}${ending}`);
   };
   const queueFileOf = (key: DraftKey) => pathOf(key, '.queue.json');
-  /** Written by versions that kept one draft for all canvases without a name, under the name "". */
+  /**
+   * The draft file of older versions. These kept one draft for all unsaved canvases, under an empty
+   * id.
+   */
   const olderFileOf = (key: DraftKey) => pathOf(key, '.jsonl');
 
   function discard(key: DraftKey) {
@@ -60,7 +63,10 @@ export function createDraftStore(folder: string) {
     unlessMissing(() => readFileSync(queueFileOf(key), 'utf8')) ?? null;
 
   return {
-    /** Refuses a change that follows one which is not here: the draft has to start anew then. */
+    /**
+     * Adds a change to a draft. Throws when the earlier changes are not in the file: the page then
+     * has to send the whole draft.
+     */
     append(key: DraftKey, { opening, draft, ...given }: DraftChange) {
       const path = pathOf(key, ENDING);
       const change = JSON.stringify({ version: opening.version, draft });
@@ -81,10 +87,10 @@ export function createDraftStore(folder: string) {
 
     read: (key: DraftKey) => readDraft(pathOf(key, ENDING)) ?? readOlder(key),
 
-    /** The canvases that the account never saved, the latest first. */
+    /** The drafts of canvases that the account has never saved, the latest first. */
     readUnsaved(accountId: string): KeptDraft[] {
       const names = unlessMissing(() => readdirSync(folder)) ?? [];
-      // A process that was killed left them half written.
+      // Files that a killed process left unfinished.
       for (const name of names.filter((one) => one.endsWith('.tmp'))) {
         rmSync(join(folder, name), { force: true });
       }
@@ -98,8 +104,8 @@ export function createDraftStore(folder: string) {
       return [...latest, readOlder({ accountId, workflowId: '' }) ?? []].flat();
     },
 
-    /** The project was saved as this opening had it at this version: only what came later stays. */
-    settle(key: DraftKey, saved: Opening, revision: number) {
+    /** Removes the changes that a save includes. Changes made after the saved version stay. */
+    removeSavedChanges(key: DraftKey, saved: Opening, revision: number) {
       const path = pathOf(key, ENDING);
       const latest = begun.get(path);
       if (latest?.id === saved.id && latest.version > saved.version) return;
@@ -116,7 +122,10 @@ export function createDraftStore(folder: string) {
       writeFileAtomic(queueFileOf(key), queue);
     },
 
-    /** Refuses changes of a queue that is not the one here: it has to be given whole then. */
+    /**
+     * Applies changes to the stored queue. Throws when they belong to another version of it: the
+     * page then has to send the whole queue.
+     */
     changeQueue(key: DraftKey, changes: LineChanges) {
       const queue = applyLineChanges(readQueue(key) ?? '', changes);
       if (queue === undefined) {
@@ -127,7 +136,7 @@ export function createDraftStore(folder: string) {
 
     readQueue,
 
-    /** How many of the queue's jobs begin by themselves once the project is open. */
+    /** The number of queued generations that will start when the project is opened. */
     countWaiting(key: DraftKey) {
       const jobs = parseJobs(readQueue(key));
       return jobs.filter((job) => job?.status === 'queued' && !job.held).length;

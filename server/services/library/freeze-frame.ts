@@ -13,13 +13,15 @@ import { writeSidecar } from './library-sidecar.ts';
 interface FrameRequest {
   videoUrl?: string;
   timeSeconds?: number;
-  /** The node keeps one frame: a new one replaces it. */
+  /**
+   * The node that shows the frame. It has one frame at a time, so a new one replaces the old file.
+   */
   nodeId?: string;
 }
 
 const refusal = (statusCode: number, message: string) => new Failure(message, { statusCode });
 
-/** Saves the frame that a library video shows at a time as a picture of its own. */
+/** Saves a frame of a library video as a picture in the library. */
 export async function extractVideoFrameToLibrary({
   videoUrl,
   timeSeconds,
@@ -93,16 +95,16 @@ function decodeName(encoded: string) {
   }
 }
 
-/** How much longer than FFmpeg a player may find a clip. */
+/** How many seconds longer than FFmpeg's length the page may believe a clip to be. */
 const ROUNDING = 0.1;
 
-/** The frame at the time. At the very end, where a clip has none any more, it is the last one. */
+/** The frame at the given time, or the last frame if the time is at the very end of the clip. */
 async function takeFrame(video: string, time: number) {
   const frame = await extractFrame(video, time);
   if (frame) return { frame, time };
   const { duration } = await readRecording(video);
   const last = time <= duration + ROUNDING ? await findLastFrame(video) : undefined;
-  // FFmpeg skips what comes before the time, and rounds.
+  // Slightly earlier, since FFmpeg rounds the time and skips all frames before it.
   const lastFrame = last !== undefined && (await extractFrame(video, Math.max(0, last - 0.001)));
   if (lastFrame) return { frame: lastFrame, time: last };
   throw new Error('FFmpeg completed but did not create a frame image');
@@ -122,7 +124,10 @@ async function extractFrame(input: string, from: number) {
   }
 }
 
-/** Some clips end transparent, and a service would make up whatever it likes. */
+/**
+ * Whether the frame is completely transparent, as at the end of some clips. A provider would ignore
+ * such an input and invent something.
+ */
 async function isEmpty(frame: Buffer) {
   if (frame.length === 0) return true;
   const { channels } = await (await openPicture(frame)).stats();

@@ -4,11 +4,11 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { mountSmallDisk } from '../../../tests/kit/full-disk.ts';
 import { createAccountCallbacks } from '../../ipc/account-callbacks.ts';
 import { createLocalAccountCache } from '../../ipc/local-account-cache.ts';
+import { saveAssetHistoryItem } from './asset-history-store.ts';
 import { createBlueprint, deleteBlueprintById } from './blueprint-store.ts';
 import { createDraftStore } from './draft-store.ts';
-import { deleteLibraryAssetById, sanitizeAssetEntry, saveLibraryAssets } from './library-assets.ts';
 import { createLibraryFolders, mediaFoldersOf } from './library-dir.ts';
-import { saveAssetHistoryItem } from './media-history.ts';
+import { deleteLibraryAssetById, sanitizeAssetEntry, saveLibraryAssets } from './library-store.ts';
 import { listWorkflows } from './workflow-list.ts';
 import { deleteWorkflowById, getWorkflowById, saveWorkflow } from './workflow-store.ts';
 
@@ -26,7 +26,7 @@ test.skipIf(!disk)('on a full disk one can sign in, open, and delete to make roo
   const workflowsDir = join(folder, 'workflows');
   const blueprintsDir = join(folder, 'blueprints');
   const nodes = ['a'.repeat(20_000)];
-  // Written by hand: nobody has locked these folders yet, and one project has no owner.
+  // Written directly, so that these folders have no lock file yet and one project has no owner.
   for (const id of ['a', 'b', 'c']) {
     const owner = id === 'c' ? {} : { ownerId: 'anna' };
     writeFileSync(join(workflowsDir, `${id}.json`), JSON.stringify({ id, nodes, ...owner }));

@@ -35,7 +35,10 @@ afterAll(() => {
 });
 
 const pixel = PNG.slice('data:image/png;base64,'.length);
-/** What follows the end of a picture does no harm, and a shorter text could be anything. */
+/**
+ * The bytes after the end of a picture do no harm; they make the text long enough to be recognised
+ * as base64.
+ */
 const longer = Buffer.concat([Buffer.from(pixel, 'base64'), Buffer.alloc(20)]).toString('base64');
 const clip = () => readFileSync(join(library, 'videos/clip.mp4'), 'base64');
 

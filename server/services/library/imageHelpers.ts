@@ -4,13 +4,13 @@ import type { MediaKind } from '../../../shared/media-types.ts';
 import { decodeMedia, isBase64, readDataUrl } from '../../utils/data-url.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { resolveLibraryFilePath, saveBufferToFile } from './library-paths.ts';
-import { readForService } from './media-for-services.ts';
+import { readForProvider } from './media-for-services.ts';
 
 export { resolveLibraryFilePath, saveBufferToFile };
 
 /**
- * An image input of any form as a data URL of a type that services take: inline, bare base64 or an
- * address in the library, which may as well be that of a recording. Null when it can't be read.
+ * Converts an input to a data URL in a format that providers accept. The input may be a data URL,
+ * plain base64 or a library address, also of a video or sound. Null when it can't be read.
  */
 export function resolveImageToBase64(input: unknown): Promise<string | null> {
   const value = String(input || '').trim();
@@ -18,7 +18,7 @@ export function resolveImageToBase64(input: unknown): Promise<string | null> {
   return toServiceMedia(isBare ? `data:image/png;base64,${value}` : value);
 }
 
-/** The same for a medium of one kind; null also when it is of another. */
+/** The same for an input of one kind. Null also when it is of another kind. */
 export const resolveMediaToBase64 = (input: unknown, kind: MediaKind): Promise<string | null> =>
   toServiceMedia(String(input || '').trim(), kind);
 
@@ -27,7 +27,7 @@ async function toServiceMedia(value: string, kind?: MediaKind) {
   try {
     const source = value.startsWith('data:') ? readDataUrl(value) : resolveLibraryFilePath(value);
     if (!source) throw new Error('The library has no such media');
-    const { mediaType, bytes } = await readForService(source, kind);
+    const { mediaType, bytes } = await readForProvider(source, kind);
     return `data:${mediaType};base64,${bytes.toString('base64')}`;
   } catch (error) {
     console.warn('Could not resolve media to base64:', value.slice(0, 100), messageOf(error));
@@ -35,12 +35,12 @@ async function toServiceMedia(value: string, kind?: MediaKind) {
   }
 }
 
-/** The payload of a data URL; any other text comes back as it is. */
+/** The base64 text of a data URL. Any other text is returned unchanged. */
 export function extractRawBase64(dataUrl: string | null | undefined): string | null {
   return dataUrl ? dataUrl.replace(/^data:[^;]+;base64,/, '') : null;
 }
 
-/** Whether the image decoder can read the picture in a data URL. */
+/** Whether the data URL contains a picture that can be decoded. */
 export async function isValidImageDataUrl(dataUrl: unknown): Promise<boolean> {
   if (typeof dataUrl !== 'string' || !dataUrl.startsWith('data:image/')) return false;
   try {
@@ -53,7 +53,7 @@ export async function isValidImageDataUrl(dataUrl: unknown): Promise<boolean> {
 
 const bytesOf = (dataUrl: string) => Buffer.from(extractRawBase64(dataUrl) ?? '', 'base64');
 
-/** The bytes of an inline picture or of a file in the library. */
+/** The bytes of a picture, from a data URL or from a file of the library. */
 export function imageInputToBuffer(input: string): Buffer | null {
   if (input?.startsWith('data:image/')) return bytesOf(input);
   const path = resolveLibraryFilePath(input);
@@ -63,7 +63,10 @@ export function imageInputToBuffer(input: string): Buffer | null {
 export const isAutoAspectRatio = (aspectRatio: unknown): boolean =>
   !aspectRatio || String(aspectRatio).trim().toLowerCase() === 'auto';
 
-/** Moves an inline picture or video into the library and tells its address, else the value itself. */
+/**
+ * Saves an inline picture or video in the library and returns its address. Any other value is
+ * returned unchanged.
+ */
 export function saveBase64ToFile<Value>(value: Value, imagesDir: string, videosDir: string) {
   const media = decodeMedia(value, ['image/gif']);
   if (!media) return value;

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-// A folder below a plain file can never be created, whoever runs the test.
+// Nobody, not even root, can create a folder inside a plain file.
 test.each([
   { given: ' given ', standard: 'standard', chosen: 'given', warns: false },
   { given: '  ', standard: 'standard', chosen: 'standard', warns: false },

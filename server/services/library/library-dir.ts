@@ -2,7 +2,7 @@ import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-/** The subfolders that every library has from its first start. */
+/** The subfolders that are created in every library. */
 const LIBRARY_FOLDERS = [
   'workflows',
   'blueprints',
@@ -13,8 +13,8 @@ const LIBRARY_FOLDERS = [
 ] as const;
 
 /**
- * The library folder: `LIBRARY_DIR`, else the default, else one in the home folder, whichever is
- * the first that can be created, read and written.
+ * The library folder: the first of `LIBRARY_DIR`, the default folder and a folder in the user's
+ * home that can be created, read and written.
  */
 export function resolveLibraryDir(defaultDir: string): string {
   const given = process.env.LIBRARY_DIR?.trim() ?? '';
@@ -43,7 +43,7 @@ export function createLibraryFolders(libraryDir: string) {
   for (const folder of LIBRARY_FOLDERS) mkdirSync(join(libraryDir, folder), { recursive: true });
 }
 
-/** The folders of the library's media, by the names under which the stores take them. */
+/** The folders for media, under the names that the media functions expect. */
 export const mediaFoldersOf = (libraryDir: string) => ({
   imagesDir: join(libraryDir, 'images'),
   videosDir: join(libraryDir, 'videos'),

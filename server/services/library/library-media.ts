@@ -3,12 +3,15 @@ import { Failure } from '../../../shared/failure.ts';
 import { isDeviceName } from '../../utils/device-names.ts';
 import { findFileInside, findFileInsideSync } from '../../utils/file-inside.ts';
 
-/** The folders whose files may be shown. Database, projects and accounts lie beside them. */
+/**
+ * The folders whose files may be served. The database, the projects and the accounts are in other
+ * folders.
+ */
 const MEDIA_FOLDERS = ['images', 'videos', 'audios', 'assets'];
 
 /**
- * The real path of the media file at this path of the library; nothing for a missing file, and
- * nothing for one that lies outside its media folder, be it by `..` or by a link.
+ * The real path of a media file of the library. Undefined when it is missing, or when `..` or a
+ * link leads out of its media folder.
  */
 export async function findLibraryMedia(libraryDir: string, path: string) {
   const place = placeOf(libraryDir, path);
@@ -29,7 +32,7 @@ export function findLibraryMediaSync(libraryDir: string, path: string) {
 function placeOf(libraryDir: string, path: string) {
   const names = relative(libraryDir, resolve(libraryDir, path)).split(sep);
   const [folder = ''] = names;
-  // Names that begin with a dot are the library's own: locks, caches, unfinished files.
+  // Names that begin with a dot are locks, caches and unfinished files.
   const isRefused = (name: string) => name.startsWith('.') || isDeviceName(name);
   if (!MEDIA_FOLDERS.includes(folder) || names.some(isRefused)) return undefined;
   return { folder: join(libraryDir, folder), file: join(libraryDir, ...names) };

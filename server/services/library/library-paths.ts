@@ -6,7 +6,10 @@ import { writeFileAtomic } from '../../utils/files.ts';
 import { resolveLibraryDir } from './library-dir.ts';
 import { findLibraryMediaSync } from './library-media.ts';
 
-/** Where the addresses of stored media lead. The last three stand in older documents. */
+/**
+ * The beginnings of library addresses, each with its folder. The last three are from older
+ * documents.
+ */
 const FOLDERS = {
   '/library/': '',
   '/assets/images/': 'images',
@@ -15,8 +18,8 @@ const FOLDERS = {
 };
 
 /**
- * The real path of the media file that any form of a library address names, else null. The path is
- * used as written, without percent-decoding.
+ * The real path of the media file that a library address names, in any of its forms; null for other
+ * addresses and missing files. The address must not be percent-encoded.
  */
 export function resolveLibraryFilePath(input: unknown): string | null {
   if (typeof input !== 'string' || !input) return null;
@@ -45,13 +48,13 @@ export const randomToken = (length: number) =>
   Array.from({ length }, () => randomInt(36).toString(36)).join('');
 
 /**
- * The id of the media that a provider's task has made. A process that is killed right after saving
- * it saves it again, and must not leave it in the library twice.
+ * The id for the result of a provider's task. It depends only on the task, so that a result that is
+ * saved a second time after a crash replaces the first file.
  */
-export const mediaIdOfTask = (taskId: string) =>
+export const mediaIdForTask = (taskId: string) =>
   createHash('sha256').update(taskId).digest('hex').slice(0, 20);
 
-/** Where a media file of one of the library's folders goes, and its address. */
+/** A name, a path and an address for a new media file. */
 export function newMediaFile(folder: string, prefix: string, extension: string, customId?: string) {
   const id = customId || `${prefix}_${Date.now()}_${randomToken(9)}`;
   const filename = `${id}.${extension}`;
@@ -63,8 +66,8 @@ export function newMediaFile(folder: string, prefix: string, extension: string, 
 }
 
 /**
- * Writes a media file into one of the library's folders, which must exist, and tells its address.
- * A file of the same id is replaced.
+ * Saves a media file in a folder of the library, which must exist. A file with the same id is
+ * replaced.
  */
 export function saveBufferToFile(
   bytes: Uint8Array,

@@ -7,15 +7,18 @@ import { unlessMissing, withFolderLock, writeJson } from '../../utils/files.ts';
 import { documentPath, readDocument } from './document-folder.ts';
 
 /**
- * A line for each sidecar written: its time and its id. With it a page of the newest is found without
- * opening, or even looking at, thousands of files. Lines of replaced and deleted sidecars stay.
+ * A file with the time and the id of each media description. With it, the newest media are found
+ * without opening thousands of files. Lines of replaced and deleted descriptions stay in it.
  */
 const TIMES_FILE = '.sidecar-times';
 
-/** Begins the name of a media file that another program is still writing. */
+/** The beginning of the name of a media file that is still being written. */
 export const UNFINISHED = '.unfinished-';
 
-/** Puts a media file of the folder into the media history. Every sidecar is written here. */
+/**
+ * Writes the description of a media file, which adds it to the media history. All descriptions must
+ * be written with this function.
+ */
 export function writeSidecar(
   folder: string,
   sidecar: LibrarySidecar,
@@ -29,17 +32,20 @@ export function writeSidecar(
   });
 }
 
-/** Nothing when the id has no sidecar in the folder; throws when there is one that can't be read. */
+/** The description with this id; undefined when there is none. Throws when it can't be read. */
 export function readSidecar(folder: string, id: string) {
   const path = documentPath(folder, id);
   return path ? (readDocument(path) as LibrarySidecar | undefined) : undefined;
 }
 
-/** A folder's time may stay the same for as long when one file follows another. */
+/** On some disks, a folder's time changes only every two seconds. */
 const TIME_STEP_MS = 2000;
 const lists = new Map<string, { changedAt: number; ids: readonly string[] }>();
 
-/** The ids of all sidecars in the folder, the newest first: found once for all of its pages. */
+/**
+ * The ids of all descriptions in a folder, the newest first. The list is kept until the folder
+ * changes, so that it is made once for all pages of the history.
+ */
 export function listSidecars(folder: string): readonly string[] {
   const changedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   const known = lists.get(folder);
@@ -88,7 +94,7 @@ const noteTimes = (folder: string, times: [id: string, time: number][]) =>
 function readTimes(folder: string) {
   const text = unlessMissing(() => readFileSync(join(folder, TIMES_FILE), 'utf8')) ?? '';
   const times = new Map<string, number>();
-  // What follows the last line end is nothing, or a line that is being written.
+  // The text after the last line break is empty, or a line that is still being written.
   for (const line of text.split('\n').slice(0, -1)) {
     const space = line.indexOf(' ');
     times.set(line.slice(space + 1), Number(line.slice(0, space)));
@@ -106,8 +112,8 @@ function isOld(path: string) {
 }
 
 /**
- * Keeps the times of sidecars that came without one, and removes files that a killed process left
- * unfinished. A list does not fail because of either.
+ * Adds the times of new descriptions, and deletes unfinished files of killed processes. A failure
+ * is only logged, since the list itself is complete.
  */
 function tidy(folder: string, leftovers: string[], added: [id: string, time: number][]) {
   try {

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { NONSENSE } from '../../../tests/fixtures/nonsense.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { listAssetHistory } from './asset-history-store.ts';
 import { listBlueprints } from './blueprint-store.ts';
-import { listLibraryAssets } from './library-assets.ts';
 import { mediaFoldersOf } from './library-dir.ts';
-import { listAssetHistory } from './media-history.ts';
+import { listLibraryAssets } from './library-store.ts';
 import { listWorkflows } from './workflow-list.ts';
 
 test.each([

@@ -7,17 +7,18 @@ import { openPicture } from '../../utils/pictures.ts';
 import { makeUsable } from './media-intake.ts';
 
 /**
- * A file, or bytes, as every service takes them: the library may hold what was saved before it was
- * converted on its way in. Without a kind, it is the one that the bytes tell.
+ * Reads a file, or bytes, in a format that all providers accept. Older versions stored files
+ * without converting them, so this may convert them now. Without a `kind`, it is recognised by the
+ * content.
  */
-export async function readForService(source: string | Uint8Array, kind?: MediaKind) {
+export async function readForProvider(source: string | Uint8Array, kind?: MediaKind) {
   const folder = await mkdtemp(join(tmpdir(), 'morlavex-input-'));
   try {
     const file = typeof source === 'string' ? source : join(folder, 'received');
     if (typeof source !== 'string') await writeFile(file, source);
     const { path, extension } = await makeUsable(kind, file, folder);
     if (extension === 'gif') {
-      // The window moves it, and most services know no such type.
+      // A GIF is sent as a still picture, since most providers don't accept GIFs.
       const still = await openPicture(path);
       return { bytes: await still.png().toBuffer(), mediaType: 'image/png' };
     }
@@ -30,7 +31,10 @@ export async function readForService(source: string | Uint8Array, kind?: MediaKi
   }
 }
 
-/** Ends a run before it costs: what is made without an input would be a paid result of something else. */
+/**
+ * The error for an input that can't be read. It prevents the request, because without the input the
+ * user would pay for something else.
+ */
 export const unreadableInput = (name: string, cause?: unknown) =>
   new Failure(
     `${name} can't be read, so nothing was ordered. Replace or disconnect it, and try again.`,

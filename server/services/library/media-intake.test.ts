@@ -71,7 +71,7 @@ test('a phone photo arrives upright, without its place and in its own colours', 
   const { width, height, ...told } = await sharp(path).metadata();
   expect([width, height]).toEqual([20, 40]);
   expect(told).not.toHaveProperty('exif');
-  // Services take the plain numbers, without the profile of a wider range of colours.
+  // Providers read the colour values without the profile for a wider colour range.
   const [red = 0, green = 0] = await sharp(path, { ignoreIcc: true }).raw().toBuffer();
   expect([red < 9, green > 246]).toEqual([true, true]);
 });
@@ -140,7 +140,7 @@ test('what can harm or is of no use is refused in plain words', async () => {
   const other = inFolder('other.mp4');
   record(...film('red'), other);
   const list = `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${other}\n#EXT-X-ENDLIST\n`;
-  // A few bytes that claim to be 256 megapixels.
+  // A tiny file that claims to have 256 megapixels.
   const huge = await plain().png().toBuffer();
   huge.writeUInt32BE(16_000, 16);
   huge.writeUInt32BE(16_000, 20);

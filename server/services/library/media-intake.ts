@@ -5,9 +5,10 @@ import { makePictureUsable, UNREADABLE_PICTURE } from './media-pictures.ts';
 import { makeRecordingUsable } from './media-recordings.ts';
 
 /**
- * Media as the window shows them and every service takes them, whatever the file is called: the file
- * itself, or a converted copy in the folder, which the caller removes. Every medium passes here on
- * its way into the library, and what was there before on its way out to a service.
+ * Converts a file to a format that the window and all providers accept. Returns the file itself if
+ * it is fine, or else a converted copy in `folder`, which the caller has to delete. All media pass
+ * through here when they enter the library, and again before they are sent to a provider, since
+ * older versions stored them unconverted.
  */
 export async function makeUsable(wanted: MediaKind | undefined, source: string, folder: string) {
   const format = await recogniseFile(source);

@@ -11,12 +11,12 @@ import { MAX_PIXELS, openPicture } from '../../utils/pictures.ts';
 export const UNREADABLE_PICTURE =
   'This file holds no picture that can be read here. Save it as PNG or JPEG and try again.';
 
-/** The largest ones take 1 GB while they are turned, so it is one after the other. */
+/** Only one picture at a time, since rotating the largest ones needs 1 GB of memory. */
 const inSlot = limitConcurrency(1);
 
 /**
- * The picture's own file, or a copy in the folder: upright, in the colours that everybody expects,
- * and without the place where it was taken.
+ * Returns the picture's file if it can be used as it is, or else a copy that is upright, has
+ * standard colours and doesn't contain the place where it was taken.
  */
 export const makePictureUsable = (source: string, folder: string, format: MediaFormat) =>
   inSlot(async () => {
@@ -25,7 +25,8 @@ export const makePictureUsable = (source: string, folder: string, format: MediaF
       const picture = await open(source, folder, extension);
       const header = await picture.metadata();
       if (format.storedAs === extension && !needsCopy(header)) {
-        // Browsers would show the part that is there, and every service would refuse it.
+        // Decode the whole picture. Browsers show the readable part of a damaged one, but all
+        // providers refuse it.
         await picture.resize(16).toBuffer();
         return { path: source, extension };
       }
@@ -36,7 +37,7 @@ export const makePictureUsable = (source: string, folder: string, format: MediaF
         const isFine = header.chromaSubsampling === '4:4:4';
         upright.jpeg({ quality: 95, chromaSubsampling: isFine ? '4:4:4' : '4:2:0' });
       } else if (becomes === 'webp') upright.webp({ quality: 95 });
-      // Its colours are brought into sRGB, and all that the file told about itself is left out.
+      // Writing the copy converts the colours to sRGB and leaves out the file's metadata.
       await upright.toFile(path);
       return { path, extension: becomes! };
     } catch (cause) {
@@ -66,7 +67,10 @@ function needsCopy({ pages = 1, orientation = 1, ...header }: Metadata) {
   return !isAnimated && (orientation > 1 || hasOwnColours(header) || tellsPlace(header));
 }
 
-/** Services take the numbers of a picture for sRGB, whatever its profile says. */
+/**
+ * Whether the picture has a colour profile other than sRGB. Providers ignore profiles, so its
+ * colours would change.
+ */
 function hasOwnColours({ space, icc }: Pick<Metadata, 'space' | 'icc'>) {
   const isUsual = ['sRGB', Buffer.from('sRGB', 'utf16le').swap16()].some((name) =>
     icc?.includes(name),
@@ -74,7 +78,10 @@ function hasOwnColours({ space, icc }: Pick<Metadata, 'space' | 'icc'>) {
   return space === 'cmyk' || (icc !== undefined && !isUsual);
 }
 
-/** Cameras write the place into the first of these; what edits photos copies it to the others. */
+/**
+ * Whether the metadata contain the place where the picture was taken. Cameras write it into EXIF;
+ * photo editors copy it to XMP and IPTC.
+ */
 function tellsPlace({ exif, xmp, iptc }: Pick<Metadata, 'exif' | 'xmp' | 'iptc'>) {
   const pointers = ['8825000400000001', '2588040001000000'].map((hex) => Buffer.from(hex, 'hex'));
   return (

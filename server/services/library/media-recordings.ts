@@ -11,18 +11,18 @@ const UNREADABLE = {
   audio: 'This file holds no sound that can be read here. Save it as MP3 or WAV and try again.',
 };
 
-/** What a film may sound like: not every sound of its own plays in one. */
+/** The audio codecs that play everywhere as part of a video. */
 const FILM_SOUNDS = ['aac', 'mp3', 'opus', 'vorbis'];
 
-/** A request for the conversion ends after 25 minutes. */
+/** The time limit for a conversion. The request that waits for it ends after 25 minutes. */
 const CONVERSION_TIMEOUT_MS = 20 * 60_000;
 
-/** Each uses every core, but a quick one shouldn't wait for a long film. */
+/** Two at once: each conversion uses all cores, but a short one shouldn't wait for a long video. */
 const inSlot = limitConcurrency(2);
 
 /**
- * The recording's own file, or a copy in the folder with codecs that play everywhere and without the
- * place where it was taken. A sound is taken out of a film.
+ * Returns the recording's file if it plays everywhere, or else a converted copy without the place
+ * where it was made. For a sound, only the audio of a video is kept.
  */
 export async function makeRecordingUsable(
   kind: Kind,
@@ -43,12 +43,12 @@ export async function makeRecordingUsable(
   if (!stream) throw new Failure(UNREADABLE[kind]);
   const { video, audio, tags, hasNotes } = recording;
   const hasUsualSound = kind === 'audio' || !audio || FILM_SOUNDS.includes(audio.codec_name);
-  // Drones and action cameras write it beside the film.
+  // Drones and action cameras record the place as an extra stream.
   const tellsPlace = hasNotes || tags.some((tag) => /location/i.test(tag));
   const plays = format?.kind === kind && format.codecs?.includes(stream.codec_name);
   if (plays && hasUsualSound && !tellsPlace) return own;
 
-  const copy = kind === 'video' ? filmOf(video!, audio) : soundOf(audio!);
+  const copy = kind === 'video' ? videoConversion(video!, audio) : audioConversion(audio!);
   const path = join(folder, `converted.${copy.extension}`);
   const output = ['-map_metadata', '-1', ...copy.options, path];
   const limits = { label: 'FFmpeg', timeoutMs: CONVERSION_TIMEOUT_MS };
@@ -58,13 +58,16 @@ export async function makeRecordingUsable(
   return { path, extension: copy.extension };
 }
 
-/** What plays already is copied, not made anew. */
-function filmOf(video: Stream, audio?: Stream) {
+/**
+ * Chooses the options for a video file. Streams that already play everywhere are copied without a
+ * loss of quality.
+ */
+function videoConversion(video: Stream, audio?: Stream) {
   const copiesVideo = MEDIA_FORMATS.some(
     ({ extensions, codecs }) => extensions.includes('mp4') && codecs?.includes(video.codec_name),
   );
   const copiesAudio = ['aac', 'mp3'].includes(audio?.codec_name ?? '');
-  // Its colours are stored for two rows at a time.
+  // The width and height must be even for this pixel format.
   const evenSides = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
   const newVideo = ['libx264', '-preset', 'fast', '-crf', '18', '-pix_fmt', 'yuv420p'];
   return {
@@ -83,7 +86,7 @@ function filmOf(video: Stream, audio?: Stream) {
   };
 }
 
-function soundOf({ index, codec_name }: Stream) {
+function audioConversion({ index, codec_name }: Stream) {
   const holder = MEDIA_FORMATS.find(
     ({ kind, codecs }) => kind === 'audio' && codecs?.includes(codec_name),
   );

@@ -7,17 +7,17 @@ import { readDataUrl } from '../../utils/data-url.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { requireLibraryMedia } from './library-media.ts';
 
-/** It stands in memory until it is written. */
+/** The size limit for a download, which is kept in memory until it is written. */
 const LARGEST_DOWNLOAD = 1024 ** 3;
 
 export type MediaSources = ReturnType<typeof createMediaSources>;
 
 /**
- * Reads any media that the page names: of the library, inline or from the web. The page has the names
- * from documents that may be anybody's, so no other file of this device is read.
+ * Reads the media that the page names: from the library, from a data URL or from the web. The names
+ * may come from anybody's project, so no other file of this computer can be read.
  */
 export function createMediaSources(libraryDir: string) {
-  async function localFileOf(source: string) {
+  async function resolveLibrarySourcePath(source: string) {
     if (!source?.trim()) throw new Failure('No media source was provided.');
     const path = libraryPathOf(source);
     return path === undefined ? undefined : requireLibraryMedia(libraryDir, path);
@@ -25,19 +25,19 @@ export function createMediaSources(libraryDir: string) {
 
   return {
     async readSourceBuffer(source: string): Promise<Buffer> {
-      const file = await localFileOf(source);
+      const file = await resolveLibrarySourcePath(source);
       return file ? readFile(file) : readOutsideSource(source);
     },
 
     async writeSourceToFile(source: string, target: string) {
-      const file = await localFileOf(source);
+      const file = await resolveLibrarySourcePath(source);
       if (file) await copyFile(file, target);
       else await writeFile(target, await readOutsideSource(source));
     },
   };
 }
 
-/** What a library address names below the library folder; nothing for any other address. */
+/** The path inside the library that an address names; undefined for other addresses. */
 function libraryPathOf(source: unknown) {
   if (typeof source !== 'string') return undefined;
   const [, encoded] = /^(?:app:\/\/|\/)?library\/(.*)$/s.exec(withoutQuery(source)) ?? [];
@@ -64,13 +64,13 @@ async function readOutsideSource(source: string) {
 
 const UNTITLED = 'morlavex-media';
 
-/** A name that every file system takes. */
+/** Replaces the characters that some file systems don't allow in names. */
 export function sanitizeSaveFilename(name?: string) {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
   return (name?.trim() || UNTITLED).replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_');
 }
 
-/** A path in the folder that nothing has yet: `clip.mp4`, then `clip_2.mp4` and so on. */
+/** A path in the folder that doesn't exist yet: `clip.mp4`, then `clip_2.mp4` and so on. */
 export function getUniqueTargetPath(folder: string, name?: string) {
   const safeName = sanitizeSaveFilename(name);
   const { name: base, ext } = parse(safeName);

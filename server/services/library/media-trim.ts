@@ -9,7 +9,10 @@ import { UNFINISHED, writeSidecar } from './library-sidecar.ts';
 
 export type TrimmedKind = 'video' | 'audio';
 
-/** What a cut is written as. Copied as it is, a sound would claim its old length. */
+/**
+ * The format of trimmed files. Sounds are encoded again, since a copied stream would keep its old
+ * length.
+ */
 const formats: Record<TrimmedKind, { extension: string; options: string[] }> = {
   video: {
     extension: 'mp4',
@@ -18,10 +21,13 @@ const formats: Record<TrimmedKind, { extension: string; options: string[] }> = {
   audio: { extension: 'm4a', options: ['-map', '0:a:0', '-c:a', 'aac', '-b:a', '192k'] },
 };
 
-/** As messages and logs call it. */
+/** The name of each kind in messages and logs. */
 export const trimTitles: Record<TrimmedKind, string> = { video: 'Video', audio: 'Audio' };
 
-/** A cut may end a little early: with its last whole picture, or where its sound does. */
+/**
+ * How many seconds shorter than requested a cut may be, since it ends with a whole frame or with
+ * the sound.
+ */
 const TOLERATED_LOSS = 0.5;
 
 interface TrimRequest {
@@ -29,7 +35,7 @@ interface TrimRequest {
   endTime: number;
 }
 
-/** Cuts a part out of a film or a sound of the library, into a file of its own in the same folder. */
+/** Cuts a part out of a library video or sound and saves it as a new file in the same folder. */
 export async function trimMedia(
   kind: TrimmedKind,
   folder: string,
@@ -69,7 +75,7 @@ export async function trimMedia(
       type: `${kind}s`,
     });
   } catch (error) {
-    // Nobody would ever find it.
+    // Without its description, the file would not appear in the history.
     rmSync(output, { force: true });
     throw error;
   }
@@ -104,9 +110,9 @@ export async function trimWithFFmpeg(
   if (duration <= 0) {
     throw new Error('Invalid trim range: end time must be greater than start time');
   }
-  // The library never holds half a film.
+  // Written under a temporary name, so that the library never contains half a video.
   const unfinished = join(dirname(output), UNFINISHED + basename(output));
-  // Seeking after the input decodes from the start, and cuts at the exact time.
+  // After the input, `-ss` decodes from the start, which makes the cut exact.
   const cut = ['-ss', `${start}`, '-t', `${duration}`];
   const args = [...cut, ...formats[kind].options, unfinished];
   console.log(
@@ -115,7 +121,7 @@ export async function trimWithFFmpeg(
   );
   try {
     await runFFmpeg({ input, output: args }, { label: 'FFmpeg', notStarted: 'FFmpeg error' });
-    // Some recordings don't say how long they are.
+    // Some recordings don't contain their length.
     const { duration: length } = await readRecording(input);
     await checkCut(kind, unfinished, Math.min(end, length) - start);
     renameSync(unfinished, output);
@@ -125,7 +131,9 @@ export async function trimWithFFmpeg(
   console.log(`[${trimTitles[kind]} Trim] Successfully trimmed ${kind}`);
 }
 
-/** FFmpeg also calls it a success when there was nothing to cut, or when a damaged file broke off. */
+/**
+ * Checks the length of the cut, since FFmpeg reports success even for an empty or a damaged result.
+ */
 async function checkCut(kind: TrimmedKind, file: string, expected: number) {
   const { [kind]: stream, duration } = await readRecording(file);
   if (!stream || duration === 0) {

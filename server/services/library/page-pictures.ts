@@ -1,9 +1,12 @@
 import { Parser } from 'htmlparser2';
 
-/** Broken or hostile pages open tags without end, and each costs the parser more than the last. */
+/**
+ * The limit for open tags. Broken or hostile pages open tags without end, and the parser gets
+ * slower with each.
+ */
 const MOST_OPEN_TAGS = 1000;
 
-/** The names under which pages tell others which picture stands for them. */
+/** The names of meta tags that contain the page's preview picture. */
 const PICTURE_NAMES = [
   'og:image',
   'og:image:url',
@@ -12,12 +15,17 @@ const PICTURE_NAMES = [
   'twitter:image:src',
   'image',
 ];
-/** Pages that load their pictures late keep the address in one of the further ones. */
+/**
+ * The attributes with a picture's address. Pages that load pictures late use the ones after `src`.
+ */
 const SOURCES = ['src', 'data-src', 'data-original', 'data-lazy-src', 'data-iurl'];
 
 type Attributes = Record<string, string | undefined>;
 
-/** The pictures that a web page shows: first those that it calls its own, then in their order. */
+/**
+ * The addresses of a page's pictures: first its preview pictures, then those it shows, in their
+ * order.
+ */
 export function extractHtmlImageCandidates(page: string, address: string): string[] {
   const named: unknown[] = [];
   const shown: unknown[] = [];
@@ -53,7 +61,10 @@ const sourcesOf = ({ srcset = '', ...attributes }: Attributes) => [
   ...srcset.split(',').map((entry) => entry.trim().split(/\s/, 1)[0]),
 ];
 
-/** Pages of search results carry the address of the picture in their own, once or twice encoded. */
+/**
+ * Addresses in the query of a page's own address. Search pages put the picture's address there,
+ * sometimes encoded twice.
+ */
 export function extractEmbeddedUrlCandidates(address: string): string[] {
   return [...new URL(address).searchParams.values()].flatMap((value) => {
     const candidates = [value, decode(value)].flatMap(

@@ -44,7 +44,7 @@ async function importFrom(path: string) {
   await using web = await startLocalService(
     ({ path }) => WEB[path] ?? { status: 404, body: 'Not here' },
   );
-  // As if this were a place on the web.
+  // Treats this computer as a public host.
   vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', web.url);
   const url = path.startsWith('/') ? web.url + path : path;
   return await importRemoteImageAsset({ imagesDir, url, prompt: 'A lake' });

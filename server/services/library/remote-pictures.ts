@@ -1,18 +1,18 @@
 import type { Response } from 'undici';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { recogniseMedia } from '../../../shared/media-types.ts';
-import { saveAssetBuffer } from './media-history.ts';
+import { saveAssetBuffer } from './asset-history-store.ts';
 
 const MAX_REMOTE_IMAGE_BYTES = 70 * 1024 * 1024;
 const MAX_REMOTE_HTML_BYTES = 5 * 1024 * 1024;
 const REMOTE_IMAGE_TIMEOUT_MS = 15_000;
-/** For a page with many candidates, each of which may be slow. */
+/** The time limit for all candidates of a page together. */
 const LONGEST_SEARCH_MS = 60_000;
 const MAX_REMOTE_REDIRECTS = 5;
 const MAX_REMOTE_RESOLUTION_DEPTH = 3;
 const MAX_REMOTE_CANDIDATES = 50;
 
-/** Many hosts show their pictures to browsers only. */
+/** Headers of an ordinary browser, since many sites refuse other clients. */
 const HEADERS = {
   Accept: 'image/avif,image/webp,image/apng,image/svg+xml,image/*,*/*;q=0.8',
   'User-Agent':
@@ -26,8 +26,8 @@ interface RemoteImage {
 }
 
 /**
- * Brings a picture from the web into the library. The address may be the picture's own, or that of a
- * page that shows it. Only the public network is asked.
+ * Imports a picture from the web. The address may be that of the picture or of a page that shows
+ * it. Only public addresses are allowed.
  */
 export async function importRemoteImageAsset({ imagesDir, url, prompt = '' }: RemoteImage) {
   const search = { visited: new Set<string>(), end: AbortSignal.timeout(LONGEST_SEARCH_MS) };
@@ -36,7 +36,7 @@ export async function importRemoteImageAsset({ imagesDir, url, prompt = '' }: Re
 }
 
 interface Search {
-  /** Pages lead to each other in circles. */
+  /** The addresses that were already tried, since pages may link to each other in circles. */
   visited: Set<string>;
   end: AbortSignal;
 }
@@ -88,7 +88,7 @@ async function searchPage(page: string, address: string, search: Search, depth: 
 
 async function followRedirects(url: string, { visited, end }: Search) {
   const { fetchPublicly } = await import('../../utils/public-fetch.ts');
-  let address = requirePublicAddress(url);
+  let address = assertPublicRemoteUrl(url);
   for (let redirects = 0; ; redirects += 1) {
     if (visited.has(address)) {
       throw new Failure('The dropped page did not resolve to a new image URL.');
@@ -105,7 +105,7 @@ async function followRedirects(url: string, { visited, end }: Search) {
     if (!location || redirects === MAX_REMOTE_REDIRECTS) {
       throw new Failure('The dropped image redirected too many times.');
     }
-    address = requirePublicAddress(location, address);
+    address = assertPublicRemoteUrl(location, address);
   }
 }
 
@@ -134,8 +134,10 @@ async function readResponseWithLimit(
   return Buffer.concat(parts);
 }
 
-/** What the address itself tells. Where its name leads is tested while connecting. */
-function requirePublicAddress(text: string, base?: string) {
+/**
+ * Checks the address itself. The IP address that its name resolves to is checked when connecting.
+ */
+function assertPublicRemoteUrl(text: string, base?: string) {
   const url = URL.parse(text, base);
   if (!url) throw new Failure('This is not a web address.');
   if (!/^https?:$/.test(url.protocol)) {
@@ -150,7 +152,10 @@ function requirePublicAddress(text: string, base?: string) {
   return url.href;
 }
 
-/** A failed connection tells its reason only as a cause, and in the words of the machine. */
+/**
+ * An error message for people. The real reason of a failed connection is only in the error's
+ * `cause`.
+ */
 function explain(error: unknown, address: string) {
   if (error instanceof Failure) return error;
   const { name, cause } = error as Error;

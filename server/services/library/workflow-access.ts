@@ -5,7 +5,10 @@ import { withFolderLock, writeJson } from '../../utils/files.ts';
 import { readNamedDocument } from './document-folder.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
 
-/** The project, if the account may open it. One without an owner becomes the account's own. */
+/**
+ * Reads a project if the account may open it. A project without an owner then belongs to the
+ * account.
+ */
 export function openWorkflow(path: string, account: ProjectAccount): StoredDocument | undefined {
   let workflow = readNamedDocument(path);
   if (workflow && !workflow.ownerId) workflow = claimLegacyWorkflow(path, account);

@@ -9,7 +9,7 @@ import {
   writeJson,
 } from '../../utils/files.ts';
 
-/** The account with all its fields as trimmed text, or nothing when it has no id. */
+/** The account with trimmed fields; undefined when it has no id. */
 export function normalizeAccount(account: unknown): ProjectAccount | undefined {
   const { id, email, displayName, photoURL } = (account ?? {}) as Record<string, unknown>;
   const normalized = {
@@ -21,7 +21,7 @@ export function normalizeAccount(account: unknown): ProjectAccount | undefined {
   return normalized.id ? normalized : undefined;
 }
 
-/** Puts the account at the head of the library's account registry, beside the workflows folder. */
+/** Puts the account first in the list of accounts that have used the library. */
 export function rememberWorkflowAccount(
   workflowsDir: string,
   account: unknown,
@@ -37,7 +37,7 @@ export function rememberWorkflowAccount(
   });
 }
 
-/** The accounts seen on this device, the most recent first. */
+/** The accounts that have used the library on this computer, the latest first. */
 export function listWorkflowAccounts(workflowsDir: string): RememberedAccount[] {
   try {
     return readRegistry(registryOf(workflowsDir));

@@ -6,11 +6,11 @@ import { Failure } from '../../../shared/failure.ts';
 import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
 import { readStart, unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
 
-/** The documents that people attach to a project, as the assistant reads them: in markdown. */
+/** The size limit for a document that is attached to a project. */
 
 export const MAX_WORKFLOW_DOCUMENT_BYTES = 50 * 1024 * 1024;
 
-/** For the assistant, over all documents together. */
+/** The most characters that the assistant gets from all documents together. */
 const LONGEST_TEXT = 60_000;
 const MOST_DOCUMENTS = 20;
 
@@ -39,10 +39,13 @@ export function decodeMarkdownBytes(bytes: Uint8Array) {
   }
 }
 
-/** In bytes. There has to be room for a number and for what is added while writing. */
+/**
+ * The limit for a file name in bytes. It leaves room for a number and for the ending of a temporary
+ * file.
+ */
 const LONGEST_STEM = 200;
 
-/** Without its last ending, and without what some systems don't take in a name. */
+/** The file's name without its extension, and without characters that some systems don't allow. */
 function stemOf(sourceFilename: string) {
   const name = basename(sourceFilename.replaceAll('\\', '/'));
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
@@ -57,7 +60,10 @@ interface NewDocument {
   markdown: string;
 }
 
-/** Nothing that is there already is replaced: the next of one name is called "Brief_2.md". */
+/**
+ * Saves a document as markdown. Existing files are never replaced: a second "Brief.md" becomes
+ * "Brief_2.md".
+ */
 export async function saveWorkflowDocumentMarkdown({
   libraryDir,
   workflowId,
@@ -75,13 +81,14 @@ export async function saveWorkflowDocumentMarkdown({
 }
 
 /**
- * As much of the project's documents as the assistant can take in, the latest first: of those that
- * have no room it knows the names.
+ * The documents of a project for the assistant, the latest first, up to the limit. Of the documents
+ * that no longer fit, it gets only the names.
  */
 export function readWorkflowDocsForAgent(libraryDir: string, workflowId: string) {
   let budget = LONGEST_TEXT;
   return listDocuments(libraryDir, workflowId).map((path): ProjectDocument => {
-    // A small table can make a text as long as the memory. No letter has more than three bytes a place.
+    // Read only as much as is needed, since a converted table can be very long. A character takes
+    // at most three bytes for each UTF-16 unit.
     const text = budget > 0 ? readStart(path, 3 * budget + 3) : '';
     const content = text.slice(0, budget);
     const truncated = budget <= 0 || content.length < text.length;
@@ -107,7 +114,7 @@ function listDocuments(libraryDir: string, workflowId: string) {
     .map(({ path }) => path);
 }
 
-/** Removes the documents that were attached to a project. */
+/** Deletes all documents that are attached to a project. */
 export async function deleteWorkflowWorkspace(libraryDir: string, workflowId: string) {
   await rm(workspaceOf(libraryDir, workflowId), { recursive: true, force: true });
 }

@@ -7,7 +7,10 @@ import { byUpdate, idOf, summarizeDocuments } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
 
-/** Every project that the account may open, the newest first. Ownerless ones become its own. */
+/**
+ * All projects that the account may open, the newest first. Projects without an owner then belong
+ * to the account.
+ */
 export async function listWorkflows(
   workflowsDir: string,
   account: unknown,
@@ -53,7 +56,9 @@ const toListEntry = (workflow: StoredDocument): ListEntry => ({
 });
 
 function toDamagedEntry(path: string, known?: ListEntry): ListEntry {
-  const { title, ...owners } = known ? { ...known, title: known.summary.title } : remainsOf(path);
+  const { title, ...owners } = known
+    ? { ...known, title: known.summary.title }
+    : readDamagedWorkflow(path);
   const summary = {
     nodeCount: 0,
     imageUrls: [],
@@ -66,8 +71,11 @@ function toDamagedEntry(path: string, known?: ListEntry): ListEntry {
   return { ...owners, summary };
 }
 
-/** What a damaged project's text still says of the project itself, and not of its nodes. */
-export function remainsOf(path: string) {
+/**
+ * The title and the owners of a damaged project, as far as they can still be read. Only fields of
+ * the project itself are considered, not those of its nodes.
+ */
+export function readDamagedWorkflow(path: string) {
   const text = readFileSync(path, 'utf8');
   const field = (name: string) => {
     const value = new RegExp(`^  "${name}": ("(?:[^"\\\\]|\\\\.)*"|\\[[^\\]]*\\])`, 'm').exec(

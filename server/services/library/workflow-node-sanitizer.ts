@@ -19,8 +19,9 @@ const MEDIA_FIELDS = ['resultUrl', 'lastFrame', 'selectedVideoFrameUrl'];
 const UNSETTLED = ['queued', 'loading', 'error'];
 
 /**
- * Prepares nodes for a document: inline media moves into files of the library, and no generation
- * stays in flight. The canvas keeps its inline copies, so data that was saved before keeps its file.
+ * Prepares nodes for saving: inline media are moved into files, and unfinished generations get a
+ * final status. The canvas keeps its inline data and sends it again with each save, so data that
+ * was already saved reuses its file.
  */
 export function createWorkflowNodeSanitizer({ imagesDir, videosDir, logger = console }: Folders) {
   const audiosDir = join(dirname(imagesDir), 'audios');
@@ -36,7 +37,7 @@ export function createWorkflowNodeSanitizer({ imagesDir, videosDir, logger = con
 
   function moveToFile(value: unknown) {
     const media = typeof value === 'string' ? splitDataUrl(value) : undefined;
-    // Every other picture shows under whatever name; a drawing shows only as what it is.
+    // SVG pictures stay inline, since they are shown only with the right file extension.
     if (!media || media.type.startsWith('image/svg')) return undefined;
     const { folder, extension } = placeFor(media.type);
     const bytes = Buffer.from(media.payload, 'base64');

@@ -112,7 +112,7 @@ test('an opening saves on after an answer that it never got, and nobody else ove
   save({ id: 'a', opening: theirs, expectedRevision: 3, expectedOpening: 'mine' });
   expect(() => mine(5, { expectedRevision: 3 })).toThrow('changed in another');
 
-  // An older version of Morlavex saves what it doesn't know along with the rest.
+  // An older version of Morlavex saves fields that it doesn't know unchanged.
   store('a', { ...stored('a'), revision: 5, opening: { id: 'mine', version: 4, revision: 4 } });
   expect(() => mine(5, { expectedRevision: 3 })).toThrow('changed in another');
 });

@@ -12,16 +12,16 @@ import { DamagedFile, readBeforeReplacing, withFolderLock, writeJson } from '../
 import { documentPath, readNamedDocument } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
-import { remainsOf } from './workflow-list.ts';
+import { readDamagedWorkflow } from './workflow-list.ts';
 
-/** Moves inline media out of the nodes and settles their statuses before they are written. */
+/** Moves the inline media of nodes into files and gives unfinished nodes a final status. */
 export type SanitizeNodes = (nodes: unknown) => unknown;
 
 const now = () => new Date().toISOString();
 
 /**
- * Saves a project, unless it changed since the sender opened it. Besides the project's own fields the
- * sender names its `opening`, so that its next save is accepted when the answer to this one was lost.
+ * Saves a project, unless it has changed since the sender opened it. The sender also names its
+ * `opening`, so that its next save is accepted even if it never got the answer to this one.
  */
 export function saveWorkflow(
   workflowsDir: string,
@@ -54,7 +54,8 @@ export function saveWorkflow(
     const revision = revisionOf(stored) + 1;
     const ownership = ownershipOf(stored, saver);
     const workflow = {
-      // Whose it is stands first, where it outlives a file that is cut off.
+      // The owner comes first in the file, where it can still be read if the end of the file is
+      // lost.
       ...ownership,
       ...(stored && fieldsToKeep(stored)),
       ...sent,
@@ -72,7 +73,10 @@ export function saveWorkflow(
   });
 }
 
-/** Nobody else saved since this opening did, whose page may never have heard of that save. */
+/**
+ * Whether the project was last saved by the same opening, which may not have received the answer to
+ * that save.
+ */
 function isOwnNextSave(stored: StoredDocument, sender: Opening | undefined, expected: unknown) {
   const last = openingThatSaved(stored);
   return (
@@ -84,8 +88,9 @@ function isOwnNextSave(stored: StoredDocument, sender: Opening | undefined, expe
 }
 
 /**
- * Two computers that share a folder can reach the same revision with different canvases. A sender that
- * knows whose save it opened is therefore held to that as well.
+ * Throws when the project has changed since the sender opened it. Two computers that share a folder
+ * can both reach the same revision with different content, so the opening that saved it is compared
+ * too, if the sender knows it.
  */
 function refuseStaleSave(
   stored: StoredDocument,
@@ -108,7 +113,10 @@ function refuseStaleSave(
 const revisionOf = (stored?: StoredDocument) =>
   Number.isInteger(stored?.revision) ? (stored?.revision as number) : 0;
 
-/** All but what the canvas sends whole: a newer version may have stored fields unknown to this one. */
+/**
+ * The stored fields that the canvas doesn't send. A newer version may have added fields that this
+ * one doesn't know.
+ */
 function fieldsToKeep({
   title,
   nodes,
@@ -141,7 +149,7 @@ export function getWorkflowById(
   return path && reader ? (openWorkflow(path, reader) as WorkflowDocument) : undefined;
 }
 
-/** Runs a change of a project that the account may open; `found` tells whether there is one. */
+/** Changes a project that the account may open. `found` is false when there is no such project. */
 function changeWorkflow(
   workflowsDir: string,
   workflowId: unknown,
@@ -158,7 +166,10 @@ function changeWorkflow(
   });
 }
 
-/** Writes nothing, so that it makes room on a full disk. A damaged project can be deleted too. */
+/**
+ * Deletes a project. Nothing is written, so this also works on a full disk, and for a damaged
+ * project.
+ */
 export function deleteWorkflowById(workflowsDir: string, workflowId: unknown, account: unknown) {
   const path = documentPath(workflowsDir, workflowId);
   const actor = normalizeAccount(account);
@@ -176,7 +187,7 @@ function readWhatIsLeft(path: string): StoredDocument | undefined {
   try {
     return readNamedDocument(path);
   } catch (error) {
-    if (error instanceof DamagedFile) return remainsOf(path);
+    if (error instanceof DamagedFile) return readDamagedWorkflow(path);
     throw error;
   }
 }
@@ -193,7 +204,7 @@ export function updateWorkflowCover(
   return found ? { found, coverUrl } : { found };
 }
 
-/** Shares a project: the target may open it from now on, next to those who could before. */
+/** Gives another account access to a project. */
 export function grantWorkflowAccess(
   workflowsDir: string,
   workflowId: unknown,

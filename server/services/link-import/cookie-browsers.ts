@@ -7,14 +7,14 @@ import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import { runProgram } from '../../utils/run-program.ts';
 import { findMozillaCookieProfile, type Home, roamingFolder } from './mozilla-profile.ts';
 
-/** A browser whose cookies yt-dlp can read, as the person and as yt-dlp call it. */
+/** A browser whose cookies yt-dlp can read: its id, its name for people, and how to find it. */
 interface Browser {
   id: string;
   label: string;
-  /** What it keeps, on Windows and elsewhere. */
+  /** The folders where its data may be, on Windows and on macOS. */
   folders?(home: Home): string[];
   name?: string;
-  /** How macOS calls it. */
+  /** Its application ids on macOS. */
   bundles: string[];
 }
 
@@ -86,7 +86,7 @@ export const labelOfBrowser = (id: string | undefined) =>
   BROWSERS.find((browser) => browser.id === id)?.label;
 
 export interface CookieBrowserSpec {
-  /** After `--cookies-from-browser`. */
+  /** The value for the option `--cookies-from-browser`. */
   spec: string;
   source: string;
   label: string;
@@ -113,7 +113,7 @@ export function setCookieBrowserPreference(browserId: unknown, home = thisHome()
   return cookieBrowser;
 }
 
-/** How yt-dlp finds the cookies of a browser; nothing for one that isn't here. */
+/** The way for yt-dlp to read a browser's cookies; undefined when the browser is not installed. */
 export function specForCookieBrowser(
   id: string | undefined,
   home = thisHome(),
@@ -138,7 +138,7 @@ function specOf({ id, name, folders }: Browser, home: Home) {
 
 const installedBrowsers = (home: Home) => BROWSERS.filter((browser) => specOf(browser, home));
 
-/** What the person can choose from. */
+/** The browsers that can be chosen in the settings. */
 export async function listCookieBrowsers(home = thisHome()): Promise<CookieBrowserList> {
   const detected = await detectDefaultCookieBrowser(home);
   return {
@@ -158,7 +158,7 @@ export async function listCookieBrowsers(home = thisHome()): Promise<CookieBrows
 
 const TIMEOUT_MS = 4000;
 
-/** The browser that opens links on this computer. */
+/** The computer's default browser. */
 export async function detectDefaultCookieBrowser(home = thisHome()) {
   try {
     if (home.platform === 'win32') return await askRegistry();
@@ -209,7 +209,7 @@ async function askRegistry() {
   if (!program) return undefined;
   const key = `SOFTWARE\\Classes\\${program}\\shell\\open\\command`;
   const command = (await readRegistry(`HKLM\\${key}`)) || (await readRegistry(`HKCU\\${key}`));
-  // The folders on the way may be called anything.
+  // Only the program's name counts, since its folders may have any name.
   const [, file = ''] = /([^\\"]+)\.exe/i.exec(command) ?? [];
   const text = `${file} ${program}`.toLowerCase();
   return WINDOWS_PROGRAMS.find(([sign]) => sign.test(text))?.[1];
@@ -228,7 +228,10 @@ const ORDER = [
   'chromium',
 ];
 
-/** The browser that the person has chosen, or the one that most likely knows them. */
+/**
+ * The browser whose cookies are used: the chosen one, or else the one in which the user is most
+ * likely signed in.
+ */
 export async function resolvePreferredCookieSpec(home = thisHome()) {
   const installed = installedBrowsers(home).map(({ id }) => id);
   const chosen = getCookieBrowserPreference(home);
@@ -236,7 +239,8 @@ export async function resolvePreferredCookieSpec(home = thisHome()) {
   const order = [...new Set([chosen, detected, ...ORDER])].filter(
     (id) => id !== undefined && installed.includes(id),
   );
-  // Windows lets nobody else read the cookies of such browsers, so none is tried unasked.
+  // On Windows, other programs can't read the cookies of browsers based on Chromium, so these are
+  // tried only if they were chosen or are the default.
   const isWorthTrying = (id: string | undefined) =>
     home.platform !== 'win32' ||
     id === chosen ||

@@ -29,7 +29,7 @@ export interface DownloadedFile {
 
 const KINDS = ['image', 'video', 'audio'] as const;
 
-/** What a download has left in its folder, in the order of its numbers. */
+/** The media files of a download, in the order of their numbers. */
 export function collectDownloadedFiles(folder: string): DownloadedFile[] {
   const names = readdirSync(folder, { withFileTypes: true })
     .filter(
@@ -43,12 +43,15 @@ export function collectDownloadedFiles(folder: string): DownloadedFile[] {
     const kind = KINDS.find((one) => mimeType.startsWith(`${one}/`));
     return { path: join(folder, name), mimeType, kind };
   });
-  // A still beside its clip is no picture of the post.
+  // A picture with the same name as a clip is the clip's thumbnail, not a picture of the post.
   const clips = new Set(files.filter(isClip).map(stemOf));
   return files.filter((file) => !isPicture(file) || !clips.has(stemOf(file)));
 }
 
-/** Clips whose sound lies beside them have more than one ending. */
+/**
+ * The name up to the first dot. A clip whose sound is a separate file has names with several
+ * extensions.
+ */
 const stemOf = ({ path }: DownloadedFile) => basename(path).split('.')[0];
 
 export const isClip = ({ kind }: DownloadedFile) => kind === 'video';

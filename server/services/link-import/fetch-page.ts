@@ -4,7 +4,7 @@ import { fetchPublicly } from '../../utils/public-fetch.ts';
 
 export const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 Chrome/126 Safari/537.36';
-/** Some sites show their posts only to those who draw previews of links. */
+/** The user agents of link preview services. Some sites show their posts only to these. */
 export const CRAWLERS = [
   'facebookexternalhit/1.1 (+http://www.facebook.com/externalhit_uatext.php)',
   'Twitterbot/1.0',
@@ -15,30 +15,33 @@ export const FETCH_TIMEOUT_MS = 4000;
 const MAX_JSON_BYTES = 4 * 1024 ** 2;
 const PAGE = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8';
 
-/** People behind a proxy reach the web through it alone. */
-export function personalProxy() {
+/** The user's own proxy, which may be their only way to the web. */
+export function userProxy() {
   const address = (process.env.YTDLP_PROXY || process.env.HTTPS_PROXY)?.trim();
   return address && !address.includes('://') ? `http://${address}` : address || undefined;
 }
 
 let proxy: { address: string; agent: Dispatcher } | undefined;
 
-/** Many a proxy stands on the person's own computer, and would lead a redirect back to it. */
+/**
+ * Refuses private addresses before a request goes through the proxy. The proxy often runs on the
+ * user's own computer, so a redirect could otherwise reach that computer.
+ */
 const refuseInside: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
   const { hostname } = new URL(String(options.origin));
   if (isPrivateOrLocalHostname(hostname)) throw new Error(`${hostname} is no public address`);
   return dispatch(options, handler);
 };
 
-/** Fetches something to which a link has led. */
+/** Fetches an address that was found through a link. */
 export function fetchLinked(url: string, options: RequestInit) {
-  const address = personalProxy();
+  const address = userProxy();
   if (address !== proxy?.address)
     proxy = address ? { address, agent: new ProxyAgent(address).compose(refuseInside) } : undefined;
   return fetchPublicly(url, { ...options, dispatcher: proxy?.agent });
 }
 
-/** The time limit covers the body as well. */
+/** Fetches a page. The time limit includes its body. */
 export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
   fetchLinked(url, {
     headers: {
@@ -49,7 +52,7 @@ export const fetchPage = (url: string, timeoutMs: number, crawler?: string) =>
     signal: AbortSignal.timeout(timeoutMs),
   });
 
-/** Nothing for a refusal, and for what is no JSON. */
+/** Fetches JSON; undefined when the request is refused or the answer isn't JSON. */
 export async function fetchJsonWithTimeout(
   url: string,
   timeoutMs = FETCH_TIMEOUT_MS,
@@ -75,7 +78,7 @@ export async function fetchJsonWithTimeout(
   }
 }
 
-/** No more of the body than that, and no further than until somebody has `seenEnough`. */
+/** Reads the body as text up to a size limit, or until `seenEnough` returns true. */
 export async function readLimitedText(
   { body }: Pick<Response, 'body'>,
   most: number,
@@ -84,7 +87,7 @@ export async function readLimitedText(
   let text = '';
   let size = 0;
   const decoder = new TextDecoder();
-  // Leaving the loop cancels the rest.
+  // Leaving the loop cancels the rest of the body.
   for await (const part of body ?? []) {
     size += part.length;
     if (size > most) break;

@@ -41,7 +41,7 @@ async function openLibrary(pages: Record<string, WebPage> = {}) {
   return { ...web, folders, progress, bring };
 }
 
-/** yt-dlp with a mind of its own: a shell script that gets the folder of the download as $FOLDER. */
+/** Replaces yt-dlp by a shell script, which gets the download's folder as $FOLDER. */
 function scriptYtDlp(script: string) {
   const folder = temporaryFolder('yt-dlp');
   const path = join(folder, 'yt-dlp');
@@ -58,7 +58,7 @@ function scriptYtDlp(script: string) {
 
 function isRunning(pid: number) {
   try {
-    // A process that nobody has asked about its end yet has ended all the same.
+    // A process that has ended but was not collected by its parent counts as ended.
     return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
   } catch {
     return false;

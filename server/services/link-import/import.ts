@@ -19,7 +19,7 @@ import {
   deleteAssetHistoryItem,
   type MediaFolders,
   saveAssetHistoryFromFile,
-} from '../library/media-history.ts';
+} from '../library/asset-history-store.ts';
 import {
   collectDownloadedFiles,
   type DownloadedFile,
@@ -28,7 +28,7 @@ import {
 } from './downloaded-files.ts';
 import { downloadFxTwitterMedia, fetchTikTokFallback, type Report } from './media-mirrors.ts';
 import { cancelled, DownloadFailure, tooLarge } from './run-yt-dlp.ts';
-import { createYtDlp, RETRY_FORMAT, type YtDlp } from './yt-dlp.ts';
+import { createYtDlp, YTDLP_RETRY_FORMAT, type YtDlp } from './yt-dlp.ts';
 import {
   isCookieAccessError,
   isFormatUnavailableError,
@@ -37,7 +37,7 @@ import {
 
 interface LinkImport extends MediaFolders {
   url: string;
-  /** The card that asked: it has one import at a time, and can cancel it. */
+  /** The node that started the import. It can have one import at a time, and cancel it. */
   nodeId?: string;
   prompt?: string;
   onProgress?(progress: LinkImportProgress): void;
@@ -45,7 +45,10 @@ interface LinkImport extends MediaFolders {
 
 const running = new Map<string, AbortController>();
 
-/** Frees the card at once: what is still to be ended does so behind its back. */
+/**
+ * Cancels a node's import. The node can start a new one at once, while the old one is still being
+ * ended.
+ */
 export function cancelLinkImport(nodeId: string) {
   running.get(nodeId)?.abort();
   return running.delete(nodeId);
@@ -54,24 +57,24 @@ export function cancelLinkImport(nodeId: string) {
 const PREFIX = 'morlavex-link-';
 const DAY_MS = 24 * 60 * 60_000;
 
-/** A killed application leaves its downloads behind, and the cookies beside them. */
+/** Deletes the download folders of killed processes, since they may contain cookies. */
 function removeForgotten() {
   for (const name of readdirSync(tmpdir()).filter((name) => name.startsWith(PREFIX))) {
     const folder = join(tmpdir(), name);
     try {
       if (Date.now() - statSync(folder).mtimeMs > DAY_MS) rmSync(folder, REMOVAL);
     } catch {
-      // Another person's.
+      // The folder belongs to another user.
     }
   }
 }
 
 const REMOVAL = { recursive: true, force: true, maxRetries: 5 };
 
-/** Brings the media behind a link into the library. */
+/** Downloads the media of a link and saves them in the library. */
 export async function importLinkMedia(order: LinkImport): Promise<LinkImportResult> {
   const { url: link, reason } = getLinkSupport(order.url);
-  if (!link) throw fault(reason ?? '');
+  if (!link) throw createJobError(reason ?? '');
   const nodeId = order.nodeId || crypto.randomUUID();
   if (running.has(nodeId)) {
     throw new Failure('This link is already downloading.', {
@@ -95,7 +98,7 @@ export async function importLinkMedia(order: LinkImport): Promise<LinkImportResu
   }
 }
 
-const fault = (message: string, code = 'LINK_IMPORT_FAILED', statusCode = 400) =>
+const createJobError = (message: string, code = 'LINK_IMPORT_FAILED', statusCode = 400) =>
   new Failure(message, { code, statusCode });
 
 async function download(order: LinkImport, link: string, folder: string, signal: AbortSignal) {
@@ -138,7 +141,10 @@ interface Work {
   ytDlp: YtDlp;
 }
 
-/** Downloads by the first way that works. Answers what a mirror said when it was one. */
+/**
+ * Downloads the files in the first way that works. Returns the mirror's details if they came from a
+ * mirror.
+ */
 async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
   let trouble: DownloadFailure | undefined;
   const attempt = async (format?: string) => {
@@ -182,7 +188,7 @@ async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
   return undefined;
 }
 
-/** What yt-dlp said of a link tells people more than that a mirror can't be reached. */
+/** Ignores that a mirror can't be reached, because yt-dlp's own error is more helpful. */
 const unlessOffline = <Answer>(asking: Promise<Answer>) =>
   asking.catch((error) => {
     if (error instanceof Failure) throw error;
@@ -191,7 +197,7 @@ const unlessOffline = <Answer>(asking: Promise<Answer>) =>
 
 const MUXED_SERVICES = ['youtube', 'reddit', 'instagram', 'tiktok'];
 
-/** The files of the download, with what it has left out. */
+/** The downloaded files, including pictures that yt-dlp leaves out. */
 async function complete(work: Work): Promise<DownloadedFile[]> {
   const { link, folder, signal, report, ytDlp } = work;
   let files = collectDownloadedFiles(folder);
@@ -200,28 +206,28 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
     try {
       await downloadFxTwitterMedia(link, folder, signal, report);
     } catch (error) {
-      // A clip that is here is worth more than the pictures beside it.
+      // If there is already a clip, missing pictures are not worth failing for.
       if (signal.aborted || files.length === 0) throw error;
       console.warn('[Links] no pictures:', messageOf(error));
     }
     files = collectDownloadedFiles(folder);
   }
-  // Of a clip that was left out, its still may be here.
+  // Of a clip that was too large, the thumbnail may still be here.
   const oversized = ytDlp.countOversized();
   if (oversized > 0 && !files.some(isClip) && files.filter(isPicture).length <= oversized) {
     throw tooLarge();
   }
-  if (files.length === 0) throw fault('yt-dlp finished without a media file.');
+  if (files.length === 0) throw createJobError('yt-dlp finished without a media file.');
   const isMuxed = MUXED_SERVICES.includes(readLink(link)?.service ?? '') || getYouTubeVideoId(link);
   if (!isMuxed || !isSound(files)) return files;
 
   report({ phase: 'preparing', label: 'Retrying video mux' });
-  await ytDlp.download(RETRY_FORMAT);
+  await ytDlp.download(YTDLP_RETRY_FORMAT);
   files = collectDownloadedFiles(folder);
   if (!isSound(files)) return files;
   throw files.length === 0 || (await isFFmpegAvailable())
-    ? fault('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
-    : fault(
+    ? createJobError('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
+    : createJobError(
         'ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again.',
         ...(['FFMPEG_MISSING', 500] as const),
       );
@@ -236,7 +242,7 @@ interface Description {
   metadata: object;
 }
 
-/** A set of pictures, else the clips, else what there is. */
+/** The files to save: several pictures, or else the clips, or else the first file. */
 function chooseFiles(files: readonly DownloadedFile[]) {
   const pictures = files.filter(isPicture);
   const clips = files.filter(isClip);
@@ -251,7 +257,8 @@ async function saveAll(
 ): Promise<LinkImportResult> {
   const wanted = chooseFiles(files);
   const [first] = wanted;
-  if (!first?.kind) throw fault('This link downloaded a file type Morlavex cannot import yet.');
+  if (!first?.kind)
+    throw createJobError('This link downloaded a file type Morlavex cannot import yet.');
   const { imagesDir, videosDir, audiosDir, prompt } = order;
   const place = { imagesDir, videosDir, audiosDir, type: TYPES[first.kind] };
   const saved = [];

@@ -8,7 +8,9 @@ import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../library/library-dir.ts';
 import { importLinkMedia } from './import.ts';
 
-/** The sites of these tests have public names, and nothing else on this computer has one. */
+/**
+ * Gives the test sites public names. Every other name and address of this computer stays private.
+ */
 vi.mock('../../utils/public-fetch.ts', async (original) => {
   const actual = await original<typeof import('../../utils/public-fetch.ts')>();
   const publicLookup: typeof actual.publicLookup = (host, options, callback) =>
@@ -18,7 +20,7 @@ vi.mock('../../utils/public-fetch.ts', async (original) => {
   return { ...actual, publicLookup };
 });
 
-/** Whatever connects to it has got into the local network. */
+/** A server in the local network. Each connection to it is a failure of the protection. */
 async function openInside() {
   const visits: string[] = [];
   const server = createServer((socket) => {

@@ -8,7 +8,7 @@ import { getOEmbedEndpoint } from './preview-sources.ts';
 import { cancelled, DownloadFailure, MAX_DOWNLOAD_BYTES, tooLarge } from './run-yt-dlp.ts';
 
 const MIRROR_TIMEOUT_MS = 8000;
-/** All but done: the file is still to be written. */
+/** The highest progress before the file is written. */
 const MOST_PERCENT = 99;
 
 export type Report = (
@@ -20,7 +20,7 @@ interface Wording {
   tooLarge: string;
 }
 
-/** Fetches one file of a mirror, and no more of it than the library takes. */
+/** Downloads one file from a mirror, up to the size limit of the library. */
 async function downloadRemoteMediaFile(
   url: string,
   target: string,
@@ -51,7 +51,10 @@ async function downloadRemoteMediaFile(
   }
 }
 
-/** A clip that its own site gives to nobody here; nothing when the mirror doesn't have it either. */
+/**
+ * Downloads a TikTok clip from a mirror, for networks in which TikTok is blocked. Undefined when
+ * the mirror doesn't have it.
+ */
 export async function fetchTikTokFallback(
   link: string,
   folder: string,
@@ -75,7 +78,7 @@ export async function fetchTikTokFallback(
   return { title };
 }
 
-/** The pictures of a post, which yt-dlp leaves out. */
+/** Downloads the pictures of a post on X, which yt-dlp leaves out. */
 export async function downloadFxTwitterMedia(
   link: string,
   folder: string,
@@ -98,7 +101,8 @@ export async function downloadFxTwitterMedia(
     const number = index + 1;
     const percent = Math.min(Math.round((number / photos.length) * 90), MOST_PERCENT);
     report({ phase: 'downloading', label: 'Downloading images', percent });
-    // Not as yt-dlp calls its own: that may be the still of a clip.
+    // A name that differs from yt-dlp's files, since a picture with a clip's name counts as its
+    // thumbnail.
     const file = join(folder, `photo-${String(number).padStart(3, '0')}.jpg`);
     await downloadRemoteMediaFile(url, file, signal, wording);
   }

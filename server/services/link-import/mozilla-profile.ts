@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, posix, win32 } from 'node:path';
 
-/** Where programs keep what they know of their person. */
+/** The user's home folder and environment, where browsers keep their data. */
 export interface Home {
   homeDir: string;
   env: NodeJS.ProcessEnv;
@@ -25,7 +25,7 @@ const rootsOf = {
   ],
 };
 
-/** The folder whose cookies the person's browser uses. */
+/** The profile folder of Firefox or Zen that contains the user's cookies. */
 export function findMozillaCookieProfile(kind: keyof typeof rootsOf, home: Home) {
   return rootsOf[kind](home)
     .flatMap((root) => candidatesIn(root))

@@ -2,7 +2,7 @@ import { decodeHTML } from 'entities';
 import { Parser } from 'htmlparser2';
 import { getHostnameFaviconUrl, isPrivateOrLocalHostname } from '../../../shared/link-urls.ts';
 
-/** What a page or a service says of a link. */
+/** The preview fields that a page or a service provides. */
 export interface PreviewFields {
   url: string;
   title: string;
@@ -12,7 +12,7 @@ export interface PreviewFields {
   faviconUrl: string;
 }
 
-/** Pages that nest without end are no pages. */
+/** The limit for open tags, since a page without end would slow the parser down. */
 const MOST_OPEN_TAGS = 1000;
 
 export const clean = (text: unknown) =>
@@ -20,10 +20,10 @@ export const clean = (text: unknown) =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** For texts in which a service has left the marks of its pages. */
+/** The same for texts with HTML entities and tags left in them. */
 export const decodeHtml = (text: unknown) => clean(decodeHTML(String(text ?? '')));
 
-/** What a page tells those who show links to it. */
+/** Reads the preview fields from a page's meta tags. */
 export function extractOpenGraphFromHtml(html: string, pageUrl: string): PreviewFields {
   const said = new Map<string, string>();
   const icons = new Map<string, string>();
@@ -66,6 +66,7 @@ export function extractOpenGraphFromHtml(html: string, pageUrl: string): Preview
 function resolveWebUrl(address: string | undefined, pageUrl: string) {
   const url = address ? URL.parse(address, pageUrl) : null;
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
-  // Whoever draws the preview would ask the person's own network for it.
+  // A private address is left out, since the page that shows the preview would send a request into
+  // the user's own network.
   return isPrivateOrLocalHostname(url.hostname) ? undefined : url.href;
 }

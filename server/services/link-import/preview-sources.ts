@@ -14,11 +14,11 @@ export interface PreviewEndpoint {
   url: string;
 }
 
-/** Where more is known of a link than its own page shows to strangers. */
+/** The address with more details about a link than its own page shows to signed-out visitors. */
 export function getOEmbedEndpoint(value: unknown): PreviewEndpoint | undefined {
   const { link, service } = readLink(value) ?? {};
   const query = encodeURIComponent(link ?? '');
-  // Its films are also shown under a name that sets no cookies.
+  // Also recognises youtube-nocookie.com, which shows the same videos.
   switch (service ?? (getYouTubeVideoId(link) && 'youtube')) {
     case 'x': {
       const id = getXStatusId(link);
@@ -45,7 +45,7 @@ export function getOEmbedEndpoint(value: unknown): PreviewEndpoint | undefined {
 
 const firstOf = (value: unknown) => fieldsOf(Array.isArray(value) ? value[0] : undefined);
 
-/** What these services answer, as one form. Nothing when they say nothing of use. */
+/** Converts a service's answer to preview fields; undefined when it contains nothing useful. */
 export function previewFromOEmbed(
   kind: JsonKind,
   answer: unknown,

@@ -4,13 +4,13 @@ import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { extractOpenGraphFromHtml } from './page-tags.ts';
 import { fetchLinkPreview } from './preview.ts';
 import { getOEmbedEndpoint, previewFromOEmbed } from './preview-sources.ts';
-import { fetchShownPreview } from './shown-preview.ts';
+import { fetchPreviewWithPictures } from './shown-preview.ts';
 
 vi.mock('../../utils/public-fetch.ts');
 
 type Answers = Record<string, { status?: number; type?: string; body?: unknown; agent?: RegExp }>;
 
-/** The web, as far as a test needs it: by the beginnings of addresses. */
+/** The pages of the test web, by the beginnings of their addresses. */
 function serve(answers: Answers) {
   vi.mocked(fetchPublicly).mockImplementation(async (address, { headers } = {}) => {
     const agent = new Headers(headers as never).get('user-agent') ?? '';
@@ -103,7 +103,7 @@ test('a preview brings its pictures along, as far as they are any', async () => 
     'https://a.org/icon.png': { type: 'image/png', body: 'no picture' },
   });
   const inside = expect.stringMatching(/^data:image\/webp;base64,/);
-  expect(await fetchShownPreview('https://a.org/boats')).toMatchObject({
+  expect(await fetchPreviewWithPictures('https://a.org/boats')).toMatchObject({
     imageUrl: inside,
     faviconUrl: '',
   });

@@ -16,8 +16,8 @@ const MAX_OG_HTML_BYTES = 256 * 1024;
 const CRAWLER_TIMEOUT_MS = 8000;
 
 /**
- * What a link leads to. Whatever a site says, or doesn't, there is an answer: at least the link and
- * the sign of its site.
+ * Fetches the preview of a link. If the site gives none, the preview contains at least the link and
+ * the site's icon.
  */
 export async function fetchLinkPreview(rawLink: unknown): Promise<LinkPreview> {
   const { url: link, level, reason } = getLinkSupport(rawLink);
@@ -35,7 +35,7 @@ export async function fetchLinkPreview(rawLink: unknown): Promise<LinkPreview> {
     supportReason: reason,
   };
   try {
-    const known = await askSource(getOEmbedEndpoint(link), link);
+    const known = await fetchOEmbedPreview(getOEmbedEndpoint(link), link);
     const said = known?.title || known?.imageUrl ? known : await readPage(link);
     return { ...bare, ...said, faviconUrl: said.faviconUrl || bare.faviconUrl };
   } catch (error) {
@@ -63,7 +63,7 @@ const isLoginWall = ({ title, imageUrl }: PreviewFields, link: string) =>
   isLoginTitle(title) &&
   !imageUrl;
 
-async function askSource(endpoint: PreviewEndpoint | undefined, link: string) {
+async function fetchOEmbedPreview(endpoint: PreviewEndpoint | undefined, link: string) {
   if (!endpoint) return undefined;
   switch (endpoint.kind) {
     case 'instagram-profile':
@@ -85,7 +85,9 @@ interface Reader {
   read(page: Page, link: string): Promise<PreviewFields | undefined>;
 }
 
-/** As one after the other, until one of them is shown something. */
+/**
+ * Fetches the page with one crawler's user agent after the other, until the site returns a preview.
+ */
 async function askAsCrawlers(
   link: string,
   crawlers: readonly string[],
@@ -145,7 +147,7 @@ function dataAround(html: string, sign: string) {
     : html.slice(html.lastIndexOf('{', found), end + 1);
 }
 
-/** Also behind a login page, the data of the profile may stand in the page. */
+/** Reads the preview of an Instagram profile. Even a login page may contain the profile's data. */
 export function extractInstagramProfileFromHtml(html: string, link: string): PreviewFields {
   const name = getInstagramUsername(link);
   const said = extractOpenGraphFromHtml(html, link);

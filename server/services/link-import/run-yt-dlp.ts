@@ -17,7 +17,7 @@ interface Run {
   timeoutMs: number;
   signal: AbortSignal;
   onLine?(line: string): void;
-  /** Words the end of a program that did not succeed, from what it said last. */
+  /** Makes the error message from the program's last output. */
   wordFailure(details: string): string;
 }
 
@@ -27,7 +27,10 @@ export const cancelled = () =>
 export const tooLarge = (message = 'This download is larger than Morlavex can import.') =>
   new Failure(message, { code: 'LINK_TOO_LARGE', statusCode: 413 });
 
-/** What the program said last, kept apart from the sentence for the person. */
+/**
+ * The error of a failed download. `details` contains the program's last output, the message is for
+ * people.
+ */
 export class DownloadFailure extends Failure {
   readonly details: string;
   constructor(message: string, details: string) {
@@ -36,7 +39,9 @@ export class DownloadFailure extends Failure {
   }
 }
 
-/** Runs yt-dlp to its end, or ends it with all that it has started. */
+/**
+ * Runs yt-dlp. If it is cancelled or takes too long, it is killed with all programs it has started.
+ */
 export function runYtDlp(run: Run) {
   const { program, args, env, folder, timeoutMs, signal, onLine, wordFailure } = run;
   return new Promise<string>((succeed, fail) => {
@@ -46,7 +51,7 @@ export function runYtDlp(run: Run) {
       cwd: folder,
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
-      // In a group of its own, since it starts FFmpeg and others.
+      // In a process group of its own, so that FFmpeg and others can be killed with it.
       detached: process.platform !== 'win32',
     });
     let ending: Failure | undefined;
@@ -60,7 +65,7 @@ export function runYtDlp(run: Run) {
       () => end(new Failure('The download timed out.', { code: 'LINK_TIMEOUT', statusCode: 504 })),
       timeoutMs,
     );
-    // It doesn't see itself how much comes of a stream.
+    // yt-dlp can't limit the size of a stream, so the files are checked here.
     const watch = setInterval(() => {
       if (largestIn(folder) > MAX_DOWNLOAD_BYTES) end(tooLarge());
     }, LOOK_EVERY_MS);
@@ -107,7 +112,7 @@ function killGroup(child: ChildProcess) {
   try {
     process.kill(-child.pid, 'SIGKILL');
   } catch {
-    // It had ended.
+    // The process has already ended.
   }
 }
 
@@ -118,7 +123,7 @@ function largestIn(folder: string) {
     );
     return Math.max(0, ...sizes);
   } catch {
-    // Somebody has tidied up; the program will say so.
+    // The folder is gone, which makes the program fail by itself.
     return 0;
   }
 }

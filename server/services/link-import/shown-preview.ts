@@ -5,15 +5,15 @@ import { FETCH_TIMEOUT_MS, fetchLinked, USER_AGENT } from './fetch-page.ts';
 import { fetchLinkPreview } from './preview.ts';
 
 const MAX_PICTURE_BYTES = 12 * 1024 ** 2;
-/** Twice as wide as they are drawn, for sharp screens. */
+/** Twice the width at which the pictures are shown, for high-resolution screens. */
 const PICTURE_WIDTH = 730;
 const LOGO_WIDTH = 128;
 
 /**
- * A preview with its pictures inside. The window loads nothing from the web by itself: a project may
- * come from anybody, and name addresses that tell them who opens it.
+ * Fetches a preview whose pictures are data URLs. The window loads no pictures from the web itself,
+ * since a project may come from anybody, and its addresses would reveal who opens it.
  */
-export async function fetchShownPreview(link: unknown): Promise<LinkPreview> {
+export async function fetchPreviewWithPictures(link: unknown): Promise<LinkPreview> {
   const preview = await fetchLinkPreview(link);
   const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
   const load = (address: string, width: number) =>
@@ -32,7 +32,7 @@ async function loadPicture(address: string, width: number, signal: AbortSignal) 
   const response = await fetchLinked(address, { headers, signal });
   const parts: Uint8Array[] = [];
   let size = 0;
-  // Leaving the loop cancels the rest.
+  // Leaving the loop cancels the rest of the body.
   for await (const part of response.body ?? []) {
     size += part.length;
     if (!response.ok || size > MAX_PICTURE_BYTES) return undefined;

@@ -15,7 +15,9 @@ const FILM = 'https://www.youtube.com/watch?v=a';
 const POST = 'https://www.instagram.com/p/Ab/';
 const PROFILES = '.mozilla/firefox';
 
-/** A home folder with these files, and nothing of the person's who runs the tests. */
+/**
+ * A temporary home folder with the given files, so that the test reads nothing from the real one.
+ */
 function openHome(files: Record<string, string>, platform: NodeJS.Platform = 'linux') {
   const homeDir = temporaryFolder('home');
   for (const [name, content] of Object.entries(files)) {
@@ -38,7 +40,7 @@ test('a file of cookies serves every link, and stays as it is', async () => {
   expect([source, label]).toEqual(['file', 'Using cookies file']);
   const [option, copy = ''] = args;
   expect([option, dirname(copy)]).toEqual(['--cookies', folder]);
-  // As yt-dlp does when it ends.
+  // yt-dlp also writes to the cookies file when it ends.
   writeFileSync(copy, 'changed');
   expect(readFileSync(file, 'utf8')).toBe('mine');
   expect(await resolve(POST, { YTDLP_COOKIES_FILE: '/nowhere' })).toEqual({ args: [] });

@@ -9,13 +9,13 @@ import { type Home, roamingFolder } from './mozilla-profile.ts';
 
 export interface YtDlpCookieArgs {
   args: string[];
-  /** "file", "env-browser" or a browser. */
+  /** The origin of the cookies: "file", "env-browser" or a browser's id. */
   source?: string;
-  /** What the person reads meanwhile. */
+  /** The progress message for the user. */
   label?: string;
 }
 
-/** They show their posts only to people who are signed in. */
+/** Sites that show their posts only to signed-in users. */
 const COOKIE_REQUIRED_HOSTS = [
   'instagram.com',
   'instagr.am',
@@ -45,7 +45,7 @@ function findCookiesFile(home: Home) {
 
 function copyIfReadable(file: string, copy: string) {
   try {
-    // Its rights stay behind: the copy has to be writable.
+    // The content is copied without the file's permissions, since the copy must be writable.
     writeFileSync(copy, readFileSync(file), { mode: 0o600 });
     return true;
   } catch (error) {
@@ -56,7 +56,7 @@ function copyIfReadable(file: string, copy: string) {
 
 const isSwitchedOff = (env: NodeJS.ProcessEnv) => env.YTDLP_NO_BROWSER_COOKIES?.trim() === '1';
 
-/** The cookies with which a link is fetched. A file of the person's is copied into `folder` first. */
+/** The yt-dlp options for cookies. A cookies file of the user is copied into `folder` first. */
 export async function resolveYtDlpCookieArgs(
   url: string,
   folder: string,
@@ -64,7 +64,7 @@ export async function resolveYtDlpCookieArgs(
 ): Promise<YtDlpCookieArgs> {
   const { env } = home;
   const file = findCookiesFile(home);
-  // yt-dlp writes into the file that it gets.
+  // A copy, because yt-dlp writes to its cookies file.
   const copy = join(folder, 'cookies.json');
   if (file && copyIfReadable(file, copy)) {
     return { args: ['--cookies', copy], source: 'file', label: 'Using cookies file' };

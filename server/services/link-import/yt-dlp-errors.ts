@@ -28,7 +28,7 @@ const isDecryptionFault = (details: string) =>
 
 const LONGEST = 420;
 
-/** What yt-dlp said last, as one sentence for the person. */
+/** Turns yt-dlp's last output into one sentence for people. */
 export function friendlyYtDlpError(
   said: string,
   { usedCookies, source, url }: { usedCookies: boolean; source?: string; url: string },

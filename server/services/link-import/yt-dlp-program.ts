@@ -9,20 +9,20 @@ import { fetchPublicly } from '../../utils/public-fetch.ts';
 
 const YTDLP_VERSION = '2026.08.19';
 /**
- * What the release's programs have to be, by their names. Nothing is run that isn't in here, and each
- * new version brings its own digests.
+ * The SHA-256 digests of the release's programs, by name. A downloaded program is run only if its
+ * digest is listed here. Update them with each new version.
  */
 const DIGESTS: Readonly<Record<string, string>> = {};
 const LARGEST = 100 * 1024 ** 2;
 
-function programName(platform = process.platform) {
+function ytdlpBinaryName(platform = process.platform) {
   if (platform === 'win32') return 'yt-dlp.exe';
   return platform === 'darwin' ? 'yt-dlp_macos' : 'yt-dlp';
 }
 
-/** The program that fetches media behind links: one that is here, else a checked copy of the release. */
+/** The path of yt-dlp: an installed program, or else a downloaded and checked copy. */
 export async function resolveYtDlpPath() {
-  const name = programName();
+  const name = ytdlpBinaryName();
   const programs = join(homedir(), '.morlavex/bin');
   const folder = join(programs, YTDLP_VERSION);
   const own = join(folder, name);
@@ -30,7 +30,7 @@ export async function resolveYtDlpPath() {
     process.env.YTDLP_PATH,
     join(APPLICATION_FOLDER, 'vendor/yt-dlp', name),
     own,
-    // People may have put one there.
+    // A copy that users have put there themselves.
     join(programs, name),
   ];
   const found = candidates.find((path) => path && existsSync(path));

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
-import { personalProxy } from './fetch-page.ts';
+import { userProxy } from './fetch-page.ts';
 import type { Report } from './media-mirrors.ts';
 import { MAX_DOWNLOAD_BYTES, runYtDlp } from './run-yt-dlp.ts';
 import { resolveYtDlpCookieArgs, type YtDlpCookieArgs } from './yt-dlp-cookies.ts';
@@ -12,24 +12,27 @@ import { resolveYtDlpPath } from './yt-dlp-program.ts';
 const PROBE_TIMEOUT_MS = 90_000;
 const DOWNLOAD_TIMEOUT_MS = 8 * 60_000;
 const GALLERY_PLAYLIST_END = 40;
-/** The first option only tells a film from the list around it: some links are nothing but a list. */
+/**
+ * Options for a single video. `--no-playlist` is not enough, since some links consist only of a
+ * list.
+ */
 const ONE_ENTRY = ['--no-playlist', '--playlist-end', '1'];
 
-/** The window plays H.264 everywhere; whatever else there is comes after it. */
-const FORMAT =
+/** The preferred formats: H.264 first, which the window can play everywhere. */
+const YTDLP_FORMAT =
   'bv*[vcodec^=avc1]+ba[ext=m4a]/bv*[vcodec^=avc1]+ba/b[vcodec^=avc1]/bv*[ext=mp4]+ba[ext=m4a]/b[ext=mp4][vcodec!=none]/bv*+ba/b[vcodec!=none]/b';
-export const RETRY_FORMAT = 'bv*[vcodec^=avc1]+ba/bv*+ba/b';
+export const YTDLP_RETRY_FORMAT = 'bv*[vcodec^=avc1]+ba/bv*+ba/b';
 
 /**
- * Leaves out what yt-dlp would fetch past every proxy, from wherever a page says. Pictures have no
- * protocol, and the question mark keeps them.
+ * Excludes protocols for which yt-dlp doesn't use the proxy. The question mark keeps pictures,
+ * which have no protocol.
  */
 const PROXIED_ONLY = ['--match-filters', 'protocol!~=?rtmp|rtsp|mms|ftp'];
 
 interface Download {
-  /** As the person gave it. */
+  /** The link as the user gave it. */
   link: string;
-  /** Where the media are fetched. */
+  /** The link from which the media are downloaded. */
   source: string;
   folder: string;
   isGallery: boolean;
@@ -39,14 +42,14 @@ interface Download {
 
 export type YtDlp = Awaited<ReturnType<typeof createYtDlp>>;
 
-/** yt-dlp for one link, with the cookies and the way to the network that it may use. */
+/** Prepares yt-dlp for one link, with its cookies and its proxy. */
 export async function createYtDlp(order: Download) {
   const { link, source, folder, isGallery, signal, report } = order;
   const program = await resolveYtDlpPath();
   let cookies: YtDlpCookieArgs = await resolveYtDlpCookieArgs(source, folder);
   const { FFMPEG_PATH } = process.env;
-  const personal = personalProxy();
-  // Pages may lead it to this computer and its neighbours.
+  const personal = userProxy();
+  // Without a proxy, a page could make yt-dlp send requests to this computer or its local network.
   const own = personal ? undefined : await startPublicProxy();
   const env = environmentFor(personal ?? own!.url, folder);
   let oversized = 0;
@@ -82,11 +85,11 @@ export async function createYtDlp(order: Download) {
     dropCookies() {
       cookies = { args: [] };
     },
-    /** How many files were left out for their size. */
+    /** The number of files that were left out because of their size. */
     countOversized: () => oversized,
     close: () => own?.close(),
 
-    /** What the site says of the link; nothing when it says nothing. */
+    /** The site's details about the link; empty when there are none. */
     async probe(): Promise<Fields> {
       const args = [...ONE_ENTRY, '--no-warnings', '--skip-download', '--dump-single-json'];
       try {
@@ -98,7 +101,7 @@ export async function createYtDlp(order: Download) {
       }
     },
 
-    async download(format = FORMAT) {
+    async download(format = YTDLP_FORMAT) {
       const name = isGallery ? 'download-%(autonumber)03d.%(ext)s' : 'download.%(ext)s';
       const gallery = [
         '--yes-playlist',
@@ -145,8 +148,9 @@ export async function createYtDlp(order: Download) {
 }
 
 /**
- * The variables also reach what `--proxy` doesn't, and no exception from a proxy is left in them. What
- * is written on the side, such as a copy of a browser's cookies, goes with the download.
+ * The environment for yt-dlp. The variables set the proxy for requests that ignore the option
+ * `--proxy`, and exceptions from the proxy are removed. Temporary files, such as copies of a
+ * browser's cookies, go into the download's folder.
  */
 function environmentFor(proxy: string, folder: string): NodeJS.ProcessEnv {
   const side = join(folder, 'side');

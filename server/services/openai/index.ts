@@ -13,14 +13,14 @@ export const openaiAddress = (path: string) =>
 
 const QUALITIES: Record<string, string> = { '1K': 'low', '2K': 'medium', '4K': 'high' };
 
-/** Nothing where the model is to choose. */
+/** The size in pixels; undefined to let the model choose. */
 function sizeFor(modelId: string, aspectRatio = '') {
   const ratio = aspectRatio.trim();
   if (/^\d+x\d+$/i.test(ratio)) return ratio.toLowerCase();
   return openAiSizeOf(modelId, ratio);
 }
 
-/** One picture when one was asked for, else the list of those that came. */
+/** Generates pictures. Returns a single one if one was requested, or else a list. */
 export async function generateOpenAIImage({
   prompt = '',
   imageBase64Array = [],

@@ -31,7 +31,7 @@ export const openai: GenerationProvider = {
   },
 };
 
-/** The newest models take any size, so "Auto" can follow the input picture. */
+/** The size for "Auto": that of the input picture, for models that accept any size. */
 async function sizeFor({ modelId, imageBase64Array, aspectRatio }: ImageAdapterRequest) {
   const followsInput = modelId.startsWith('gpt-image-2') && isAutoAspectRatio(aspectRatio);
   const size = followsInput ? await inferOpenAICustomSizeFromImageInputs(imageBase64Array) : null;

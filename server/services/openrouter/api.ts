@@ -11,9 +11,12 @@ export const openRouterAddress = (path: string) =>
 
 interface Question extends OrderWatch {
   apiKey: string;
-  /** Begins the message of a refusal: "OpenRouter video status". */
+  /** The beginning of the error message, such as "OpenRouter video status". */
   label: string;
-  /** Sent with POST, once: it may cost the user money. */
+  /**
+   * The request's body. With one, the request is a POST that may cost money, so it is sent only
+   * once.
+   */
   body?: object;
 }
 
@@ -43,5 +46,5 @@ async function ask(address: string, { apiKey, label, body }: Question): Promise<
 export const reasonIn = ({ error, message, detail }: Fields) =>
   [error, fieldsOf(error).message, message, detail].map(textOf).find(Boolean);
 
-/** What a run has cost, where OpenRouter says so. */
+/** The cost of a run; undefined when OpenRouter doesn't report it. */
 export const costOf = ({ usage }: Fields) => numberOf(fieldsOf(usage).cost);

@@ -3,7 +3,10 @@ import type { ProviderBalance } from '../../../shared/provider-keys.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import { openRouterAddress } from './api.ts';
 
-/** Only management keys may see the account; the others know their own limit. */
+/**
+ * Reads the balance. Only management keys can read the account's credits; other keys can read their
+ * own limit.
+ */
 export async function readOpenRouterBalance(key = ''): Promise<ProviderBalance> {
   const headers = { Authorization: `Bearer ${key.trim()}` };
   const ask = async (path: string) =>

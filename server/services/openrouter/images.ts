@@ -4,11 +4,11 @@ import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { findImageModel, getImageInputLimit } from '../../../shared/providers.ts';
 import type { GeneratedMedia, ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askOpenRouter, costOf, openRouterAddress } from './api.ts';
-import { matchOption, openRouterImageModel } from './models.ts';
+import { findOptionExceptAuto, getOpenRouterImageModel } from './models.ts';
 
-/** These draw several pictures for one request; the others draw one, whatever they are asked. */
+/** The models that return several pictures for one request. The others always return one. */
 const MANY_AT_ONCE = ['openai/gpt-image-2', 'meta/muse-image'];
-/** The only one that wants to be told when the shape is its own choice. */
+/** The only model that needs to be told "auto" when it may choose the aspect ratio. */
 const CHOOSES_SHAPE = 'x-ai/grok-imagine-image-2.0';
 
 export const imageInput = (url: string) => ({ type: 'image_url', image_url: { url } });
@@ -24,13 +24,14 @@ export async function generateOpenRouterImage({
   apiKey,
   ...watch
 }: Order<ImageAdapterRequest>) {
-  const model = openRouterImageModel(modelId);
+  const model = getOpenRouterImageModel(modelId);
   if (!model) throw new Failure(`Unsupported OpenRouter image model: ${modelId}`);
   const { resolutions = [], aspectRatios = [], qualities = [] } = findImageModel(modelId) ?? {};
   const isAuto = !aspectRatio.trim() || /^auto$/i.test(aspectRatio.trim());
-  const shape = isAuto && model === CHOOSES_SHAPE ? 'auto' : matchOption(aspectRatios, aspectRatio);
-  const size = matchOption(resolutions, resolution);
-  const quality = matchOption(qualities, imageQuality);
+  const shape =
+    isAuto && model === CHOOSES_SHAPE ? 'auto' : findOptionExceptAuto(aspectRatios, aspectRatio);
+  const size = findOptionExceptAuto(resolutions, resolution);
+  const quality = findOptionExceptAuto(qualities, imageQuality);
   const references = imageBase64Array.filter(Boolean).slice(0, getImageInputLimit(modelId));
   const answer = await askOpenRouter(openRouterAddress('/images'), {
     ...watch,
@@ -56,6 +57,6 @@ function readPicture(item: unknown): GeneratedMedia {
   const extension = extensionForMediaType(textOf(type).toLowerCase()) ?? 'png';
   if (textOf(data)) return { bytes: Buffer.from(textOf(data), 'base64'), extension };
   if (textOf(url)) return { url: textOf(url) };
-  // The others are there, and paid for.
+  // Continue without this picture, since the others have been paid for.
   return { withheld: 'OpenRouter image generation returned an image without data.' };
 }

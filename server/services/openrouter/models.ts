@@ -1,6 +1,6 @@
 import { lookUp } from '../../../shared/fields.ts';
 
-/** How OpenRouter calls the models that we offer there; what they take stands in the catalog. */
+/** OpenRouter's names of our models. Their capabilities are in the catalog. */
 const IMAGE_MODELS = {
   'openrouter-gpt-image-2': 'openai/gpt-image-2',
   'openrouter-gemini-3-pro-image': 'google/gemini-3-pro-image',
@@ -25,11 +25,14 @@ const VIDEO_MODELS = {
   'openrouter-minimax-h3-max': 'minimax/hailuo-3-max',
 };
 
-export const openRouterImageModel = (modelId: string) => lookUp(IMAGE_MODELS, modelId);
-export const openRouterVideoModel = (modelId: string) => lookUp(VIDEO_MODELS, modelId);
+export const getOpenRouterImageModel = (modelId: string) => lookUp(IMAGE_MODELS, modelId);
+export const getOpenRouterVideoModel = (modelId: string) => lookUp(VIDEO_MODELS, modelId);
 
-/** The option that means the same, as it is written; nothing for "Auto" and for what isn't offered. */
-export function matchOption(options: readonly string[], wanted = '') {
+/**
+ * The listed option that equals the wanted one apart from its case; undefined for "Auto" and for
+ * unlisted values.
+ */
+export function findOptionExceptAuto(options: readonly string[], wanted = '') {
   const plain = wanted.trim().toLowerCase();
   return plain === 'auto' ? undefined : options.find((option) => option.toLowerCase() === plain);
 }

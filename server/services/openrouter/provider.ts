@@ -5,7 +5,7 @@ import { requireCredential } from '../providers/require-credential.ts';
 import { openRouterAddress } from './api.ts';
 import { readOpenRouterBalance } from './balance.ts';
 import { generateOpenRouterImage } from './images.ts';
-import { openRouterImageModel, openRouterVideoModel } from './models.ts';
+import { getOpenRouterImageModel, getOpenRouterVideoModel } from './models.ts';
 import { generateOpenRouterVideo, getOpenRouterVideoTaskRecord } from './videos.ts';
 
 export const openrouter: GenerationProvider = {
@@ -24,7 +24,7 @@ export const openrouter: GenerationProvider = {
   },
   readBalance: ({ OPENROUTER_API_KEY }) => readOpenRouterBalance(OPENROUTER_API_KEY),
   images: {
-    serves: (modelId) => openRouterImageModel(modelId) !== undefined,
+    serves: (modelId) => getOpenRouterImageModel(modelId) !== undefined,
     async generate(request) {
       const { media, cost, apiModelId } = await generateOpenRouterImage(request);
       return { media, providerCost: cost, providerDetails: { apiModelId, cost } };
@@ -32,7 +32,7 @@ export const openrouter: GenerationProvider = {
   },
   videos: [
     {
-      serves: (modelId) => openRouterVideoModel(modelId) !== undefined,
+      serves: (modelId) => getOpenRouterVideoModel(modelId) !== undefined,
       async generate(request) {
         const { url, headers, cost, apiModelId, ...task } = await generateOpenRouterVideo(request);
         return {

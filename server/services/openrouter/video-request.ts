@@ -2,12 +2,15 @@ import { Failure } from '../../../shared/failure.ts';
 import { findVideoModel, getVideoReferenceImageLimit } from '../../../shared/providers.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { imageInput } from './images.ts';
-import { matchOption, openRouterVideoModel } from './models.ts';
+import { findOptionExceptAuto, getOpenRouterVideoModel } from './models.ts';
 
-/** What OpenRouter gets for a clip. Whatever it would refuse fails here, before it costs anything. */
+/**
+ * The request for a video. Throws for requests that OpenRouter would refuse, before they cost
+ * anything.
+ */
 export function toOpenRouterVideoRequest(request: Order<VideoAdapterRequest>) {
   const { modelId = '', prompt = '', duration = 0, resolution, aspectRatio } = request;
-  const model = openRouterVideoModel(modelId);
+  const model = getOpenRouterVideoModel(modelId);
   const entry = findVideoModel(modelId);
   if (!model || !entry) throw new Failure(`Unsupported OpenRouter video model: ${modelId}`);
   const refusal = refuse(request, model);
@@ -27,9 +30,12 @@ export function toOpenRouterVideoRequest(request: Order<VideoAdapterRequest>) {
     model,
     prompt,
     duration: durations.includes(seconds) ? seconds : durations[0],
-    // Some are written with a capital in the catalog, and with none there.
-    resolution: (matchOption(resolutions, resolution) ?? usual.resolution)?.replace(/P$/, 'p'),
-    aspect_ratio: matchOption(aspectRatios, aspectRatio) ?? usual.ratio,
+    // OpenRouter writes "720p" where the catalog may have "720P".
+    resolution: (findOptionExceptAuto(resolutions, resolution) ?? usual.resolution)?.replace(
+      /P$/,
+      'p',
+    ),
+    aspect_ratio: findOptionExceptAuto(aspectRatios, aspectRatio) ?? usual.ratio,
     ...(supportsAudio && generateAudio !== undefined && { generate_audio: generateAudio }),
     ...(frames.length > 0 && { frame_images: frames }),
     ...(referenceImages.length > 0 && { input_references: referenceImages.map(imageInput) }),

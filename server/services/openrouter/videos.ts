@@ -72,7 +72,7 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
 
 const ENDED = ['failed', 'cancelled', 'canceled', 'expired'];
 
-/** What became of a clip that an earlier call ordered. */
+/** The state of a video that was ordered earlier. */
 export async function getOpenRouterVideoTaskRecord({
   taskId,
   apiKey,
@@ -97,7 +97,7 @@ export async function getOpenRouterVideoTaskRecord({
     ...task,
     resultUrls: [url],
     cost: costOf(raw),
-    // Other hosts have signed addresses, and no business with the key.
+    // Send the key only to OpenRouter itself. Addresses on other hosts are signed and need none.
     ...(isOwnHost(url) && { resultHeaders: { Authorization: `Bearer ${apiKey}` } }),
   };
 }

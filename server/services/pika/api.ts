@@ -4,7 +4,7 @@ import { asObject, type Fields, fieldsOf, lookUp, textOf } from '../../../shared
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { askService } from '../providers/ask-service.ts';
 
-/** Nobody has published where the service is, so only the setting says it. */
+/** Whether the service's address is set. It has no default, since Pika hasn't published one. */
 export const isPikaConfigured = () => Boolean(process.env.MORLAVEX_PIKA_API_URL);
 
 const pikaAddress = () =>
@@ -12,12 +12,12 @@ const pikaAddress = () =>
 
 export const keyHeaders = (apiKey: string) => ({ 'X-API-Key': apiKey });
 
-/** Whether the service itself stands there, which may see the key. */
+/** Whether an address belongs to the service itself, which may receive the key. */
 export const isPikaAddress = (address: string) =>
   URL.parse(address)?.origin === URL.parse(pikaAddress())?.origin;
 
 async function send(address: string, request: RequestInit) {
-  // It comes with the first question, since it would hold up the start.
+  // Loaded with the first request, since loading it would delay the start.
   const { fetchFromService } = await import('../../utils/public-fetch.ts');
   return fetchFromService(pikaAddress(), address, request);
 }
@@ -25,7 +25,7 @@ async function send(address: string, request: RequestInit) {
 interface Request {
   apiKey: string;
   signal?: AbortSignal;
-  /** Sent with POST. */
+  /** The request's body. With one, the request is a POST. */
   body?: object;
   headers?: Record<string, string>;
 }
@@ -40,7 +40,7 @@ export const sendToPika = (path: string, { apiKey, body, headers, signal }: Requ
   });
 
 interface Question extends Request {
-  /** Begins the message of a failure: "Pika job status". */
+  /** The beginning of the error message, such as "Pika job status". */
   label: string;
 }
 
@@ -52,7 +52,7 @@ export async function askPika(path: string, { label, ...request }: Question): Pr
     const message = `${label} returned invalid JSON (HTTP ${status}).`;
     throw new Failure(message, { statusCode, retryAfterMs });
   }
-  // A job that failed is an answer, whatever its status.
+  // The state of a failed job is a valid answer, even if its HTTP status is an error.
   if (ok || (textOf(answer.id) && answer.status === 'failed')) return answer;
   const failure = mapPikaFailure(answer, `${label} failed: HTTP ${status}`, status);
   throw Object.assign(failure, { retryAfterMs });
@@ -87,7 +87,7 @@ const FAILURES: Record<string, [statusCode: number, message: string]> = {
 };
 const LONGEST_REASON = 220;
 
-/** What Pika says of a refused request or a failed job, in words for people. */
+/** Turns Pika's error into a message for people. */
 export function mapPikaFailure(answer: Fields, fallback: string, statusCode = 502) {
   const said = asObject(answer.error) ?? answer;
   const code = textOf(said.code).toLowerCase();
@@ -103,7 +103,7 @@ export function mapPikaFailure(answer: Fields, fallback: string, statusCode = 50
   });
 }
 
-/** The service's own refusal, where a lost answer has nobody's words. */
+/** Whether the error is Pika's own refusal, and not a lost connection. */
 export const isPikaRefusal = ({ code }: Failure) => lookUp(FAILURES, code) !== undefined;
 
 export const urlOf = (value: unknown) => textOf(fieldsOf(value).url);

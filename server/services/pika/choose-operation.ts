@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { PikaMedia, PikaOrder } from './media.ts';
 import type { PikaModel } from './operations.ts';
 
-/** What the modes of a clip are called there. */
+/** Pika's operation for each video mode. */
 const OPERATIONS: Record<string, string> = {
   'frame-to-frame': 'image-to-video',
   extend: 'image-to-video',
@@ -11,7 +11,7 @@ const OPERATIONS: Record<string, string> = {
   'motion-control': 'motion-control',
 };
 
-/** Which of the model's operations an order wants. */
+/** Chooses the model's operation for an order. */
 export function chooseOperation(
   id: string,
   model: PikaModel,
@@ -34,7 +34,10 @@ export function chooseOperation(
   });
 }
 
-/** References are told apart first: one of them would also do as the picture that a clip starts with. */
+/**
+ * The operation for an order without a mode. References are checked first, since one of them could
+ * also be taken for the first frame.
+ */
 function guessOperation(model: PikaModel, { first, last, images, clip, audios }: PikaMedia) {
   if (model['text-to-image']) return images.length > 0 ? 'image-to-image' : 'text-to-image';
   if (model['motion-control']) return 'motion-control';
@@ -44,7 +47,9 @@ function guessOperation(model: PikaModel, { first, last, images, clip, audios }:
   return first || last ? 'image-to-video' : 'text-to-video';
 }
 
-/** Some models do the same under another name. */
+/**
+ * Replaces an operation that the model doesn't have by one that does the same under another name.
+ */
 function takeNearest(id: string, model: PikaModel, wanted: string, clip: string | undefined) {
   const worksOnClip = clip !== undefined && model['reference-to-video'] !== undefined;
   if (worksOnClip && id === 'pika-seedance-2-5' && wanted === 'image-to-video') {

@@ -26,7 +26,7 @@ export const generatePikaVideo = async (order: Order<VideoAdapterRequest>) => {
 async function generate(order: PikaOrder, type: 'image' | 'video') {
   const { apiKey, onStatus, recall, signal } = order;
   const { operationPath, input: given } = buildPikaRequest(order);
-  // It comes with the first order, since it would hold up the start.
+  // Loaded with the first order, since loading it would delay the start.
   const { uploadPikaMedia } = await import('./uploads.ts');
   const input = await uploadPikaMedia(given, apiKey);
   onStatus?.({ phase: 'submitting', label: 'Submitting to Pika', detail: `Creating ${type} task` });

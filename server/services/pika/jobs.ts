@@ -15,7 +15,7 @@ interface Submission extends OrderWatch {
   apiKey: string;
 }
 
-/** Orders the job that costs money. */
+/** Submits a paid job. */
 export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: Submission) {
   const order = {
     apiKey,
@@ -27,7 +27,8 @@ export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: 
     'Pika',
     () =>
       askPika(`/${operationPath}`, order).catch((failure) => {
-        // Some refusals have the status of an answer that got lost on its way.
+        // Some refusals have the HTTP status of a lost answer. They are returned here, so that they
+        // don't count as one.
         if (isPikaRefusal(failure) && failure.statusCode !== 429) return failure as Failure;
         throw failure;
       }),
@@ -50,7 +51,7 @@ interface WantedJob {
   type?: 'image' | 'video';
 }
 
-/** What became of a job that an earlier call ordered. */
+/** The state of a job that was ordered earlier. */
 export async function getPikaJobRecord(wanted: WantedJob): Promise<PikaJobRecord> {
   const { taskId, apiKey } = wanted;
   if (!taskId) throw new Failure('Pika task recovery requires a taskId.');
@@ -60,7 +61,7 @@ export async function getPikaJobRecord(wanted: WantedJob): Promise<PikaJobRecord
 
 const jobPath = (taskId: string) => `/jobs/${encodeURIComponent(taskId)}`;
 
-/** How a job stands, from an answer that tells of it. */
+/** The state of a job, read from an answer about it. */
 export async function readPikaJob(
   job: Fields,
   { taskId, apiKey, type = 'video' }: WantedJob,
@@ -88,7 +89,7 @@ export async function readPikaJob(
   const media = urls.map(
     (url): GeneratedMedia => ({
       url,
-      // Other hosts have signed addresses, and no business with the key.
+      // Send the key only to Pika itself. Addresses on other hosts are signed and need none.
       ...(isPikaAddress(url) && { headers: keyHeaders(apiKey) }),
     }),
   );

@@ -5,7 +5,7 @@ import type {
 } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
 
-/** Pictures and clips are ordered alike. */
+/** An order for a picture or a video. */
 export type PikaOrder = Order<ImageAdapterRequest & VideoAdapterRequest>;
 
 export interface PikaMedia {
@@ -14,7 +14,7 @@ export interface PikaMedia {
   images: string[];
   /** The clip to edit, to extend or to take the motion from. */
   clip?: string;
-  /** With that clip. */
+  /** All reference videos, beginning with that clip. */
   videos: string[];
   audios: string[];
 }

@@ -1,13 +1,16 @@
 import { lookUp } from '../../../shared/fields.ts';
 
-/** One thing that a model does there: its path, which also names its jobs, and the fields it takes. */
+/** An operation of a model: its path, which is also the kind of its tasks, and its fields. */
 export interface PikaOperation {
   path: string;
   fields: readonly string[];
 }
 export type PikaModel = Readonly<Record<string, PikaOperation>>;
 
-/** A path ends in the operation's own name, unless `endings` says otherwise. */
+/**
+ * Makes a model's operations. The path ends with the operation's name, unless `endings` has another
+ * ending.
+ */
 const offer = (
   prefix: string,
   operations: Record<string, string[]>,

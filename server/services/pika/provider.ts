@@ -20,7 +20,7 @@ export const pika: GenerationProvider = {
     const key = PIKA_API_KEY?.trim();
     if (!key) throw new Failure('Missing Pika API key');
     const { ok, statusCode } = await sendToPika('/jobs/morlavex-key-check', { apiKey: key });
-    // Only a good key hears that there is no such job.
+    // Only with a valid key does Pika answer that the job doesn't exist.
     if (ok || statusCode === 404) return;
     const isRefused = statusCode === 401 || statusCode === 403;
     const reason = `Pika API validation failed: HTTP ${statusCode}`;

@@ -13,7 +13,7 @@ interface PikaRequest {
 
 type Reason = [applies: boolean, message: string, statusCode?: number];
 
-/** Ends an order that Pika would refuse, or fill with something else than was asked for. */
+/** Throws for an order that Pika would refuse, or for which it would ignore some of the inputs. */
 export function refusePikaOrder(request: PikaRequest) {
   const reasons = [
     ...(request.id === 'pika-seedance-2-5' ? seedance25Reasons(request) : []),
@@ -116,7 +116,10 @@ function referenceReasons({ id, operation, input, media }: PikaRequest): Reason[
   ];
 }
 
-/** A clip made without some of what was given would be a paid result of something else. */
+/**
+ * Whether some of the connected inputs would not be sent. The user would then pay for something
+ * else.
+ */
 function leftOut({ id, operation, input, media }: PikaRequest): Reason {
   const { first, last, images, clip, videos, audios } = media;
   const sent = new Set(textsIn(input));

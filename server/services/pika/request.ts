@@ -6,7 +6,9 @@ import { type PikaMedia, type PikaOrder, sortMedia } from './media.ts';
 import { PIKA_IMAGE_MODELS, PIKA_VIDEO_MODELS } from './operations.ts';
 import { refusePikaOrder } from './refusals.ts';
 
-/** What Pika gets for an order. Whatever it would refuse fails here, before it costs anything. */
+/**
+ * The request for an order. Throws for orders that Pika would refuse, before they cost anything.
+ */
 export function buildPikaRequest(order: PikaOrder): { operationPath: string; input: Fields } {
   const id = normalizeModelId(order.modelId);
   const model = lookUp(PIKA_IMAGE_MODELS, id) ?? lookUp(PIKA_VIDEO_MODELS, id);
@@ -21,11 +23,11 @@ export function buildPikaRequest(order: PikaOrder): { operationPath: string; inp
   return { operationPath: path, input };
 }
 
-/** "No" and 0 are answers. */
+/** Whether a field is sent. `false` and 0 are sent, empty values aren't. */
 const isFilled = (value: unknown) =>
   value !== undefined && value !== null && value !== '' && (value as unknown[]).length !== 0;
 
-/** All that the order says, under each name that an operation may have for it. */
+/** All settings of an order, each under all the names that Pika's operations have for it. */
 function valuesOf(id: string, order: PikaOrder, media: PikaMedia): Fields {
   const { first, last, images, clip, videos, audios } = media;
   const { prompt, aspectRatio, resolution, duration, generateAudio } = order;
@@ -72,7 +74,7 @@ function soundOf(id: string, isWanted?: boolean) {
   return id === 'pika-kling-3-motion-control' ? 'original' : 'on';
 }
 
-/** Where a model has words of its own for what all are told. */
+/** The settings that a model writes differently from the others. */
 function ownWords(id: string, operation: string, order: PikaOrder): Fields {
   const { resolution, aspectRatio, duration, videoMode } = order;
   const isAuto = !aspectRatio || /^(?:auto|adaptive)$/i.test(aspectRatio);
@@ -81,7 +83,7 @@ function ownWords(id: string, operation: string, order: PikaOrder): Fields {
     return {
       resolution: resolution?.toLowerCase(),
       ratio: operation === 'image-to-video' ? 'adaptive' : ratio,
-      // An edited clip stays as long as it is.
+      // An edited clip keeps its length.
       duration: videoMode === 'video-edit' ? 'auto' : (duration ?? 'auto'),
     };
   }

@@ -6,10 +6,16 @@ import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 import { lookTimeout, uploadTimeout } from '../providers/ask-service.ts';
 import { askPika } from './api.ts';
 
-/** The fields that hold media, at any depth; a prompt may look like an address, too. */
+/**
+ * The names of fields that contain media. Only these are uploaded, since a prompt may look like an
+ * address too.
+ */
 const MEDIA_FIELD = /(?:^|_)(?:urls?|image)$/;
 
-/** The same input with addresses that Pika can read. Each medium goes there once. */
+/**
+ * Uploads the media of an order and returns its input with their public addresses. Equal media are
+ * uploaded once.
+ */
 export async function uploadPikaMedia<Input extends object>(input: Input, apiKey: string) {
   const begun = new Map<string, Promise<string>>();
 

@@ -2,11 +2,11 @@ import type { FormData, RequestInit, Response } from 'undici';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
 
-/** A question that costs nothing can be asked again, and others wait behind it. */
+/** The time limit for free requests, which can be repeated. Others may be waiting for them. */
 const LONGEST_LOOK_MS = 60_000;
 export const lookTimeout = () => AbortSignal.timeout(LONGEST_LOOK_MS);
 
-/** Bytes in a second, on a line that is still of use. */
+/** The slowest upload that is still waited for, in bytes per second. */
 const SLOWEST_UPLOAD = 50_000;
 export const uploadTimeout = (size: number) =>
   AbortSignal.timeout(LONGEST_LOOK_MS + Math.ceil((size / SLOWEST_UPLOAD) * 1000));
@@ -14,26 +14,29 @@ export const uploadTimeout = (size: number) =>
 export interface ServiceAnswer {
   ok: boolean;
   statusCode: number;
-  /** 0 when the service names no time to come back. */
+  /** The waiting time that the service asks for, in milliseconds; 0 when it names none. */
   retryAfterMs: number;
   text: string;
-  /** What the text says as JSON; nothing for an empty one, or the page of a proxy. */
+  /** The parsed JSON; undefined for an empty answer or a proxy's error page. */
   json: unknown;
 }
 
 interface Question {
   apiKey: string;
-  /** Among them the key, as the service wants to see it. */
+  /** The request's headers, including the key in the form that the service expects. */
   headers: Record<string, string>;
-  /** GET without a body, else POST. */
+  /** GET by default, or POST with a body. */
   method?: string;
   body?: object | FormData;
-  /** Without one, a question ends after a minute, and one with a body when its work is done. */
+  /**
+   * Without a signal, a request without a body ends after a minute, and one with a body when the
+   * service has answered.
+   */
   signal?: AbortSignal;
   send?: (address: string, request: RequestInit) => Promise<Response>;
 }
 
-/** Sends one request to a media service, and reads what it says. */
+/** Sends one request to a provider and reads the answer. */
 export async function askService(
   address: string,
   { apiKey, headers, body, method = body ? 'POST' : 'GET', signal, send }: Question,
@@ -45,7 +48,7 @@ export async function askService(
     headers: { ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
     body: isForm ? (body as FormData) : body && JSON.stringify(body),
   });
-  // An error may quote the request, and its text is shown and logged.
+  // Remove the key, since an error may quote the request, and its text is shown and logged.
   const text = (await response.text()).replaceAll(apiKey, '[redacted]');
   const { ok, status: statusCode } = response;
   return { ok, statusCode, retryAfterMs: retryAfterOf(response), text, json: parse(text) };
@@ -53,7 +56,7 @@ export async function askService(
 
 const LONGEST_PREVIEW = 300;
 
-/** What a text that is no JSON says: of the page of a proxy, only its title is for people. */
+/** The readable part of an answer that isn't JSON. Of a web page that is only the title. */
 export function previewOf(text: string) {
   const [, title] = /<title[^>]*>([^<]*)/i.exec(text) ?? [];
   return (title ?? (/^\s*</.test(text) ? '' : text)).trim().slice(0, LONGEST_PREVIEW);

@@ -6,11 +6,11 @@ const LARGEST_ANSWER = 16 * 1024 ** 2;
 
 interface KeyQuestion {
   headers: Record<string, string>;
-  /** The sentence that the user reads, from the status and what the service says. */
+  /** Makes the error message from the status and the service's own reason. */
   describeRefusal?(status: number, reason: string | undefined): string;
 }
 
-/** Asks a service something that costs nothing and only a good key may ask. */
+/** Sends a free request that is answered only for a valid key. */
 export async function askWithKey(
   address: string,
   { headers, describeRefusal = (status, reason) => reason ?? `HTTP ${status}` }: KeyQuestion,
@@ -21,7 +21,7 @@ export async function askWithKey(
   const answer = (await response.json().catch(() => undefined)) as
     | Record<string, unknown>
     | undefined;
-  // The page of a proxy says nothing about a key.
+  // A proxy's error page says nothing about the key.
   if (ok && !answer) throw new Failure('The service gave no answer that can be read. Try again.');
   if (ok && answer) return answer;
   const { error, message } = answer ?? {};

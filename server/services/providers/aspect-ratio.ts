@@ -9,7 +9,10 @@ const OPENAI_LONG_EDGE = 1536;
 const OPENAI_STEP = 16;
 const OPENAI_WIDEST = 3;
 
-/** Width by height of `3:2` or `1500x1000`; null for "auto" and anything else. */
+/**
+ * Width divided by height, for a text such as `3:2` or `1500x1000`; null for "auto" and other
+ * texts.
+ */
 export function parseAspectRatioValue(value: unknown): number | null {
   if (isAutoAspectRatio(value)) return null;
   const text = String(value).trim();
@@ -18,7 +21,7 @@ export function parseAspectRatioValue(value: unknown): number | null {
   return Number(width) > 0 && Number(height) > 0 ? Number(width) / Number(height) : null;
 }
 
-/** As people see it: a photo taken upright may be stored lying on its side. */
+/** The size of a picture as people see it. A photo taken upright may be stored on its side. */
 export async function getImageDimensions(input: string) {
   try {
     const bytes = imageInputToBuffer(input);
@@ -45,14 +48,14 @@ export function getClosestSupportedAspectRatio(
   for (const ratio of supportedRatios) {
     const value = parseAspectRatioValue(ratio);
     if (!value) continue;
-    // On this scale 2:1 and 1:2 are equally far from a square.
+    // With logarithms, 2:1 and 1:2 have the same distance from a square.
     const distance = Math.abs(Math.log(width / height / value));
     if (distance < least) [closest, least] = [ratio, distance];
   }
   return closest;
 }
 
-/** The size of the first input that can be read; the others are not opened. */
+/** The size of the first input that can be read. */
 async function firstDimensions(inputs: ImageInputs) {
   for (const input of typeof inputs === 'string' ? [inputs] : (inputs ?? [])) {
     const dimensions = input ? await getImageDimensions(input) : null;
@@ -71,7 +74,10 @@ export async function inferClosestAspectRatioFromImageInputs(
   return getClosestSupportedAspectRatio(size.width, size.height, supportedRatios, fallback);
 }
 
-/** The ratio to send to a provider: "auto" follows the input pictures if the provider can't do so. */
+/**
+ * The aspect ratio to send to a provider. "Auto" becomes that of the input pictures, unless the
+ * provider supports "auto" itself.
+ */
 export async function resolveProviderAspectRatio({
   aspectRatio,
   imageInputs,
@@ -96,7 +102,7 @@ export async function resolveProviderAspectRatio({
   return ratio;
 }
 
-/** The size of this shape that OpenAI's image models take, such as `1536x864`. */
+/** The size for these proportions that OpenAI's image models accept, such as `1536x864`. */
 export function getOpenAICustomSizeForDimensions(width: number, height: number): string | null {
   if (!isSize(width) || !isSize(height)) return null;
   const ratio = Math.min(OPENAI_WIDEST, Math.max(1 / OPENAI_WIDEST, width / height));

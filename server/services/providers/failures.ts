@@ -3,10 +3,10 @@ import { fieldsOf, textOf } from '../../../shared/fields.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import type { GenerationSettings } from './provider.ts';
 
-/** "INVALID_ARGUMENT" tells a user nothing that the sentence beside it doesn't. */
+/** Whether a text is only a code, such as "INVALID_ARGUMENT", which adds nothing for the user. */
 const isMachineReadableProviderCode = (text: string) => /^[a-z_]{1,40}$/i.test(text);
 
-/** What a provider's own error says, as one text. */
+/** The texts of a provider's error as one message. */
 export function extractProviderErrorMessage(payload: unknown) {
   const outer = fieldsOf(payload);
   const inner = outer.error && typeof outer.error === 'object' ? fieldsOf(outer.error) : outer;
@@ -25,17 +25,20 @@ export function getUserFacingGenerationError(error: unknown, fallback: string) {
   return extractProviderErrorMessage(providerError) ?? (text || fallback);
 }
 
-/** For the refusal of a model that its service has ended. `living` names one that it still runs. */
+/**
+ * The error for a model that its provider no longer offers. `replacementModel` is a model to
+ * recommend.
+ */
 export const modelEnded = (service: string, living = 'another one', cause?: unknown) =>
   new Failure(`${service} no longer runs this model. Choose ${living} instead.`, {
     statusCode: 410,
     cause,
   });
 
-/** Takes the credentials out of everything that is logged, answered or stored about a run. */
+/** Removes credentials from everything about a run that is logged, returned or stored. */
 export function createKeyRemover(settings: GenerationSettings, credential?: string) {
   const keys = Object.entries(settings).map(([name, value]) => isProviderKeyName(name) && value);
-  // A few letters would be found in every other word.
+  // Very short values are left alone, since they would be found in ordinary words.
   const secrets = [credential, ...keys]
     .map((key) => (key || '').trim())
     .filter((key) => key.length > 5);
@@ -44,11 +47,12 @@ export function createKeyRemover(settings: GenerationSettings, credential?: stri
 
   return {
     fromText: removeFrom,
-    /** A copy as plain data; nothing for a value that has no such copy. */
+    /** A copy of the value as plain data; undefined when it can't be copied. */
     fromValue(value: unknown): unknown {
       if (value === undefined || value === null) return undefined;
       try {
-        // A credential that is JSON itself is written otherwise within JSON.
+        // Replace within the texts again, since a credential that is itself JSON is escaped in the
+        // outer JSON.
         return JSON.parse(removeFrom(JSON.stringify(value)), (_, inner) =>
           typeof inner === 'string' ? removeFrom(inner) : inner,
         );
@@ -59,7 +63,9 @@ export function createKeyRemover(settings: GenerationSettings, credential?: stri
   };
 }
 
-/** An error's text for the log. Its other fields may hold the request, and with it the credentials. */
+/**
+ * The text of an error for the log. Its other fields may contain the request with the credentials.
+ */
 export function describeForLog(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const cause = error.cause ? `\nCaused by: ${describeForLog(error.cause)}` : '';

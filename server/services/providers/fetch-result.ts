@@ -11,20 +11,20 @@ import type { GeneratedMedia } from './provider-adapter.ts';
 
 const LONGEST_SILENCE_MS = 2 * 60_000;
 export const WITHHELD = 'RESULT_WITHHELD';
-/** Before a host that stumbled is asked again. */
+/** The pauses before a failed download is tried again. */
 const PAUSES_MS = [500, 2000];
 
 export type ResultKind = 'image' | 'video';
 
-/** A whole result, in the library's folder but not yet under a name of its own. */
+/** A finished download in the library's folder, which still has a temporary name. */
 export interface ResultFile {
   path: string;
   extension: string;
 }
 
 /**
- * Brings one result of a paid task onto the disk. It goes there as it comes: the films of a hundred
- * recovered tasks would fill the memory, and keep everybody waiting.
+ * Downloads one result of a paid task. It is written to the disk while it arrives, since the videos
+ * of many recovered tasks would fill the memory.
  */
 export async function fetchResult(
   type: ResultKind,
@@ -60,12 +60,15 @@ async function patiently<Result>(work: () => Promise<Result>) {
   return work();
 }
 
-/** A disk that is full or a folder that is locked: the service has nothing to do with it. */
+/**
+ * Whether the result could not be written, for example on a full disk. The provider is then not to
+ * blame.
+ */
 export const isOwnTrouble = (error: unknown) => (error as Failure).code === 'NOT_WRITTEN';
 
 type Address = Extract<GeneratedMedia, { url: string }>;
 
-/** However long it takes, as long as something comes. */
+/** The download may take any time, as long as data keep arriving. */
 const download = (address: Address, label: string, path: string) =>
   abortWhenSilent(LONGEST_SILENCE_MS, async (signal, onPart) => {
     const response = await open(address, signal);
@@ -78,7 +81,10 @@ const download = (address: Address, label: string, path: string) =>
     return response.headers.get('content-type') ?? '';
   });
 
-/** A key that a service wants to see stays with its own host, also when that host leads elsewhere. */
+/**
+ * Opens the result's address. Headers with a key are sent only to the address's own host, not after
+ * a redirect to another one.
+ */
 async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortSignal) {
   const { fetchWithinHost, fetchPublicly } = await import('../../utils/public-fetch.ts');
   const options = { dispatcher, signal };
@@ -120,7 +126,7 @@ async function* mediaIn(
   let size = 0;
   for await (const part of parts) {
     onPart?.();
-    // Proxies and busy hosts answer a page of their own, with the status of a success.
+    // Proxies and busy servers sometimes return a web page with the status 200.
     if (size === 0 && /^\s*(<!doctype html|<html|\{)/i.test(startOf(part))) {
       throw new Failure(`${label} sent a text in place of the result`, { statusCode: 502 });
     }

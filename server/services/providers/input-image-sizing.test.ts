@@ -30,7 +30,7 @@ test.each([
 });
 
 test('a small photo on its side fills the upright frame with its middle', async () => {
-  // Turned upright, it is green above, red in the middle and green below.
+  // When rotated upright, the picture is green, red and green from top to bottom.
   const red = { create: { width: 100, height: 100, channels: 3, background: 'red' } } as const;
   const photo = await sharp(red)
     .extend({ left: 100, right: 100, background: 'green' })

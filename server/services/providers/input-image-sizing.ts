@@ -11,7 +11,7 @@ const LANDSCAPE = 16 / 9;
 const SAME_RATIO = 0.002;
 const RATIO = /^\s*(\d+(?:\.\d+)?)\s*:\s*(\d+(?:\.\d+)?)\s*$/;
 
-/** The picture cut and scaled to the exact frame of the video that starts from it. */
+/** Crops and scales a picture to the exact frame size of the video that starts with it. */
 export async function normalizeImageForVeo(
   imageDataUrl: unknown,
   targetAspectRatio: string,
@@ -67,7 +67,8 @@ export function videoFrameSize(aspectRatio: string, resolution: string) {
   if (Math.abs(ratio - 1 / LANDSCAPE) <= SAME_RATIO) {
     return { width: base.height, height: base.width };
   }
-  // In one step: rounded to a whole number first, some sides would end on the wrong even one.
+  // Rounded to an even number in one step. Rounding to a whole number first could lead to a
+  // different even one.
   const toEven = (side: number) => Math.max(2, Math.round(side / 2) * 2);
   return ratio >= 1
     ? { width: base.width, height: toEven(base.width / ratio) }

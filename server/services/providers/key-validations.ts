@@ -8,7 +8,7 @@ import { changeSecretJson, isSection, type Section } from '../../utils/secret-js
 
 export const validationFile = () => join(configFolder(), 'api-key-validations.json');
 
-/** All keys of a provider in its own order, empty where one is missing. */
+/** A provider's keys in their fixed order, with an empty text for missing ones. */
 export const keysOf = ({ keyFields }: ProviderDefinition, given: Section = {}) =>
   Object.fromEntries(
     keyFields.map(({ key }) => {
@@ -17,15 +17,15 @@ export const keysOf = ({ keyFields }: ProviderDefinition, given: Section = {}) =
     }),
   );
 
-/** Tells whether two sets of keys are the same, without telling them. */
+/** A hash of the keys, by which two sets can be compared without storing the keys. */
 export const fingerprintKeys = ({ id }: ProviderDefinition, keys: Record<string, string>) =>
   createHash('sha256')
     .update(JSON.stringify([id, keys]))
     .digest('hex');
 
 /**
- * Keeps the proof that a provider accepted exactly these keys: agents may spend money only with such
- * keys. With `valid` false the proof goes, but a refused key leaves the proof of another one alone.
+ * Records that a provider accepted exactly these keys, since agents may spend money only with such
+ * keys. With `valid` false the record is deleted, unless it belongs to other keys.
  */
 export function recordProviderValidation(
   providerId: string,

@@ -146,7 +146,7 @@ test('an agreement check that its caller gives up throws the abort', async () =>
   expect(service.requests).toHaveLength(1);
 });
 
-/** Issues a new key for the scope asked for, as the account service does. */
+/** Issues a new key for the requested scope, as the account service does. */
 function keyIssuer(answered = (_scope: string): unknown => undefined) {
   const credentials: Record<string, { apiKey: string }> = {
     chat: { apiKey: 'chat-0' },

@@ -14,24 +14,24 @@ import { cloudBaseUrl } from '../../utils/cloud-base-url.ts';
 const REPAIR_TIMEOUT_MS = 30_000;
 const DEFAULT_RETRY_MS = 5000;
 const PAUSE_BEFORE_CHECK_MS = 1000;
-/** What stands before a service answers while that starts anew. */
+/** The HTTP statuses of a service that is restarting. */
 const AWAY = [502, 503, 504];
 
 interface Credential {
   apiKey?: string;
-  /** The gateway models that this key may call. */
+  /** The gateway models that this key may use. */
   models?: string[];
   [field: string]: unknown;
 }
 
 type Credentials = { [Scope in ManagedScope]?: Credential | null };
 
-/** The account service's answer, keys included: it stays in shell and backend. */
+/** The account service's answer with the keys. It must not leave the shell and the backend. */
 export interface KeyedAccountSession extends AccountSession {
   managedProvider?: ManagedProvider & { credentials?: Credentials | null };
 }
 
-/** Who asks the account service. */
+/** The sign-in data for requests to the account service. */
 export interface SignInContext {
   idToken?: string;
   timezone?: string;
@@ -80,10 +80,13 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
   let state: ManagedProviderState | undefined;
   let repairs = new Map<ManagedScope, Promise<ManagedCredential>>();
   const listeners = new Set<() => void>();
-  /** Aborted by the first word of the account after a start, whatever it is. */
+  /**
+   * Aborted when the account's state first becomes known after the start, whether somebody is
+   * signed in or not.
+   */
   const firstWord = new AbortController();
 
-  /** Calls the listener whenever keys have arrived, be it by a sign-in, a refresh or a repair. */
+  /** Calls the listener whenever new keys arrive, after a sign-in, a refresh or a repair. */
   function onManagedCredentials(listener: () => void) {
     listeners.add(listener);
   }
@@ -102,12 +105,12 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
     firstWord.abort();
   }
 
-  /** The account's last word was that nobody is signed in. */
+  /** Whether it is known that nobody is signed in. */
   const hasSignedOut = () => firstWord.signal.aborted && state === undefined;
 
   /**
-   * The window opens before the account service has answered, and the keys come with its answer.
-   * Waits for that, and tells whether somebody is signed in.
+   * Waits until the account's state is known, and returns whether somebody is signed in. The window
+   * opens before the account service has answered.
    */
   async function awaitManagedAccount({
     limitMs = repairTimeoutMs,
@@ -179,7 +182,8 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
       });
     };
     const first = await check().catch(() => undefined);
-    // The assistant asks before each step, and a moment's trouble is no reason to end a whole run.
+    // Try once more, because the assistant checks this before each step, and a short failure should
+    // not end a whole run.
     const isAway = !first || AWAY.includes(first.response.status);
     const { response, body } = isAway ? await checkAgain() : first;
     signal?.throwIfAborted();
@@ -197,9 +201,9 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
   }
 
   /**
-   * Asks the account service for a key in place of one that the gateway refused. Calls for the same
-   * scope share one repair. Repairs of several scopes run one after the other: each answer holds
-   * the keys of all scopes, and an older one would bring back a key that has just been replaced.
+   * Requests a new key after the gateway has refused the old one. Calls for the same scope share
+   * one request. Requests for different scopes run one after the other, since each answer contains
+   * the keys of all scopes, and an older answer would restore a key that was just replaced.
    */
   function repairManagedProviderCredentials({
     scope = 'chat',
@@ -215,7 +219,7 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
       if (!overtaken()) {
         const context = signInContext(given);
         const payload = await requestRepair(scope, context);
-        // A sign-out or a new sign-in meanwhile has the last word.
+        // Ignore the answer if the user has signed out or in again meanwhile.
         if (!overtaken()) install(payload, context);
       }
       return getManagedProviderCredential(scope);
@@ -305,7 +309,10 @@ function stateOf(
   };
 }
 
-/** Without a media key the chat key stands in, for the managed media models alone. */
+/**
+ * The key for a scope. Without a media key, the chat key is used, limited to the managed media
+ * models.
+ */
 function credentialOf({ credentials, managedModels }: KeyedState, scope: ManagedScope) {
   const own = credentials[scope];
   if (scope !== 'media' || own?.apiKey || !credentials.chat?.apiKey) return own;
@@ -313,7 +320,9 @@ function credentialOf({ credentials, managedModels }: KeyedState, scope: Managed
   return models.length > 0 ? { ...credentials.chat, models } : own;
 }
 
-/** One request to the account service; a body that is no JSON object counts as an empty one. */
+/**
+ * Sends a request to the account service. An answer that isn't a JSON object becomes an empty one.
+ */
 async function ask(
   { idToken, timezone, backendBaseUrl }: Required<SignInContext>,
   path: string,
@@ -339,7 +348,7 @@ function objectOf(text: string): Record<string, unknown> {
   }
 }
 
-/** The credentials of this process. */
+/** The credentials that the whole process shares. */
 export const {
   onManagedCredentials,
   installManagedProviderBootstrap,

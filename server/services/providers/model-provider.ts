@@ -5,7 +5,7 @@ export const normalizeModelId = (model: unknown) =>
     .trim()
     .toLowerCase();
 
-/** The service that an id belongs to, and the name its runs are shown under. The first match counts. */
+/** The provider of a model id, with its display name. The first pattern that matches counts. */
 const FAMILIES: [pattern: RegExp, id: string, label: string][] = [
   [/^vertex-/, 'google-vertex', 'Google Vertex'],
   [/^openrouter-/, 'openrouter', 'OpenRouter'],
@@ -46,7 +46,7 @@ const isRemoved = {
   video: (id: string) => DEPRECATED_VIDEO_MODEL_IDS.includes(id) || /^(hailuo|kling)-/.test(id),
 };
 
-/** Why no request for the model can be served; nothing when one can. */
+/** The reason why a model can't be used; undefined when it can. */
 export function refuseModel(
   type: 'image' | 'video',
   model: unknown,

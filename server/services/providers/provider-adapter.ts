@@ -4,32 +4,33 @@ import type { OnProviderStatus } from '../../../shared/services/provider-status.
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 
 /**
- * What passes between the generation handlers, the recovery of interrupted tasks and the adapter of
- * each outside media service. An adapter is a set of operations without state between calls. It
- * sends the request that creates a paid task once, whatever happens to the answer, and reports the
- * task's id through `onStatus` before its first wait.
+ * The types that the generation handlers, the recovery and the providers' adapters share. An
+ * adapter keeps no state between calls. It sends a paid request only once, whatever the answer, and
+ * reports the task's id through `onStatus` before it starts to wait.
  */
 export type * from '../../../shared/services/provider-status.ts';
 
-/** What every order of a picture or a clip comes with. */
+/** The fields of every request for a picture or a video. */
 interface AdapterRequest {
   prompt: string;
   aspectRatio?: string;
   resolution?: string;
-  /** The catalog's id, trimmed and in lower case; empty when the request names no model. */
+  /**
+   * The model's id from the catalog, trimmed and in lower case; empty when the request names none.
+   */
   modelId: string;
   apiKey: string;
-  /** Some services take the id of a task from whoever orders it. */
+  /** The id of the job, for services that let the caller choose the task's id. */
   jobId?: string;
   onStatus: OnProviderStatus;
-  /** Aborted when the person gives the order up: what has not gone out by then stays here. */
+  /** Aborted when the user cancels. A request that has not been sent yet is then not sent. */
   recall?: AbortSignal;
-  /** Aborted once the service has stopped the task because the person gave it up. */
+  /** Aborted when the service has stopped the task after the user cancelled it. */
   signal?: AbortSignal;
 }
 
 export interface ImageAdapterRequest extends AdapterRequest {
-  /** Input images as data URLs, in the order of the request. */
+  /** The input pictures as data URLs, in the order of the request. */
   imageBase64Array: string[];
   imageQuality?: string;
   variations: number;
@@ -41,59 +42,62 @@ export interface ImageAdapterRequest extends AdapterRequest {
 }
 
 export interface VideoAdapterRequest extends AdapterRequest {
-  /** First and last frame as data URLs. */
+  /** The first and the last frame, as data URLs. */
   imageBase64?: string;
   lastFrameBase64?: string;
-  /** Data URLs or public web addresses. */
+  /** Reference media, as data URLs or public web addresses. */
   referenceImages: string[];
   referenceVideos: string[];
   referenceAudios: string[];
   /**
-   * The video to edit, to extend or to take the motion from: a data URL or a public web address. One
-   * that the service keeps itself comes by its address in the library.
+   * The video to edit, to extend or to take the motion from, as a data URL or a public web address.
+   * A video that the provider has kept itself is given by its library address.
    */
   motionReferenceUrl?: string;
-  /** How that video came about. */
+  /** The provider's details of that video's own generation. */
   sourceVideoProviderGeneration?: Partial<ProviderGeneration>;
   duration?: number;
   generateAudio: boolean;
   videoMode?: VideoMode;
   webSearch: boolean;
   draftId?: string;
-  /** Where a service may tell of the end of its task; Morlavex itself asks for it. */
+  /**
+   * The address that the provider may call when the task is finished. Morlavex itself doesn't rely
+   * on it.
+   */
   callBackUrl?: string;
-  /** Where a service's normalised inputs may be kept for inspection. */
+  /** The folder where resized input pictures are saved for debugging. */
   debugImagesDir?: string;
   debugNodeId?: string;
 }
 
-/** What an adapter's own operations take: all but the credential has a default. */
+/** A request to an adapter's function. Only the credential is required. */
 export type Order<Request extends { apiKey: string }> = Partial<Request> & Pick<Request, 'apiKey'>;
 
 export type VideoMode = NonNullable<VideoGenerationRequest['videoMode']>;
 
 /**
- * Bytes, or the address that they are fetched from. `headers` go to the service's own host only;
- * `proxy` is the way there where the person has set one.
+ * A result: its bytes, or the address to download it from. `headers` may only be sent to the
+ * provider's own host; `proxy` is the one that the user has set.
  */
 export type GeneratedMedia =
   | { bytes: Buffer; extension: string }
   | { url: string; headers?: Record<string, string>; proxy?: Dispatcher }
-  /** Made, and kept by the service for this reason. */
+  /** The reason why the provider made the result but doesn't deliver it. */
   | { withheld: string };
 
-/** What became of a task that an earlier request started. */
+/** The state of a task that an earlier request started. */
 export interface ProviderTaskRecord {
   status: 'success' | 'error' | 'pending';
   providerState?: string;
-  /** In place of all fields below that tell of results. */
+  /** The results. With it, the other fields for results are ignored. */
   media?: GeneratedMedia[];
   resultUrls?: string[];
-  /** What the service wants to see before it hands out the files behind its addresses. */
+  /** The headers needed to download the results. */
   resultHeaders?: Record<string, string>;
-  /** The way to these addresses where the person has set one. */
+  /** The proxy through which the results are downloaded, if the user has set one. */
   resultProxy?: Dispatcher;
-  /** One entry for each image; null where the image came as data. */
+  /** One entry for each picture; null if the picture was returned as data. */
   imageResultUrls?: (string | null)[] | null;
   videoBuffer?: Buffer;
   imageBuffer?: Buffer;
@@ -107,10 +111,10 @@ export interface ProviderTaskRecord {
   creditsConsumed?: number;
   costTime?: number;
   providerCost?: number;
-  /** What the result's description keeps under the provider's id, beside the cost. */
+  /** Details that are stored in the result's description, besides the cost. */
   providerDetails?: Record<string, unknown>;
   draftId?: string;
   progress?: number;
-  /** The provider's own answer: for logs, never shown. */
+  /** The provider's original answer, only for logs. */
   raw?: unknown;
 }

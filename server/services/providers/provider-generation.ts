@@ -12,7 +12,7 @@ const TEXT_FIELDS = [
   'generatedAt',
 ] as const;
 
-/** The record as the application trusts it; nothing without a provider and a model. */
+/** The record with only its known fields; undefined without a provider and a model. */
 export function normalizeProviderGenerationMetadata(
   value: unknown,
 ): ProviderGeneration | undefined {
@@ -38,7 +38,7 @@ export const createProviderGenerationMetadata = (
 ): ProviderGeneration | undefined =>
   normalizeProviderGenerationMetadata({ ...record, generatedAt: new Date().toISOString() });
 
-/** How a video of the library came about, as far as its description tells. */
+/** The provider's details of a library video, from its description. */
 export function readProviderGenerationForLibraryVideo(address: unknown, videosDir: string) {
   const [path = ''] = typeof address === 'string' ? address.split('?', 1) : [];
   if (!path.startsWith('/library/videos/')) return undefined;

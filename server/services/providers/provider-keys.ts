@@ -9,8 +9,9 @@ import { recordProviderValidation } from './key-validations.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
 
 /**
- * The user's keys stand in three places that change together: the key file, for the next start; the
- * shared settings, for the next generation; and the environment, for libraries that look there.
+ * Saves and deletes the user's keys. Each is kept in three places that change together: the key
+ * file for the next start, the shared settings for the next generation, and the environment for
+ * libraries that read it there.
  */
 export function createProviderKeys(
   providers: readonly GenerationProvider[],
@@ -28,7 +29,7 @@ export function createProviderKeys(
     status: (): Record<string, ProviderKeyStatus> =>
       Object.fromEntries(providers.map(({ id, keys }) => [id, describeKeys(keys, settings)])),
 
-    /** Asks the provider, and remembers what it said. */
+    /** Checks the keys with the provider, and records the result. */
     async check(provider: GenerationProvider, sent: Section): Promise<KeyCheck> {
       const keys = pickKeys(provider, sent);
       try {
@@ -90,7 +91,10 @@ export function createProviderKeys(
   };
 }
 
-/** Nothing but the provider's own keys may reach the file and the environment. */
+/**
+ * Only the provider's own key names are accepted, since others would end up in the file and the
+ * environment.
+ */
 function pickKeys({ keys }: GenerationProvider, sent: Section) {
   const picked: ProviderKeys = {};
   for (const name of keys) {
@@ -106,7 +110,10 @@ function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys)
   return { hasKeys: true, maskedKeys: Object.fromEntries(masked) };
 }
 
-/** A service that is out of order or out of reach says nothing about a key. */
+/**
+ * Whether the provider refused the key. A failed connection or a server error says nothing about
+ * it.
+ */
 function isRefusal(error: unknown) {
   const { statusCode = 0 } = error as Failure;
   return statusCode >= 400 && statusCode < 500 && ![408, 429].includes(statusCode);
@@ -124,6 +131,6 @@ function forgetValidation(providerId: string, keys: ProviderKeys) {
   try {
     recordProviderValidation(providerId, keys, { valid: false });
   } catch {
-    // The provider's refusal matters more to the user.
+    // The provider's refusal is more important to the user than this error.
   }
 }

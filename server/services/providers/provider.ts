@@ -12,37 +12,34 @@ import type {
 
 export type ProviderKeys = Partial<Record<ProviderKeyName, string>>;
 
-/** The backend's settings; one of the flags ties a run to one kind of credential. */
+/** The backend's settings. One of the flags limits a run to one kind of credential. */
 export interface GenerationSettings extends AppLocals {
   BYOK_API_KEY_ONLY?: boolean;
   XAI_OAUTH_ONLY?: boolean;
 }
 
 /**
- * All that the application knows of one outside media service. A new one is a module with such an
- * entry and a line in `generation/provider-table.ts`; handlers, recovery, key routes and the model picker
- * read the table.
+ * Everything that the application needs to know about a provider. To add one, write a module with
+ * such an entry and list it in `generation/provider-table.ts`; the handlers, the recovery, the key
+ * routes and the model picker read that table.
  */
 export interface GenerationProvider {
-  /** As in the catalog's list of providers, in `api-keys.json` and in `ProviderGeneration`. */
+  /** The provider's id, as in the catalog, in `api-keys.json` and in `ProviderGeneration`. */
   id: string;
-  /** In sentences such as "Failed to download video from Fal". */
+  /** The name for messages such as "Failed to download video from Fal". */
   label: string;
-  /** The settings that hold its credential, all of them needed. */
+  /** The names of the keys. All of them are required. */
   keys: ProviderKeyName[];
   /**
-   * What the adapter's calls take as `apiKey`. Without one it fails through `requireCredential`, with
-   * the sentence that the user reads, before the service is asked for anything.
+   * The credential that the adapter gets as `apiKey`. Throws with `requireCredential` when it is
+   * missing, so that the user sees what to do before anything is sent.
    */
   credential(settings: GenerationSettings): string | Promise<string>;
-  /**
-   * Fails with the reason when the service refuses the keys, given under their names in `keys`; the
-   * error's `statusCode` is then the service's own.
-   */
+  /** Throws when the service refuses the keys. The error's `statusCode` is that of the service. */
   checkKeys(keys: ProviderKeys): Promise<void>;
-  /** What is left to spend. */
+  /** Reads the remaining balance. */
   readBalance?(keys: ProviderKeys): Promise<ProviderBalance>;
-  /** Called after the user's keys were put to use or removed. */
+  /** Called after the user's keys were saved or deleted. */
   onKeysChanged?(change: 'saved' | 'deleted'): void;
   images?: ImageBranch;
   videos?: VideoBranch[];
@@ -50,47 +47,56 @@ export interface GenerationProvider {
 }
 
 export interface Branch<Request> {
-  /** Takes the model id trimmed and in lower case. The first branch of the table that says yes runs. */
+  /**
+   * Whether this branch handles the model, given by its trimmed id in lower case. The first branch
+   * that does is used.
+   */
   serves(modelId: string): boolean;
-  /** Calls one operation of the adapter, once: it may cost the user money. */
+  /** Sends one request to the provider. It may cost money, so it is never repeated. */
   generate(request: Request): Promise<GeneratedResult | AcceptedTask>;
 }
 export type ImageBranch = Branch<ImageAdapterRequest>;
 export type VideoBranch = Branch<VideoAdapterRequest>;
 
-/** The service has taken the order and tells the result later: its task reader will ask for it. */
+/**
+ * The answer of a provider that accepts the order and delivers the result later. Recovery then
+ * fetches it.
+ */
 export interface AcceptedTask extends ProviderStatusEvent {
   status: 'pending';
   providerTaskId: string;
 }
 
-/** What an adapter's answer comes down to. The caller fetches, saves and describes the media. */
+/** The results of a generation. The caller downloads, saves and describes them. */
 export interface GeneratedResult {
-  /** A list of pictures is answered and described as one, also when it holds a single picture. */
+  /** A list is stored as a list, even if it has only one picture. */
   media: GeneratedMedia | GeneratedMedia[];
   providerTaskId?: string;
   providerTaskKind?: string;
-  /** A video gets one made of the other fields when its branch gives none. */
+  /** The provider's details. For a video without them, they are made from the other fields. */
   providerGeneration?: ProviderGeneration;
   providerCost?: number;
-  /** What the sidecar and the job keep under the provider's id. */
+  /** Details that are stored with the result's description and the job. */
   providerDetails?: Record<string, unknown>;
 }
 
 /**
- * Finds out what became of a paid task; it never starts one. What it returns is the service's word on
- * the task. When it throws, the service could not be asked, which says nothing about the task.
+ * Reads the state of a paid task, and never starts one. An error that it throws means that the
+ * service could not be asked, and says nothing about the task.
  */
 export interface TaskReader {
-  /** "fal", "google-veo": unique among all readers. */
+  /** An id such as "fal" or "google-veo", which no other entry has. */
   id: string;
   providerLabel: string;
   waitingLabel: string;
-  /** All texts are trimmed and in lower case, and empty when the job lacks them. */
+  /**
+   * Whether the task belongs to this entry. All texts are trimmed and in lower case, and empty when
+   * unknown.
+   */
   reads(task: { providerId: string; label: string; modelId: string; kind: string }): boolean;
   recover(job: GenerationJob, apiKey: string): Promise<ProviderTaskRecord>;
-  /** Stops a task before it costs anything; fails when the service can't any more. */
+  /** Stops a task before it costs anything. Throws when it is too late. */
   cancel?(job: GenerationJob, apiKey: string): Promise<void>;
-  /** Results of a request that broke off are left to this reader, instead of failing. */
+  /** The types of results that can still be fetched after their request has broken off. */
   resumes: ('image' | 'video')[];
 }

@@ -2,7 +2,10 @@ import type { VideoAdapterRequest } from './provider-adapter.ts';
 
 const filled = (list: readonly string[] = []) => list.filter(Boolean);
 
-/** What a clip is to be made after, each kind in the order that the prompt may name. */
+/**
+ * The reference media without empty entries, by kind. Their order is kept, since the prompt may
+ * refer to it.
+ */
 export const sortReferences = ({
   referenceImages,
   referenceVideos,

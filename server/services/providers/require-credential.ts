@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 
-/** The credential, or a failure by whose code the page tells where to connect the service. */
+/** The credential. If it is missing, the error's code tells the page to show where to add it. */
 export function requireCredential(credential: string | undefined, missing: string) {
   const found = credential?.trim();
   if (found) return found;

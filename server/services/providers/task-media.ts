@@ -3,7 +3,7 @@ import type { GeneratedMedia, ProviderTaskRecord } from './provider-adapter.ts';
 
 const JPEG_START = 0xff;
 
-/** The results that a task's record tells of. */
+/** The results in a task's record. */
 export function mediaOfTask(type: ResultKind, record: ProviderTaskRecord): GeneratedMedia[] {
   if (record.media) return record.media;
   const { imageResultUrls, resultUrls, imageBuffers, videoBuffer, imageBuffer } = record;

@@ -4,17 +4,17 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { readDataUrl, splitDataUrl } from '../../utils/data-url.ts';
-import { IMAGE_URL } from '../library/library-assets.ts';
 import { randomToken, resolveLibraryFilePath } from '../library/library-paths.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
+import { IMAGE_URL } from '../library/library-store.ts';
 import { makeUsable } from '../library/media-intake.ts';
 
 type Owner = Pick<LibraryAsset, 'id' | 'name' | 'category'>;
 
-/** Any text can be the name of a reference, but not of a file. */
+/** The limit for the part of the file name that comes from the asset's name. */
 const LONGEST_NAME = 100;
 
-/** A file for the picture at this place, counted from 0. */
+/** A file name for the picture at this position, counted from 0. */
 export function makeAssetFileName(name: string, slot: number, extension: string) {
   const safeName = name
     .slice(0, LONGEST_NAME)
@@ -32,7 +32,7 @@ async function folderOf(libraryAssetsDir: string, { category, id }: Owner) {
   return folder;
 }
 
-/** Keeps a PNG as one of the asset's pictures, and tells its address. */
+/** Saves a PNG as one of the asset's pictures and returns its address. */
 export async function saveGeneratedAssetBuffer(
   libraryAssetsDir: string,
   asset: Owner,
@@ -45,7 +45,7 @@ export async function saveGeneratedAssetBuffer(
   return buildAssetPublicUrl(asset, filename);
 }
 
-/** The same for a picture that the page names: an inline one, or a file of the library. */
+/** Saves a picture from a data URL or from the library as one of the asset's pictures. */
 export async function copySourceIntoAssetDir(
   libraryAssetsDir: string,
   asset: Owner,

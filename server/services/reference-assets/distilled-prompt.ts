@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
-import { askGeminiForWords } from '../gemini/words.ts';
+import { askGeminiForText } from '../gemini/ask-gemini-for-text.ts';
 
 const KEEP: Record<AssetCategory, string> = {
   Character:
@@ -16,8 +16,8 @@ const KEEP: Record<AssetCategory, string> = {
 };
 
 /**
- * What the prompts say of the asset alone, without the scene that it was made in. Where that can't be
- * found out, the first prompt stands in for it.
+ * Asks Gemini for a prompt that describes only the asset and not the scene it was made in. If that
+ * fails, the first candidate is used.
  */
 export async function distillAssetPrompt(
   category: AssetCategory,
@@ -29,7 +29,7 @@ export async function distillAssetPrompt(
   if (first === undefined) return '';
   try {
     const text = buildDistillation(category, candidates, specifics);
-    const answer = await askGeminiForWords([{ text }]);
+    const answer = await askGeminiForText([{ text }]);
     return answer.join('').trim() || first;
   } catch (error) {
     const reason = messageOf(error);

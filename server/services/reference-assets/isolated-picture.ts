@@ -4,7 +4,9 @@ import { openPicture } from '../../utils/pictures.ts';
 import { generateGeminiImage } from '../gemini/index.ts';
 import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 
-/** What the picture has to show, and what it must not take over from its source. */
+/**
+ * The instructions for each category: what to show, and what to leave out of the source picture.
+ */
 const BRIEFS: Record<AssetCategory, string[]> = {
   Character: [
     'Generate only the primary character of the reference image.',
@@ -67,7 +69,7 @@ interface Isolation {
   apiKey: string;
 }
 
-/** A new picture of the asset alone, as PNG. */
+/** Generates a new PNG picture that shows only the asset. */
 export async function generateIsolatedAssetImage({
   category,
   sourceImageUrl,

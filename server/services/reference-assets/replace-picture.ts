@@ -6,10 +6,10 @@ import {
   changeLibraryAsset,
   deleteOwnedAssetFile,
   requireLibraryAsset,
-} from '../library/library-assets.ts';
+} from '../library/library-store.ts';
 import { copySourceIntoAssetDir } from './asset-pictures.ts';
 
-/** Puts another picture, as it is, in the place of one that the asset has, and makes it the face. */
+/** Replaces one of the asset's pictures, unchanged, and makes it the main one. */
 export async function replaceAssetPicture(
   libraryAssetsDir: string,
   assetId: string,

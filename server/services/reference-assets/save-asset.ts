@@ -4,14 +4,14 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { withFolderLock } from '../../utils/files.ts';
+import { randomToken } from '../library/library-paths.ts';
 import {
   changeLibraryAsset,
   loadLibraryAssets,
   requireLibraryAsset,
   sanitizeAssetEntry,
   saveLibraryAssets,
-} from '../library/library-assets.ts';
-import { randomToken } from '../library/library-paths.ts';
+} from '../library/library-store.ts';
 import { saveGeneratedAssetBuffer } from './asset-pictures.ts';
 import { distillAssetPrompt } from './distilled-prompt.ts';
 import { generateIsolatedAssetImage } from './isolated-picture.ts';
@@ -21,8 +21,8 @@ export const MAX_ASSET_IMAGES = 4;
 const generateStyleId = () => randomToken(6).toUpperCase();
 
 /**
- * Makes a clean picture of what a reference is about, and keeps it as a new reference or as a further
- * picture of one.
+ * Generates a clean picture of an asset, and saves it as a new asset or as another picture of an
+ * existing one.
  */
 export async function saveReferenceAsset(
   libraryAssetsDir: string,
@@ -82,7 +82,7 @@ async function appendPicture(order: AssetOrder) {
   const specifics = filledTextOf(request.specifics) ?? asset.specifics;
   const slot = asset.imageUrls.length;
   const { url, prompt } = await makePicture(order, asset, slot, specifics, [asset.prompt]);
-  // Much may have changed while the picture was made.
+  // Read the asset again, since it may have changed while the picture was generated.
   return changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
     const imageUrls = [...requireRoom(current).imageUrls, url];
     return { imageUrls, faceIndex: imageUrls.length - 1, prompt, specifics };

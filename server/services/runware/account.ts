@@ -26,7 +26,7 @@ export interface RunwareBalance {
   currency: string | null;
 }
 
-/** Only the balance leaves this place: the answer also lists the team and its keys. */
+/** Returns only the balance, since the answer also contains the team and its keys. */
 export async function getRunwareAccountDetails(
   apiKey: string,
 ): Promise<{ balance: RunwareBalance | null }> {

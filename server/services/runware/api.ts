@@ -13,14 +13,14 @@ export interface RunwareTask {
 }
 
 export interface RunwareAnswer {
-  /** Each names the task that it belongs to. */
+  /** The results. Each contains the id of its task. */
   items: Fields[];
   errors: Fields[];
   statusCode: number;
   retryAfterMs?: number;
 }
 
-/** Sends one task. What Runware refuses stands in the answer's `errors`, whatever its status. */
+/** Sends one task. Runware's refusals are in `errors`, whatever the HTTP status. */
 export async function askRunware(
   task: RunwareTask,
   apiKey: string,
@@ -48,11 +48,11 @@ export async function askRunware(
 
 const toError = (error: unknown): Fields => asObject(error) ?? { message: textOf(error) };
 
-/** The error of this task, or else the one that came in its place. */
+/** The error of this task, or else the first one that names no task. */
 export const errorOf = ({ errors }: RunwareAnswer, taskUUID?: string) =>
   errors.find((error) => error.taskUUID === taskUUID) ?? errors[0];
 
-/** What Runware says of an error; a failed item of a result says it one floor deeper. */
+/** The reason that an error gives. In a failed result it is in the inner field `error`. */
 export const reasonOf = (item: Fields, otherwise: string) =>
   [item.message, fieldsOf(item.error).message, item.detail, item.code].map(textOf).find(Boolean) ??
   otherwise;
@@ -65,16 +65,16 @@ export function statusOf(item: Fields, httpStatus?: number) {
   return /payment|credit|balance/.test(codeOf(item)) ? 402 : httpStatus;
 }
 
-/** Runware waited in vain for its own machines, and the task may still finish. */
+/** Whether Runware's own machines were too slow. The task may still finish. */
 export const isTimeout = (error: Fields, statusCode?: number) =>
   codeOf(error) === 'failedtasktimeout' ||
   statusCode === 504 ||
   /network.*time\s*d?\s*out/i.test(textOf(error.message));
 
-/** The task is known already: an earlier try has arrived after all. */
+/** Whether the task already exists, because an earlier attempt has arrived after all. */
 export const isKnownTask = (error: Fields) => codeOf(error) === 'conflicttaskuuid';
 
-/** No order with this id has arrived, or it was too long ago. */
+/** Whether Runware doesn't know the task, because it never arrived or is too old. */
 export const isUnknownTask = (error: Fields) => /not.?found/.test(codeOf(error));
 
 export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {

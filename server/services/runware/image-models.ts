@@ -1,13 +1,13 @@
 import type { Sizes, SizeTable } from './sizes.ts';
 
 export interface RunwareImageModel {
-  /** Runware's own name. */
+  /** Runware's name of the model. */
   model: string;
-  /** The first resolution is the default. */
+  /** The sizes for each resolution. The first resolution is the default. */
   sizes: SizeTable;
   aspectRatio?: string;
   renderingSpeed?: string;
-  /** The entry of the catalog, where the model has none of its own. */
+  /** The catalog entry to use, for a model that has none of its own. */
   listedAs?: string;
 }
 
@@ -30,7 +30,7 @@ const GPT_IMAGE: SizeTable = {
   '2k': { '1:1': [1536, 1536], '4:3': [1728, 1296], '16:9': [1920, 1080], '3:2': [1872, 1248] },
   '4k': LARGE,
 };
-/** It draws a square, a wide and an upright size, and no others. */
+/** This model has only three sizes: square, wide and upright. */
 const OLD_GPT_IMAGE: SizeTable = {
   '1k': { '1:1': [1024, 1024], '4:3': [1536, 1024], '16:9': [1536, 1024], '3:2': [1536, 1024] },
 };
@@ -82,7 +82,7 @@ const GROK_IMAGINE: RunwareImageModel = {
   },
 };
 
-/** What they take beside their sizes stands in the catalog. */
+/** The image models. Their other capabilities are in the catalog. */
 export const RUNWARE_IMAGE_MODELS: Record<string, RunwareImageModel> = {
   'runware-seedream-5-lite': { model: 'bytedance:seedream@5.0-lite', sizes: { '2k': SEEDREAM_2K } },
   'runware-seedream-5-pro': {

@@ -12,7 +12,7 @@ import { readRunwareAnswer } from './tasks.ts';
 export const isRunwareImageModel = (modelId: string) =>
   lookUp(RUNWARE_IMAGE_MODELS, normalizeModelId(modelId)) !== undefined;
 
-/** How many pictures come for an order of so many. */
+/** The number of pictures that Runware returns for an order. */
 export const countRunwareImages = (variations = 1) =>
   [2, 4].includes(variations) ? variations : 1;
 
@@ -60,7 +60,7 @@ function toImageTask(request: Order<ImageAdapterRequest>) {
   };
 }
 
-/** The same order always names the same task, so that Runware never runs it twice. */
+/** A task id made from the order's id, so that Runware never runs the same order twice. */
 export function stableTaskUUID(orderId?: string) {
   if (!orderId) return randomUUID();
   const digest = createHash('sha256').update(orderId).digest('hex');

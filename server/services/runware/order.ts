@@ -14,8 +14,9 @@ import {
 export const RUNWARE_TASK = 'runware';
 
 /**
- * Sends a task that costs money. Its id is ours and is told before, so an answer that gets lost loses
- * no result: the task is then asked for by that id. Whatever is certain not to run ends here.
+ * Sends a paid task. We choose its id and report it first, so that the result can still be fetched
+ * if the answer is lost. Errors that are certain to mean that the task doesn't run are marked as
+ * final.
  */
 export async function orderFromRunware(
   task: RunwareTask & { taskUUID: string },

@@ -1,15 +1,15 @@
 type Size = readonly [width: number, height: number];
 
-/** By aspect ratio: what Runware documents, and always "16:9". */
+/** The sizes of a resolution by aspect ratio. "16:9" is always listed. */
 export type Sizes = Record<string, Size>;
-/** By resolution. */
+/** The sizes by resolution. */
 export type SizeTable = Record<string, Sizes>;
 
 const STEP = 32;
 
 /**
- * Width and height for an aspect ratio. An upright picture is a wide one turned; one of an
- * undocumented shape gets the area of the 16:9 picture, in steps that every model takes.
+ * The width and height for an aspect ratio. An upright size is a listed wide one turned by 90°. An
+ * unlisted ratio gets the same area as 16:9, rounded to multiples of 32, which all models accept.
  */
 export function sizeFor(known: Sizes, aspectRatio: string) {
   const [wide = 1, high = 1] = aspectRatio.split(':').map(Number);

@@ -15,7 +15,7 @@ import {
 interface WantedTask {
   taskId: string;
   type?: 'image' | 'video';
-  /** How many pictures were ordered. */
+  /** The number of pictures that were ordered. */
   expectedResults?: number;
 }
 
@@ -24,11 +24,11 @@ export interface RunwareTaskRecord extends ProviderTaskRecord {
 }
 
 const FAILED = ['error', 'failed', 'cancelled', 'canceled'];
-/** These tell of the question, not of the task that it asks about. */
+/** HTTP statuses that concern the status request and not the task. */
 const ABOUT_THE_QUESTION = [401, 402, 403, 408, 429];
-/** An order whose answer got lost may still be on its way there. */
+/** How long after an order an unknown task may still be on its way. */
 const ARRIVAL_MS = 60_000;
-/** Pictures that haven't come by then won't, and the others are paid for. */
+/** After this time, missing pictures are given up, so that the finished ones are delivered. */
 const LONGEST_DRAWING_MS = 30 * 60_000;
 
 export async function getRunwareTaskRecord({
@@ -61,14 +61,14 @@ export async function getRunwareTaskRecord({
   return readRunwareAnswer(answer, isLate ? { ...wanted, expectedResults: 1 } : wanted);
 }
 
-/** How a task stands, from an answer that tells of it. */
+/** The state of a task, read from an answer about it. */
 export function readRunwareAnswer(
   answer: RunwareAnswer,
   { taskId, type = 'video', expectedResults = 1 }: WantedTask,
 ): RunwareTaskRecord {
   const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
   if (type === 'image' && items.length > 0) {
-    // A picture that failed may be told of among the errors, too.
+    // A failed picture may also be listed among the errors.
     const errors = answer.errors.filter((one) => one.taskUUID === taskId && !isTimeout(one));
     const failures = errors.map((one) => ({ ...one, status: 'error' }));
     return readPictures([...items, ...failures], expectedResults);
@@ -95,7 +95,9 @@ function failed(item: Fields, httpStatus?: number): RunwareTaskRecord {
   };
 }
 
-/** One that failed leaves the others as they are, and they are paid for. */
+/**
+ * The state of several pictures. A failed one doesn't affect the others, which have been paid for.
+ */
 function readPictures(items: Fields[], expected: number): RunwareTaskRecord {
   const media = items.map(pictureOf).filter((one) => one !== undefined);
   const mayCome = media.length < items.length || !items.some(hasFailed);
@@ -126,7 +128,7 @@ function readClip(item: Fields): RunwareTaskRecord {
   return { status: 'pending', providerState, ...known };
 }
 
-/** What Runware says that it has charged, where it says so. */
+/** The costs that Runware reports, if any. */
 function costsOf(items: Fields[]) {
   const resultCosts = items.map(({ cost }) => cost).filter(Number.isFinite) as number[];
   const cost = resultCosts.reduce((total, one) => total + one, 0);

@@ -1,23 +1,23 @@
 import type { Sizes, SizeTable } from './sizes.ts';
 
 export interface RunwareVideoModel {
-  /** Runware's own name. */
+  /** Runware's name of the model. */
   model: string;
-  /** The first resolution is the default. */
+  /** The sizes for each resolution. The first resolution is the default. */
   sizes: SizeTable;
   aspectRatio?: string;
-  /** Runware's name of a resolution where it isn't ours. */
+  /** Runware's names of resolutions, where they differ from ours. */
   words?: Record<string, string>;
-  /** Clips that start from frames take their size from them, and here also no resolution. */
+  /** With frames, no resolution is sent either. The size always comes from the frames. */
   framesAlone?: true;
-  /** A clip to edit or to go on from has a place of its own among the inputs. */
+  /** Whether the clip to edit or extend has an input field of its own. */
   takesSource?: true;
-  /** A resolution goes with references, not a size. */
+  /** With reference media, a resolution is sent instead of a size. */
   shapesByReferences?: true;
-  /** Sound is switched on or off. */
+  /** Whether sound can be switched on and off. */
   hasSound?: true;
   isDraft?: true;
-  /** Takes every length, and not only those that are offered. */
+  /** Whether any length is accepted, not only the listed ones. */
   takesAnyLength?: true;
   maxPromptLength?: number;
 }
@@ -67,7 +67,7 @@ const SEEDANCE: SizeTable = {
   '720p': SEEDANCE_720P,
 };
 
-/** What they take beside their sizes stands in the catalog. */
+/** The video models. Their other capabilities are in the catalog. */
 export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
   'runware-wan-3': { ...WAN, model: 'alibaba:wan@3.0' },
   'runware-wan-3-prime': { ...WAN, model: 'alibaba:wan@3.0-prime' },

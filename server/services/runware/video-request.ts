@@ -16,18 +16,20 @@ import { RUNWARE_VIDEO_MODELS, type RunwareVideoModel } from './video-models.ts'
 type VideoOrder = Order<VideoAdapterRequest>;
 
 const GOES_ON_FROM_CLIP = ['video-edit', 'extend', 'i2v-extend'];
-/** These clips may have no other input than a sound. */
+/** The models that accept sounds as their only reference media. */
 const TAKES_SOUND_ALONE = /wan-3|seedance-2-5/;
-/** Large clips with references come out in the smaller size. */
+/** A model that makes only smaller videos when reference media are used. */
 const SMALL_WITH_REFERENCES = 'runware-grok-imagine-video-1-5';
 
-/** What Runware gets for a clip. Whatever it would refuse fails here, before it costs anything. */
+/**
+ * The task for a video. Throws for requests that Runware would refuse, before they cost anything.
+ */
 export function toRunwareVideoTask(request: VideoOrder) {
   const id = normalizeModelId(request.modelId);
   const entry = lookUp(RUNWARE_VIDEO_MODELS, id);
   if (!entry) throw new Failure(`Unsupported Runware video model: ${request.modelId}`);
   const { model, hasSound, isDraft } = entry;
-  // A draft holds all that its final film is made of.
+  // The final video of a draft takes all its settings from the draft.
   if (request.draftId) return { model, inputs: { draftCache: request.draftId } };
   const media = sortMedia(request, entry);
   const refusal = refuse(id, request, media, entry);
@@ -51,7 +53,10 @@ interface Media {
   audios: string[];
 }
 
-/** A model without a place for the clip to edit or to extend takes it as a reference. */
+/**
+ * Sorts the input media. For a model without a field for the clip to edit or extend, the clip
+ * becomes a reference.
+ */
 function sortMedia(request: VideoOrder, { takesSource }: RunwareVideoModel): Media {
   const { motionReferenceUrl: clip, videoMode = '' } = request;
   const { videos, ...references } = sortReferences(request);
@@ -113,13 +118,13 @@ function inputsAndSize(
   const given = normalizeModelId(request.resolution);
   const isSmaller = id === SMALL_WITH_REFERENCES && images.length > 0 && given === '1080p';
   const key = isSmaller ? '720p' : Object.hasOwn(sizes, given) ? given : Object.keys(sizes)[0]!;
-  // Runware refuses an order that has both.
+  // Only one of resolution and size may be sent: Runware refuses both together.
   const resolution = { resolution: words[key] ?? key };
   const ratio = !isAuto && aspectRatios.includes(wanted) ? wanted : aspectRatio;
   const size = sizeFor(sizes[key]!, ratio);
 
   if (source) {
-    // An edited clip keeps its length; only one model wants to be told so.
+    // An edited clip keeps its length. Only one model needs to be told so.
     const ownLength = { duration: id === 'runware-seedance-2-5' ? 'auto' : undefined };
     return {
       inputs: { video: source },

@@ -11,7 +11,10 @@ const UNREADABLE = 'Google Vertex credentials must be valid service-account JSON
 
 export type ServiceAccount = ReturnType<typeof parseCredentials>;
 
-/** Nothing that is thrown here may quote the text, and a parser's own error does. */
+/**
+ * Reads a service account's JSON. The errors must never contain the text, as those of `JSON.parse`
+ * do.
+ */
 export function parseCredentials(serviceAccountJson: string) {
   let fields: Fields;
   try {
@@ -30,8 +33,8 @@ export function parseCredentials(serviceAccountJson: string) {
 }
 
 /**
- * What opens Vertex AI for an hour. The private key only signs, and never leaves this computer. The
- * account's file names addresses as well, which nobody asks.
+ * Exchanges the service account for a token that is valid for an hour. The private key is only used
+ * to sign, and is never sent. The addresses in the account's file are ignored.
  */
 export async function signIn(account: ServiceAccount) {
   const address = process.env.MORLAVEX_VERTEX_API_URL

@@ -7,11 +7,11 @@ import { askGoogle } from '../gemini/google-api.ts';
 import { parseCredentials, signIn } from './account.ts';
 
 export const SERVICE = 'Google Vertex';
-/** A finished clip stands in the answer, and may come slowly. */
+/** The longest time without data. An answer may contain a whole video and arrive slowly. */
 const LONGEST_SILENCE_MS = 2 * 60_000;
 const FAILURE = 'Google Vertex answered';
 
-/** Where Vertex AI runs a model. */
+/** The region in which a model runs. */
 type Location = 'global' | 'us-central1';
 
 function hostOf(location: Location) {
@@ -20,7 +20,9 @@ function hostOf(location: Location) {
   return `${withoutTrailingSlashes(host)}/v1beta1`;
 }
 
-/** Speaks for one service account. Fails when its text is none, before anything is sent. */
+/**
+ * Creates a client for one service account. Throws for an invalid account before anything is sent.
+ */
 export function createClient(serviceAccountJson: string, location: Location) {
   const account = parseCredentials(serviceAccountJson);
   const project = `projects/${encodeURIComponent(account.projectId)}/locations/${location}`;
@@ -35,17 +37,17 @@ export function createClient(serviceAccountJson: string, location: Location) {
     });
 
   return {
-    /** What costs nothing. */
+    /** Sends a free request. */
     async ask(path: string, body?: object) {
       return send(await signIn(account), `${project}/${path}`, body, LONGEST_SILENCE_MS);
     },
 
-    /** Google's own models belong to no project. */
+    /** Reads one of Google's own models, which belong to no project. */
     async readModel(model: string) {
       return send(await signIn(account), modelPath(model), undefined, LONGEST_SILENCE_MS);
     },
 
-    /** The one request that costs money. */
+    /** Sends a paid request. */
     async order(path: string, body: object, { onStatus, recall }: OrderWatch): Promise<Fields> {
       const token = await signIn(account).catch((cause: Failure) => {
         const { statusCode = cause instanceof Failure ? 400 : 503 } = cause;
@@ -61,7 +63,7 @@ export function createClient(serviceAccountJson: string, location: Location) {
 
 export const modelPath = (model: string) => `publishers/google/models/${encodeURIComponent(model)}`;
 
-/** The type and the base64 data of an input. */
+/** The MIME type and the base64 data of an input. */
 export function readInline(dataUrl: string, refusal: string) {
   try {
     const { mimeType, base64 } = parseDataUrl(dataUrl);

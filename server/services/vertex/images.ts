@@ -44,7 +44,7 @@ export async function generateVertexImage(request: Order<ImageAdapterRequest>) {
   const { content, finishMessage } = fieldsOf(listOf(candidates)[0]);
   const made = listOf(fieldsOf(content).parts)
     .map(fieldsOf)
-    // The model may draw its thoughts as well.
+    // The model may also return pictures that belong to its reasoning.
     .filter(({ thought }) => thought !== true)
     .map(({ inlineData }) => fieldsOf(inlineData))
     .find(({ data }) => data);

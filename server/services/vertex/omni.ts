@@ -6,9 +6,9 @@ import {
 } from '../../../shared/providers.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
-import { isAboutModel } from '../gemini/google-api.ts';
+import { isModelMissing } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
-import { chooseTask, imagesFor, mapResolution } from '../gemini/omni-request.ts';
+import { chooseTask, imagesFor, mapGeminiOmniResolution } from '../gemini/omni-request.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { extractProviderErrorMessage } from '../providers/failures.ts';
 import type {
@@ -22,7 +22,7 @@ import { LONGEST_WAIT_MS, POLL_MS } from './veo.ts';
 export const VERTEX_OMNI = 'vertex-gemini-omni';
 export const VERTEX_INTERACTION = 'vertex-interactions';
 const API_MODEL = 'gemini-omni-1.1-flash-preview';
-/** The same under the name that stays when the preview ends. */
+/** The model's name after the preview has ended. */
 const LASTING_MODEL = 'gemini-omni-1.1-flash';
 const LOCATION = 'global';
 
@@ -55,7 +55,10 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   return { videoBuffer: videoBuffer!, interactionId, apiModelId: model };
 }
 
-/** In the background, the clip has a name before it is made, and a lost connection loses nothing. */
+/**
+ * Orders the video as a background task, which has an id before it is finished, so that a lost
+ * connection loses nothing. If Google refuses that, the order is sent in another way.
+ */
 async function placeOrder(request: Order<VideoAdapterRequest>) {
   const vertex = createClient(request.apiKey, LOCATION);
   const body = await toOmniOrder(request);
@@ -65,8 +68,8 @@ async function placeOrder(request: Order<VideoAdapterRequest>) {
       const order = await vertex.order('interactions', { ...way, ...body }, request);
       return { order, model: way.model };
     } catch (error) {
-      // What is refused costs nothing, and may be ordered in another way.
-      if (isAboutModel(error as Failure) && way.model === API_MODEL) {
+      // A refusal costs nothing, so the order can be sent again in another way.
+      if (isModelMissing(error as Failure) && way.model === API_MODEL) {
         way = { ...way, model: LASTING_MODEL };
       } else if (isAboutWay(error as Failure) && way.background) way = { model: way.model };
       else throw error;
@@ -74,7 +77,7 @@ async function placeOrder(request: Order<VideoAdapterRequest>) {
   }
 }
 
-/** Google often names no field that it doesn't take. */
+/** Whether Google refused the background task. It often doesn't name the field that it refuses. */
 const isAboutWay = ({ httpStatus, providerError }: Failure) =>
   httpStatus === 400 &&
   /background|invalid argument/i.test(extractProviderErrorMessage(providerError) ?? '');
@@ -110,7 +113,7 @@ async function toOmniOrder(request: Order<VideoAdapterRequest>) {
       {
         type: 'video',
         delivery: 'inline',
-        resolution: mapResolution(request.resolution),
+        resolution: mapGeminiOmniResolution(request.resolution),
         ...(!goesOn && { aspect_ratio: request.aspectRatio === '9:16' ? '9:16' : '16:9' }),
         // An edited clip keeps its length.
         ...(task !== 'edit' && { duration: `${seconds}s` }),
@@ -126,7 +129,7 @@ function readMedium(type: 'image' | 'video', dataUrl: string) {
   return { type, mime_type: mimeType, data };
 }
 
-/** What became of a clip that an earlier call ordered. */
+/** The state of a video that was ordered earlier. */
 export async function getVertexOmniInteractionRecord({
   interactionId,
   apiKey,

@@ -31,7 +31,7 @@ const describe = (modelId: string, apiModelId: string, task = {}) =>
     statefulEditable: false,
   });
 
-/** Works with the JSON text of a service account in place of a key. */
+/** Google Vertex as a provider. Its key is the JSON text of a service account. */
 export const vertex: GenerationProvider = {
   id,
   label: 'Google Vertex',
@@ -92,7 +92,7 @@ export const vertex: GenerationProvider = {
   ],
 };
 
-/** Resolves when the account may use Vertex AI; looking at a model costs nothing. */
+/** Checks that the account may use Vertex AI, by reading a model, which costs nothing. */
 export async function validateVertexCredentials(serviceAccountJson: string) {
   await createClient(serviceAccountJson, 'global')
     .readModel(FLASH_LITE)

@@ -18,7 +18,7 @@ export const VERTEX_OPERATION = 'vertex-operations';
 const LOCATION = 'us-central1';
 const LONGEST_SECONDS = 8;
 export const POLL_MS = 5000;
-/** A task that takes longer is left to recovery. */
+/** The longest wait for a task. Recovery takes care of longer ones. */
 export const LONGEST_WAIT_MS = 15 * 60_000;
 const FAILED = 'Google Vertex Veo generation failed.';
 
@@ -69,7 +69,7 @@ function toVeoOrder(request: Order<VideoAdapterRequest>) {
   const asset = (dataUrl: string) => ({ image: readPicture(dataUrl), referenceType: 'asset' });
   const media =
     references.length > 0 ? { referenceImages: references.slice(0, most).map(asset) } : frames;
-  // Veo makes these in its full length only.
+  // These videos are only available in full length.
   const isWhole = isLarge || 'referenceImages' in media || 'lastFrame' in media;
   const seconds = [4, 6].find((length) => length === Number(duration));
   return {
@@ -88,7 +88,7 @@ function readPicture(dataUrl: string) {
   return { bytesBase64Encoded: data, mimeType };
 }
 
-/** What became of a clip that an earlier call ordered. */
+/** The state of a video that was ordered earlier. */
 export async function getVertexVeoOperationRecord({
   operationName,
   apiKey,

@@ -1,4 +1,4 @@
-/** What the browser shows when xAI has sent it back. */
+/** The page that the browser shows after the sign-in at xAI. */
 export function callbackPage(isConnected: boolean) {
   const [heading, advice] = isConnected
     ? ['xAI connected', 'Return to Morlavex. You can close this tab.']

@@ -5,11 +5,11 @@ import { fetchPatiently } from '../../utils/patient-fetch.ts';
 const REQUEST_TIMEOUT_MS = 30_000;
 const LARGEST_ANSWER = 1024 ** 2;
 
-/** The settings that lead the sign-in to xAI, or to a server in its place. */
+/** The settings for signing in with an xAI account. */
 export const xaiSettings = {
   issuer: () => requireSafeAddress(process.env.MORLAVEX_XAI_ISSUER_URL || 'https://auth.x.ai'),
 
-  /** Issued by xAI for this application. */
+  /** The client id that xAI has issued for this application. */
   clientId() {
     const id = process.env.MORLAVEX_XAI_CLIENT_ID?.trim();
     if (id) return id;
@@ -18,19 +18,22 @@ export const xaiSettings = {
     );
   },
 
-  /** Without it the account's usage is not shown. */
+  /** The address for reading the account's usage. Without it the usage is not shown. */
   billing() {
     const address = process.env.MORLAVEX_XAI_BILLING_URL;
     return address ? requireSafeAddress(address) : undefined;
   },
 
-  /** xAI sends the browser back to the registered port. 0 takes any that is free. */
+  /** The port to which xAI sends the browser back. 0 takes any free port. */
   callbackPort: () => Number(process.env.MORLAVEX_XAI_CALLBACK_PORT || 56121),
 };
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
-/** Without its last slash. Credentials leave this machine only encrypted. */
+/**
+ * Checks an address and removes its last slash. Only encrypted connections are allowed, except to
+ * this computer.
+ */
 export function requireSafeAddress(address: string) {
   const { protocol, hostname } = URL.canParse(address) ? new URL(address) : {};
   const isSafe =
@@ -39,7 +42,7 @@ export function requireSafeAddress(address: string) {
   throw new Failure(`An address of xAI must begin with https://, unlike "${address}"`);
 }
 
-/** Takes half a minute at most, and ends with the sign-in that it serves. */
+/** Sends a request of the sign-in. It ends after 30 seconds, or when the sign-in is cancelled. */
 export const askXaiSignIn = (address: string | URL, options: RequestInit, signal?: AbortSignal) =>
   fetchPatiently(
     `${address}`,

@@ -38,7 +38,10 @@ export function getXaiOAuthStatus(): XaiSignInStatus {
 
 let refreshing: Promise<void> | undefined;
 
-/** What a signed-in account pays with, or nothing. Fails when xAI no longer accepts the sign-in. */
+/**
+ * The signed-in account's token; undefined when nobody is signed in. Throws when xAI no longer
+ * accepts the sign-in.
+ */
 export async function getXaiOAuthCredential(): Promise<XaiAccountCredential | undefined> {
   const tokens = readTokens();
   if (!tokens.refreshToken) return undefined;
@@ -59,7 +62,7 @@ async function refresh(refreshToken: string) {
   const form = { grant_type: 'refresh_token', client_id, refresh_token: refreshToken };
   const answer = await requestTokens(token, form);
   const stored = readTokens();
-  // Whoever has signed out in the meantime, or in again, stays so.
+  // Ignore the new tokens if the user has signed out or in again meanwhile.
   if (stored.refreshToken !== refreshToken) return;
   writeTokens(tokensFrom(answer, { refreshToken, activeMode: stored.activeMode ?? 'oauth' }));
 }
@@ -67,7 +70,7 @@ async function refresh(refreshToken: string) {
 export type XaiCredential =
   ({ mode: 'oauth' } & XaiAccountCredential) | { mode: 'api-key'; token: string };
 
-/** The credential that the user chose, unless the caller insists on one kind. */
+/** The credential that the user has chosen, unless the caller requires one kind. */
 export async function resolveXaiCredential(
   apiKey: string | undefined,
   { apiKeyOnly = false, oauthOnly = false } = {},
@@ -82,7 +85,10 @@ export async function resolveXaiCredential(
   return token ? { mode: 'api-key', token } : undefined;
 }
 
-/** How much of its weekly allowance the account has used; nothing when xAI doesn't say. */
+/**
+ * The share of its weekly allowance that the account has used; undefined when xAI doesn't report
+ * it.
+ */
 export async function getXaiOAuthUsage({
   token,
   accountId,
@@ -122,7 +128,7 @@ interface BillingConfig {
   subscriptionTier?: string;
 }
 
-/** Signs out. The API key is in use afterwards. */
+/** Signs out of the xAI account. After that, generations use the API key. */
 export function disconnectXaiOAuth() {
   cancelSignIn();
   rmSync(tokenFile(), { force: true });

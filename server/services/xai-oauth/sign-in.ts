@@ -15,18 +15,18 @@ interface SignIn {
   status: XaiLoginStatus;
   error?: string;
   started: Promise<XaiSignInStart>;
-  /** Ends its requests and closes its listener. */
+  /** Aborted at the end of the sign-in, which stops its requests and closes its local server. */
   abort: AbortController;
 }
 
 let latest: SignIn | undefined;
 
-/** How the latest sign-in stands, until it is forgotten. */
+/** The state of the latest sign-in; undefined when there is none. */
 export const latestSignIn = (): Pick<SignIn, 'status' | 'error'> | undefined => latest;
 
 /**
- * Begins a sign-in in the user's browser, or returns the one that waits for the user. xAI sends the
- * browser back to a listener on this machine that is open only meanwhile.
+ * Starts a sign-in in the user's browser, or returns the one that is still open. xAI sends the
+ * browser back to a local server, which runs only during the sign-in.
  */
 export function startXaiOAuthLogin(): Promise<XaiSignInStart> {
   if (latest?.status === 'pending') return latest.started;
@@ -73,7 +73,7 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
       code_verifier: verifier,
     };
     const answer = await requestTokens(endpoints.token, form, signal);
-    // The user may have given up in the meantime.
+    // The user may have cancelled meanwhile.
     signal.throwIfAborted();
     writeTokens(tokensFrom(answer, { activeMode: 'oauth' }));
   };
@@ -99,7 +99,7 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
 
 const randomToken = () => randomBytes(32).toString('base64url');
 
-/** The signal closes it again. */
+/** Starts the local server, which is closed by the signal. */
 async function listen(answer: RequestListener, signal: AbortSignal) {
   const server = createServer(answer);
   server.listen({ port: xaiSettings.callbackPort(), host: '127.0.0.1', signal });
@@ -118,7 +118,8 @@ function answerCallback(
   state: string,
   exchange: (query: URLSearchParams) => Promise<void>,
 ): RequestListener {
-  // A browser may ask twice, and a code can be exchanged only once.
+  // The result of the first call is kept, since a browser may ask twice, and a code can be used
+  // only once.
   let outcome: Promise<string | undefined> | undefined;
   return async (request, response) => {
     response.setHeader('Connection', 'close');
@@ -129,7 +130,7 @@ function answerCallback(
         .writeHead(isConnected ? 200 : 400, { 'Content-Type': 'text/html; charset=utf-8' })
         .end(callbackPage(isConnected));
     const fields = new URLSearchParams(query);
-    // Any web page can send somebody here: only xAI knows what this sign-in waits for.
+    // Any web page could open this address. Only xAI knows the `state` of this sign-in.
     if (fields.get('state') !== state) return answer(false);
     outcome ??= exchange(fields).then(() => undefined, messageOf);
     const failure = await outcome;

@@ -7,12 +7,14 @@ import { changeSecretJson, readSecretJson } from '../../utils/secret-json.ts';
 import { readTokenClaims } from '../../utils/token-claims.ts';
 import { askXaiSignIn } from './endpoints.ts';
 
-/** What `xai-oauth.json` holds. */
+/** The content of `xai-oauth.json`. */
 export interface XaiTokens {
   accessToken?: string;
-  /** Whoever has it is signed in. */
+  /** The refresh token. An account with one is signed in. */
   refreshToken?: string;
-  /** From this time on the access token counts as expired. */
+  /**
+   * The time from which the access token is treated as expired, in milliseconds since the epoch.
+   */
   expiresAt?: number;
   accountId?: string;
   email?: string;
@@ -25,7 +27,7 @@ const LONGEST_REASON = 2000;
 
 export const tokenFile = () => join(configFolder(), 'xai-oauth.json');
 
-/** A file that cannot be read counts as signed out. */
+/** Reads the stored tokens. A file that can't be read counts as signed out. */
 export function readTokens(): XaiTokens {
   try {
     return toTokens(readSecretJson(tokenFile()));
@@ -46,7 +48,7 @@ const toTokens = (content: Record<string, unknown>): XaiTokens => ({
 export const writeTokens = (tokens: XaiTokens) =>
   changeSecretJson(tokenFile(), () => ({ ...tokens }));
 
-/** The credential that generations use. Without a sign-in it can only be the key. */
+/** Chooses the credential for generations. Without a sign-in, only the API key can be chosen. */
 export const setXaiAuthMode = (activeMode: XaiCredentialMode) =>
   changeSecretJson(tokenFile(), (content) =>
     activeMode === 'oauth' && Object.keys(content).length === 0
@@ -61,13 +63,13 @@ interface TokenAnswer {
   expires_in?: number;
 }
 
-/** Asks for tokens with a form that holds secrets, none of which may stand in an error. */
+/** Requests tokens. The form contains secrets, which must not appear in errors. */
 export async function requestTokens(
   endpoint: URL,
   form: Record<string, string>,
   signal?: AbortSignal,
 ): Promise<TokenAnswer> {
-  // A redirect would take the secrets along, to whatever host it names.
+  // Redirects are refused, since they could send the secrets to another host.
   const options = { method: 'POST', body: new URLSearchParams(form), redirect: 'error' } as const;
   const response = await askXaiSignIn(endpoint, options, signal);
   const answer = ((await response.json().catch(() => undefined)) ?? {}) as TokenAnswer & {
@@ -88,12 +90,12 @@ export async function requestTokens(
   throw new Failure('xAI token response did not include an access token');
 }
 
-/** xAI may leave the refresh token out when it stays valid. */
+/** The tokens to store. xAI may leave out the refresh token while the old one stays valid. */
 export function tokensFrom(
   answer: TokenAnswer,
   { activeMode, refreshToken }: Pick<XaiTokens, 'activeMode' | 'refreshToken'>,
 ): XaiTokens {
-  // For display only.
+  // Read without checking the signature, since they are only shown.
   const { sub, email } = readTokenClaims(answer.id_token || answer.access_token);
   const tokens = {
     accessToken: answer.access_token,

@@ -9,9 +9,12 @@ export const xaiAddress = (path: string) =>
 
 interface Question extends OrderWatch {
   apiKey: string;
-  /** Begins the message of a refusal: "xAI video status". */
+  /** The beginning of the error message, such as "xAI video status". */
   label: string;
-  /** Sent with POST, once: it may cost the user money. */
+  /**
+   * The request's body. With one, the request is a POST that may cost money, so it is sent only
+   * once.
+   */
   body?: object;
   signal?: AbortSignal;
 }
@@ -35,7 +38,7 @@ async function ask(path: string, { apiKey, label, body, signal }: Question): Pro
   });
   const answer: XaiAnswer | undefined = asObject(json);
   if (ok && answer) return answer;
-  // The status tells whether a task that was accepted may still finish.
+  // An unreadable answer counts as a server error, after which the task may still finish.
   const statusCode = ok ? 502 : answered.statusCode;
   const fail = (reason: string) =>
     new Failure(`${label} failed: ${reason}`, { ...answered, statusCode });
@@ -43,6 +46,6 @@ async function ask(path: string, { apiKey, label, body, signal }: Question): Pro
   throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
 }
 
-/** What xAI says of a failure, if anything. */
+/** The reason that xAI gives for a failure, if any. */
 export const reasonIn = ({ error, message }: XaiAnswer) =>
   (typeof error === 'string' ? error : error?.message) || message;

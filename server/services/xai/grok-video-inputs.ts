@@ -10,7 +10,9 @@ const CROP_RESOLUTION = '720p';
 
 type Inputs = Pick<VideoAdapterRequest, 'aspectRatio' | 'imageBase64' | 'referenceImages'>;
 
-/** Grok Imagine knows few shapes of film, and would squeeze pictures of another shape into it. */
+/**
+ * Crops the input pictures to an aspect ratio that Grok Imagine supports. It would distort others.
+ */
 export async function fitGrokVideoInputs(
   { imageBase64, referenceImages, ...request }: Inputs,
   ratios = XAI_VIDEO_ASPECT_RATIOS,

@@ -17,7 +17,8 @@ export interface XaiPictures {
 }
 
 /**
- * Orders pictures by a task, whose id comes at once: a lost connection then loses no paid picture.
+ * Orders pictures as a background task, which has an id at once, so that a lost connection loses no
+ * paid picture.
  */
 export async function generateXAIImage(request: Order<ImageAdapterRequest>): Promise<XaiPictures> {
   const { apiKey, onStatus, signal } = request;
@@ -51,7 +52,7 @@ async function order(request: Order<ImageAdapterRequest>) {
   } catch (error) {
     const { statusCode = 0, message } = error as Failure;
     const isUnknown = [400, 422].includes(statusCode) && message.includes('deferred');
-    // The refusal cost nothing, and the answer itself can hold the pictures too.
+    // The refusal cost nothing, so the pictures are ordered again as part of the answer.
     if (isUnknown) return send({ ...body, response_format: 'b64_json' });
     throw error;
   }

@@ -34,7 +34,7 @@ export const xai: GenerationProvider = {
     if (!key) throw new Failure('Missing xAI API key');
     await askWithKey(xaiAddress('/models'), { headers: { Authorization: `Bearer ${key}` } });
   },
-  /** A signed-in account takes the place of a deleted key. */
+  /** After the API key was deleted, a signed-in account is used instead. */
   onKeysChanged(change) {
     if (change === 'saved') setXaiAuthMode('api-key');
     else if (getXaiOAuthStatus().connected) setXaiAuthMode('oauth');

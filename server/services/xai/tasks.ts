@@ -4,7 +4,7 @@ import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
-/** Pictures and videos are read alike, each below a path of its own. */
+/** The kinds of tasks, which are also part of their paths. */
 export type XaiTaskKind = 'images' | 'videos';
 
 export interface XaiTask extends ProviderTaskRecord {
@@ -12,7 +12,7 @@ export interface XaiTask extends ProviderTaskRecord {
   raw: XaiAnswer;
 }
 
-/** xAI's word on a task. */
+/** The state of a task. */
 export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string): Promise<XaiTask> {
   const what = kind === 'videos' ? 'video' : 'image';
   const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, {
@@ -43,7 +43,7 @@ const isWithheld = (media: unknown) => fieldsOf(media).respect_moderation === fa
 const describeWithheld = (what: string) =>
   `xAI held this ${what} back by its content rules. Change the prompt or references and try again.`;
 
-/** Those that are held back stay in their places. */
+/** The pictures of an answer. Pictures that xAI withholds keep their position. */
 export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {
   if (!Array.isArray(data) || data.length === 0) throw new Failure('xAI returned no image results');
   return data.map((picture: { b64_json?: string; url?: string }) => {
@@ -55,7 +55,7 @@ export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {
   });
 }
 
-/** What to throw for a task that xAI has ended. */
+/** Makes the error for a task that has ended without a result. */
 export const xaiTaskEnded =
   (kind: XaiTaskKind) =>
   ({ providerState, raw, errorMessage }: XaiTask) =>

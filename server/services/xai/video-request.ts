@@ -6,7 +6,7 @@ import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 export type XaiVideoMode =
   'text-to-video' | 'image-to-video' | 'reference-to-video' | 'edit-video' | 'extend-video';
 
-/** `motionReferenceUrl` is the video to edit or extend. */
+/** The inputs of a video request. `motionReferenceUrl` is the video to edit or extend. */
 export type XaiVideoInputs = Partial<VideoAdapterRequest> & { mode?: XaiVideoMode };
 
 const LATEST_MODEL = 'grok-imagine-video-1.5';
@@ -15,7 +15,9 @@ const { aspectRatios, resolutions } = findVideoModel(LATEST_MODEL)!;
 export const XAI_VIDEO_ASPECT_RATIOS: readonly string[] = aspectRatios;
 const DEFAULT_SECONDS = 6;
 
-/** Where a video is ordered, and with what. Fails for what the model can't do. */
+/**
+ * The path and the body of a video request. Throws for combinations that the model doesn't support.
+ */
 export function toXaiVideoRequest({
   prompt,
   imageBase64,

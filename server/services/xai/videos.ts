@@ -10,7 +10,10 @@ import { askXai } from './api.ts';
 import { readXaiTask, type XaiTask, xaiTaskEnded } from './tasks.ts';
 import { toXaiVideoRequest, type XaiVideoMode } from './video-request.ts';
 
-/** Ordering, waiting and the caller's download together end before a request's 25 minutes. */
+/**
+ * The time limits. Order, wait and download together must end before the backend ends its request
+ * after 25 minutes.
+ */
 const ORDER_TIMEOUT_MS = 300_000;
 const LONGEST_WAIT_MS = 600_000;
 const POLL_INTERVAL_MS = 5000;
@@ -19,7 +22,7 @@ export interface XaiVideoRequest extends Order<VideoAdapterRequest> {
   mode?: XaiVideoMode;
 }
 
-/** The finished video's address and the id of its task. */
+/** Generates a video and returns its address and the id of its task. */
 export async function generateXAIVideo(request: XaiVideoRequest) {
   const { apiKey, onStatus, recall, signal } = request;
   const { path, body } = toXaiVideoRequest(request);
@@ -81,7 +84,7 @@ function describeProgress({ providerState, raw: { progress } }: XaiTask, round: 
     : `Progress ${progress}%`;
 }
 
-/** What became of a video that an earlier call ordered. */
+/** The state of a video that was ordered earlier. */
 export async function getXAIVideoTaskRecord({
   requestId,
   apiKey,

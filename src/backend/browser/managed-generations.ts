@@ -1,5 +1,5 @@
 import { Failure, type FailureDetails, messageOf } from '../../../shared/failure.ts';
-import type { GenerationAnswer } from '../../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import {
   describeGenerations,
@@ -99,7 +99,7 @@ const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;
 export async function generateManaged(
   type: 'image' | 'video',
   request: Payload<'image-generation'> | Payload<'video-generation'>,
-): Promise<GenerationAnswer> {
+): Promise<GenerationResult> {
   const { jobId = crypto.randomUUID(), runId = '', workflowId = '', nodeId = '', prompt } = request;
   const model = 'imageModel' in request ? request.imageModel : (request as Video).videoModel;
   const known = records.find(jobId);
@@ -123,7 +123,7 @@ export async function generateManaged(
   // Two tabs with the same queue may come to this order in the same moment.
   return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, (lock) => {
     const begun = records.find(jobId);
-    return lock || !begun ? order() : (describeGenerations([begun]) as GenerationAnswer);
+    return lock || !begun ? order() : (describeGenerations([begun]) as GenerationResult);
   });
 }
 
@@ -133,13 +133,13 @@ async function answerAgain(known: ManagedGeneration) {
   await lookAfter(known);
   const { failure, ...now } = records.find(known.jobId) ?? known;
   if (failure) throw new Failure(failure.message, { ...failure });
-  return describeGenerations([{ ...now, failure }]) as GenerationAnswer;
+  return describeGenerations([{ ...now, failure }]) as GenerationResult;
 }
 
 async function run(
   jobId: string,
   work: (watch: Watch) => Promise<ManagedResult>,
-): Promise<GenerationAnswer> {
+): Promise<GenerationResult> {
   const recall = new AbortController();
   underWay.set(jobId, { recall });
   try {
@@ -152,7 +152,7 @@ async function run(
     const { taskEnded, code, statusCode } = error as FailureDetails;
     if (known?.providerTaskId && !taskEnded && ageOf(known) < LONGEST_TASK_MS) {
       setTimeout(() => lookAfter(known), ASK_AGAIN_MS);
-      return describeGenerations([known]) as GenerationAnswer;
+      return describeGenerations([known]) as GenerationResult;
     }
     const failure = { message: messageOf(error), code, statusCode };
     remember(jobId, { status: 'failed', failure });

@@ -1,5 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { GenerationAnswer, GenerationStatus } from '../../../shared/generation-answers.ts';
+import type {
+  GenerationResult,
+  GenerationStatusResponse,
+} from '../../../shared/generation-answers.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
@@ -19,7 +22,7 @@ const ASK_AGAIN_MS = 1000;
 const QUESTIONS = 15;
 
 /** The order outlives a connection that breaks, and a backend that starts anew goes on with it. */
-async function generate(path: string, body: Request, fallback: string): Promise<GenerationAnswer> {
+async function generate(path: string, body: Request, fallback: string): Promise<GenerationResult> {
   try {
     return await askBackend(path, { body, fallback });
   } catch (error) {
@@ -63,7 +66,7 @@ async function statusOf(node: Payload<'generation-status'>) {
 
 function backendStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
   const query = new URLSearchParams({ ...(workflowId && { workflowId }), ...(jobId && { jobId }) });
-  return askBackend<GenerationStatus>(
+  return askBackend<GenerationStatusResponse>(
     `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`,
     { fallback: 'Failed to fetch generation status' },
   );

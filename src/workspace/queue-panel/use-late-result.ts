@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { GenerationStatus } from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { getGenerationStatus } from '../../backend/generation.ts';
 import { resultUrlsOf } from '../../document/results/image-results.ts';
@@ -32,7 +32,7 @@ export function useLateResult(job: QueueJob) {
   };
 }
 
-function describe(answer: GenerationStatus, job: QueueJob) {
+function describe(answer: GenerationStatusResponse, job: QueueJob) {
   if (answer.status === 'pending') return 'A late result will wait here';
   const isOnCard = answer.status === 'success' && job.status === 'cancelled';
   return isOnCard ? 'Its result is on the card' : undefined;
@@ -41,7 +41,7 @@ function describe(answer: GenerationStatus, job: QueueJob) {
 function useAnswer(job: QueueJob) {
   const { nodeId, jobId } = job;
   const workflowId = useScene((scene) => scene.workflowId);
-  const [answer, setAnswer] = useState<GenerationStatus>();
+  const [answer, setAnswer] = useState<GenerationStatusResponse>();
   const isAsked = isAwaited(job);
   useEffect(() => {
     if (!isAsked) return;

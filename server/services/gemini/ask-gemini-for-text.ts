@@ -1,18 +1,18 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
-import { payGoogle } from './google-api.ts';
+import { sendPaidGoogleRequest } from './google-api.ts';
 
 const MODEL = 'gemini-3-flash-preview';
 const LONGEST_ANSWER_MS = 2 * 60_000;
 
 export type QuestionPart = { text: string } | { inlineData: { mimeType: string; data: string } };
 
-/** What Gemini says to a question, part by part; nothing where it has no words for it. */
-export async function askGeminiForWords(parts: QuestionPart[]): Promise<string[]> {
-  // Read each time: a key that was just saved works at once.
+/** Asks Gemini a question and returns the parts of its text answer. */
+export async function askGeminiForText(parts: QuestionPart[]): Promise<string[]> {
+  // Read with each request, so that a newly saved key works at once.
   const apiKey = process.env.GEMINI_API_KEY;
   if (!apiKey) throw new Failure('Gemini API key not configured');
-  const { candidates } = await payGoogle(`/v1beta/models/${MODEL}:generateContent`, {
+  const { candidates } = await sendPaidGoogleRequest(`/v1beta/models/${MODEL}:generateContent`, {
     apiKey,
     body: { contents: [{ role: 'user', parts }] },
     failure: 'Gemini request failed',

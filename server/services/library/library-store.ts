@@ -20,7 +20,7 @@ interface AssetFolder {
 
 const TEXTS = ['id', 'prompt', 'specifics', 'styleId', 'createdAt'];
 
-/** The entry as every reader may trust it, whichever version wrote it. */
+/** An asset with all fields in the current form, whichever version of the application wrote it. */
 export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {
   const url = stringOf(entry.url);
   const stored = listOf(entry.imageUrls).filter((one) => typeof one === 'string');
@@ -42,7 +42,7 @@ export function sanitizeAssetEntry(entry: StoredDocument): LibraryAsset {
 
 const indexOf = ({ libraryAssetsDir }: AssetFolder) => join(libraryAssetsDir, 'assets.json');
 
-/** In the order of their creation. */
+/** All assets, in the order in which they were created. */
 export function loadLibraryAssets(folder: AssetFolder): LibraryAsset[] {
   const entries = readJson(indexOf(folder)) ?? [];
   if (!Array.isArray(entries)) {
@@ -51,15 +51,15 @@ export function loadLibraryAssets(folder: AssetFolder): LibraryAsset[] {
   return entries.filter((entry) => entry && typeof entry === 'object').map(sanitizeAssetEntry);
 }
 
-/** Newest first. Nobody could use one without an id. */
+/** The assets that have an id, the newest first. */
 export const listLibraryAssets = (folder: AssetFolder) =>
   loadLibraryAssets(folder)
     .filter(({ id }) => id)
     .sort(byUpdate);
 
 /**
- * Replaces the whole index. What was loaded before a wait is old by then: load, change and save in
- * one `withFolderLock`.
+ * Replaces the whole list of assets. Load, change and save the list within one `withFolderLock`, so
+ * that no other change is lost.
  */
 export const saveLibraryAssets = ({
   assets,
@@ -72,7 +72,10 @@ export function requireLibraryAsset(folder: AssetFolder, assetId: unknown): Libr
   throw new Failure(MISSING.asset_not_found, { code: 'NOT_FOUND', statusCode: 404 });
 }
 
-/** Changes the asset as it stands now, whatever was loaded of it before. */
+/**
+ * Changes an asset. The change is applied to the stored version, even if the caller has loaded an
+ * older one.
+ */
 export function changeLibraryAsset(
   folder: AssetFolder,
   assetId: unknown,
@@ -92,7 +95,7 @@ type Deletion = { found: true } | { found: false; reason: keyof typeof MISSING }
 
 const MISSING = { library_not_found: 'Library not found', asset_not_found: 'Asset not found' };
 
-/** What the page hears of a deletion. */
+/** The answer to a deletion. Throws when there was nothing to delete. */
 export function answerDeletion(deletion: Deletion): { success: true } {
   if (deletion.found) return { success: true };
   throw new Failure(MISSING[deletion.reason], { code: 'NOT_FOUND', statusCode: 404 });
@@ -107,7 +110,7 @@ export function deleteLibraryAssetById({
     const assets = loadLibraryAssets(folder);
     const asset = assets.find(({ id }) => id === assetId);
     if (!asset) return { found: false, reason: 'asset_not_found' };
-    // The pictures first: on a full disk the new index needs their room.
+    // Delete the pictures first, which makes room for the new list on a full disk.
     for (const url of new Set([asset.url, ...asset.imageUrls])) {
       deleteImage(folder.libraryAssetsDir, url);
     }
@@ -118,7 +121,7 @@ export function deleteLibraryAssetById({
 
 export const IMAGE_URL = '/library/assets/';
 
-/** Removes the picture, and all of the folder if it is an asset's own. */
+/** Deletes a picture, together with its folder if that belongs to a single asset. */
 function deleteImage(libraryAssetsDir: string, url: unknown) {
   const place = placeOf(libraryAssetsDir, url);
   if (!place) return;
@@ -126,20 +129,20 @@ function deleteImage(libraryAssetsDir: string, url: unknown) {
   rmSync(isAssetFolder ? place.folder : place.file, { recursive: isAssetFolder, force: true });
 }
 
-/** Removes the picture alone. */
+/** Deletes a single picture of an asset. */
 export function deleteOwnedAssetFile(libraryAssetsDir: string, url: unknown) {
   const place = placeOf(libraryAssetsDir, url);
   if (place) rmSync(place.file, { force: true });
 }
 
-/** Where a picture of this library lies; nothing for any other address. */
+/** The file and the folder of an asset's picture; undefined for any other address. */
 function placeOf(libraryAssetsDir: string, url: unknown) {
   if (typeof url !== 'string' || !url.startsWith(IMAGE_URL)) return undefined;
   const [path = ''] = url.slice(IMAGE_URL.length).split('?', 1);
   const file = resolve(libraryAssetsDir, path);
   const root = realpathSync(libraryAssetsDir);
   const folder = unlessMissing(() => realpathSync(dirname(file)));
-  // The index itself lies in the root.
+  // Files directly in the root are not pictures: one of them is the list of assets.
   if (!folder || folder === root || !isInside(root, folder)) return undefined;
   return { root, folder, file: join(folder, basename(file)) };
 }

@@ -6,13 +6,13 @@ import type { MediaType } from '../../../shared/library-documents.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../../../shared/media-types.ts';
 import { PNG } from '../../testing/media-samples.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
-import { readSidecar, writeSidecar } from './library-sidecar.ts';
 import {
   deleteAssetHistoryItem,
   listAssetHistory,
   saveAssetHistoryFromFile,
   saveAssetHistoryItem,
-} from './media-history.ts';
+} from './asset-history-store.ts';
+import { readSidecar, writeSidecar } from './library-sidecar.ts';
 
 let library: string;
 let folders: { imagesDir: string; videosDir: string; audiosDir: string };
@@ -103,7 +103,7 @@ test('a file is copied, converted if need be, and may have 100 MB', async () => 
   expect([filename, mimeType]).toEqual([`${id}.png`, 'image/png']);
   expect((await sharp(join(folders.imagesDir, filename)).metadata()).format).toBe('png');
 
-  // What follows the end of a picture does no harm.
+  // The bytes after the end of a picture do no harm.
   truncateSync(filePath, MAX_ASSET_UPLOAD_BYTES);
   await saveAssetHistoryFromFile(source);
   for (const size of [MAX_ASSET_UPLOAD_BYTES + 1, 3 * 1024 ** 3]) {

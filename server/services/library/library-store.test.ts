@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
-import { deleteLibraryAssetById, listLibraryAssets, sanitizeAssetEntry } from './library-assets.ts';
+import { deleteLibraryAssetById, listLibraryAssets, sanitizeAssetEntry } from './library-store.ts';
 
 let library: string;
 let libraryAssetsDir: string;

@@ -20,7 +20,7 @@ import {
 import { readDataUrl } from '../../utils/data-url.ts';
 import { moveFile, withFolderLock, withReadableMessage } from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
-import { mediaIdOfTask } from './library-paths.ts';
+import { mediaIdForTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
 import { makeUsable, recogniseFile } from './media-intake.ts';
 
@@ -36,13 +36,13 @@ export interface MediaFolders {
 interface MediaItem {
   type: MediaType;
   prompt?: string;
-  /** False keeps it out of the history: it belongs to something that is in there. */
+  /** False for a file that belongs to another item of the history and is not listed by itself. */
   isListed?: boolean;
-  /** Somebody has paid for it: it is kept however large it is, and with a part missing. */
+  /** True for a paid result. It is kept even if it is too large or incomplete. */
   isPaid?: boolean;
-  /** The caller's own description. */
+  /** Details that the caller wants to store with the file. */
   metadata?: unknown;
-  /** The provider's task that made it. */
+  /** The id of the provider's task that made the file. */
   taskId?: string;
 }
 
@@ -71,15 +71,15 @@ export async function saveAssetHistoryItem({
   return saveAssetBuffer({ ...item, targetDir, mimeType, buffer });
 }
 
-/** A file that becomes a medium of the library. */
+/** A file that is added to the library. */
 interface GivenFile {
   filePath: string;
   mimeType: string;
-  /** It lies in the library's own folder and is not needed there any more. */
+  /** True when the file may be moved instead of copied. */
   isTemporary?: boolean;
 }
 
-/** Saves a copy of a file. However large it is, the memory holds little of it. */
+/** Saves a copy of a file without loading it into memory. */
 export async function saveAssetHistoryFromFile({
   filePath,
   mimeType,
@@ -94,7 +94,7 @@ export async function saveAssetHistoryFromFile({
   );
 }
 
-/** Saves media while they arrive. */
+/** Saves media while they are being received. */
 export async function saveAssetStream({
   parts,
   mimeType,
@@ -115,13 +115,13 @@ async function* measured(parts: AsyncIterable<Uint8Array>) {
   requireSize(size);
 }
 
-/** Saves media that stand in memory. */
+/** Saves media from memory. */
 export function saveAssetBuffer({ buffer, ...media }: NewMedia & { buffer: Uint8Array }) {
   requireSize(buffer.length, media.isPaid);
   return saveMedia(media, (path) => writeFile(path, buffer));
 }
 
-/** A file of a type that the system doesn't know comes without a name for it. */
+/** The MIME type of a file whose type the system doesn't know. */
 const UNNAMED = 'application/octet-stream';
 
 function requireMediaFamily(type: MediaType, mimeType: string) {
@@ -139,7 +139,7 @@ function requireSize(bytes: number, isPaid = false) {
 
 interface NewMedia extends MediaItem {
   targetDir: string;
-  /** As the caller calls it; the bytes decide. */
+  /** The MIME type that the caller names. The real format is recognised by the content. */
   mimeType: string;
 }
 
@@ -160,20 +160,20 @@ async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>)
   }
 }
 
-/** What somebody has paid for is kept as it came, under the name that fits it. */
+/** The file extension for a paid result, which is stored unchanged. */
 async function extensionOfPaid(path: string, { type, mimeType }: NewMedia) {
   const format = await recogniseFile(path);
   const actual = format?.kind === KINDS[type] ? format.extensions[0] : undefined;
   return actual ?? extensionForMediaType(mimeType) ?? FALLBACK_EXTENSIONS[type];
 }
 
-/** Gives the media file its new id, and writes the description that lists it. */
+/** Moves the file to its final name and writes the description that lists it in the history. */
 function enterHistory(
   { targetDir, type, prompt, metadata, isListed = true, taskId }: NewMedia,
   file: string,
   extension: string,
 ): MediaSaveResult {
-  const id = taskId ? mediaIdOfTask(taskId) : `${Date.now()}-${randomUUID().slice(0, 8)}`;
+  const id = taskId ? mediaIdForTask(taskId) : `${Date.now()}-${randomUUID().slice(0, 8)}`;
   const filename = `${id}.${extension}`;
   const path = join(targetDir, filename);
   withFolderLock(targetDir, () => {
@@ -197,7 +197,7 @@ function enterHistory(
   return { success: true, id, filename, url: `/library/${type}/${filename}` };
 }
 
-/** Newest first: everything, or with a `limit` one page of it. */
+/** The media of one type, the newest first. With a `limit`, only one page of them. */
 export function listAssetHistory({
   type,
   limit = 0,
@@ -224,7 +224,7 @@ export function listAssetHistory({
   return { assets: read(ids.slice(first, end)), total: ids.length, hasMore: end < ids.length };
 }
 
-/** Removes the media file and its description. An id that names nothing is no failure. */
+/** Deletes a media file and its description. An unknown id is not an error. */
 export function deleteAssetHistoryItem({
   type,
   assetId,
