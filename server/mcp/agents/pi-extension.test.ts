@@ -69,7 +69,8 @@ test('Pi gets all tools, and speaks for one conversation at a time', async () =>
   );
   const { tell, call, tools, active } = await startPi(callTool);
   await tell('session_start');
-  expect(active()).toHaveLength(26);
+  const offered = getMorlavexMcpTools().map(({ name }) => `mcp__Morlavex__${name}`);
+  expect(active().toSorted()).toEqual(['bash', ...offered].toSorted());
   const { parameters, renderResult } = tools.get('mcp__Morlavex__getCanvas')!;
   expect(parameters.properties).not.toHaveProperty('clientId');
   const result = await call('getCanvas', { clientId: 'somebody else' });

@@ -50,7 +50,8 @@ test.each([
   });
   const { env, ...program } = describeBridge({ url, token });
   await client.connect(new StdioClientTransport({ ...program, env }));
-  expect((await client.listTools()).tools).toHaveLength(25);
+  const namesOf = (tools: readonly { name: string }[]) => tools.map(({ name }) => name);
+  expect(namesOf((await client.listTools()).tools)).toEqual(namesOf(getMorlavexMcpTools()));
   expect(await client.callTool({ name: 'listProjects', arguments: {} })).toMatchObject({
     structuredContent: { ok: true, name: 'listProjects', line: 'one\u2028two' },
   });

@@ -46,8 +46,8 @@ test.each([
   const { url, callTool } = await start();
   const client = await connect(url, options);
   const { tools } = await client.listTools();
-  expect(tools).toHaveLength(25);
-  expect(tools.slice(0, 2).map(({ name }) => name)).toEqual(['listProjects', 'createProject']);
+  const namesOf = (list: readonly { name: string }[]) => list.map(({ name }) => name);
+  expect(namesOf(tools)).toEqual(namesOf(getMorlavexMcpTools()));
   expect(tools.find(({ name }) => name === 'deleteNodes')).toMatchObject({
     description: expect.stringContaining('obtain user authorization'),
     annotations: { destructiveHint: true, readOnlyHint: false, openWorldHint: false },

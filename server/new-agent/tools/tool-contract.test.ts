@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { NEW_AGENT_TOOL_NAMES } from '../../../shared/agent/tool-names.ts';
+import { NEW_AGENT_TOOL_NAMES, SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { jsonSchemaOf } from '../model/tool-json-schema.ts';
 import {
   assertKnownNewAgentTool,
@@ -58,7 +58,7 @@ test.each([
   expect(error?.message).toMatch(reason);
 });
 
-test('only the twelve tools can be called', () => {
+test('only the tools of the list can be called', () => {
   expect(Object.keys(tools)).toEqual(NEW_AGENT_TOOL_NAMES);
   for (const name of NEW_AGENT_TOOL_NAMES) assertKnownNewAgentTool(name);
   for (const name of ['imageEdit', 'toString', '']) {
@@ -69,7 +69,7 @@ test('only the twelve tools can be called', () => {
 test('people are told which tools the window runs, and which one asks first', () => {
   const definitions = getNewAgentToolDefinitions();
   const inWindow = definitions.filter((tool) => tool.frontendExecuted).map(({ name }) => name);
-  expect(inWindow).toEqual(NEW_AGENT_TOOL_NAMES.slice(5));
+  expect(inWindow).toEqual(NEW_AGENT_TOOL_NAMES.filter((name) => !SERVER_EXECUTED_TOOLS.has(name)));
   const asking = definitions.filter((tool) => tool.requiresApproval).map(({ name }) => name);
   expect(asking).toEqual(['deleteNodes']);
 });

@@ -16,9 +16,10 @@ test.each<{ states: Record<string, ProviderKeyState>; listed: string }>([
   { states: { fal: valid(), kling: valid(9) }, listed: 'fal google openai openrouter kie' },
 ])('providers stand as $listed', ({ states, listed }) => {
   const all = Object.fromEntries(PROVIDERS.map(({ id }) => [id, idle]));
-  const ids = listProviders({ ...all, ...states }).map(({ id }) => id);
+  const idsFor = (given: typeof all) => listProviders(given).map(({ id }) => id);
+  const ids = idsFor({ ...all, ...states });
   expect(ids.join(' ')).toMatch(new RegExp(`^${listed}`));
-  expect(ids).toHaveLength(8);
+  expect(ids.toSorted()).toEqual(idsFor(all).toSorted());
 });
 
 test('only providers that the backend works with are listed', () => {
