@@ -47,7 +47,7 @@ export default function App({ session }: { session: DesktopAuth }) {
   useEffect(keepReferencesInStep, []);
   useEffect(watchLinks, []);
   const { beforeLeaving } = session;
-  useEffect(() => beforeLeaving(project.putAway), [beforeLeaving]);
+  useEffect(() => beforeLeaving(project.prepareSignOut), [beforeLeaving]);
   useEffect(followCanvasTheme, []);
   useEffect(installApiRequestLogging, []);
   useEffect(() => {

@@ -18,7 +18,7 @@ interface UsableModels {
   validatedProviderIds: readonly string[];
 }
 
-/** What agents may choose from: the models that are switched on and that somebody pays for. */
+/** The models that agents can use: those that are enabled and whose provider is connected. */
 export function buildCanvasCapabilities({
   enabledModels,
   validatedProviderIds,

@@ -38,7 +38,7 @@ export interface CanvasSnapshotSource extends Pick<AgentCanvasContext, GivenAsIs
   recentlyCreatedNodeIds: readonly string[];
 }
 
-/** The canvas as agents see it: what can be changed on it, and nothing of its media. */
+/** The description of the canvas for agents: everything that they can change, but no media. */
 export function buildAgentCanvasContext(source: CanvasSnapshotSource): AgentCanvasContext {
   const { nodes, groups, capabilities, queueContext } = source;
   return {
@@ -78,7 +78,7 @@ type ModelSummary = EnabledModelSummary['image'][number];
 const summarizeModel = ({ id, name, provider, aliases, recommended }: ModelSummary) =>
   withoutUndefined({ id, name, provider, aliases, recommended });
 
-/** What agents are not told of a node. */
+/** Settings that agents don't see. */
 const HIDDEN_SETTINGS: readonly SettingOf[] = [
   ...(['imageQuality', 'transparentBackground'] as const),
   ...(['klingReferenceMode', 'klingFaceIntensity', 'klingSubjectIntensity'] as const),
@@ -96,7 +96,7 @@ const SHOWN_FIELDS: readonly (keyof WorkflowNode)[] = [
   ...(['activeStyleId', 'generationInputs', 'providerGeneration', 'promptChips'] as const),
 ];
 
-/** Nothing of it is shortened, but no key and no picture leaves the machine with it. */
+/** Describes a node in full, but without secrets and media addresses. */
 function describeNode(node: WorkflowNode): AgentCanvasNode {
   const told: Partial<WorkflowNode> = {
     ...node,
@@ -110,7 +110,7 @@ function describeNode(node: WorkflowNode): AgentCanvasNode {
 const withoutDataUrls = (_field: string, value: unknown) =>
   typeof value === 'string' && /^data:[^,]{0,200},/i.test(value) ? undefined : value;
 
-/** A provider's own words may hold whatever was sent to it. */
+/** A provider's error message may repeat anything that was sent to it, so it is cleaned. */
 const describeError = (message: string) =>
   sanitizeUntrustedErrorMessage(message, { fallback: 'Generation failed.', managed: false });
 

@@ -225,7 +225,7 @@ test('before anybody agrees, one sees all that a call would have made', async ()
       .map(({ id }) => id);
   expect(made('clip', 'dependency_graph')).toEqual(['frame', 'clip']);
   expect(made('frame', 'targets_only')).toEqual(['frame']);
-  // By itself it would wait for a picture that nobody has asked for.
+  // The clip's input was never generated, so it is generated too.
   expect(made('clip', 'targets_only')).toEqual(['frame', 'clip']);
 });
 

@@ -19,18 +19,18 @@ export interface AgentCanvasToolsDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'foresee' | 'waitInVain'>;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
-  /** Whether the person is writing on a card, which has to stay selected for that. */
+  /** Whether the person is typing in a card, which has to stay selected for that. */
   isWritingOnCard(): boolean;
 }
 
-/** For which project a call is meant, and which opening of it: to be noted when the call comes in. */
+/** The project that a call is for, and which opening of it. Recorded when the call arrives. */
 export interface CallTarget {
   workflowId: string;
   openings: number;
 }
 
 export interface CallOrigin {
-  /** Ids of calls are unique within it. */
+  /** The run of the call. The ids of calls are unique only within a run. */
   runId: string;
   target: CallTarget;
 }
@@ -40,21 +40,21 @@ type Outcome = Omit<AgentToolResult, 'toolCallId' | 'toolName'>;
 
 export type AgentCanvasTools = ReturnType<typeof createAgentCanvasTools>;
 
-/** Does on the canvas what one agent asks for, and remembers what it calls its nodes. */
+/** Runs the tool calls of one agent on the canvas, and remembers the agent's names for nodes. */
 export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencies) {
   const { canvas } = dependencies;
   let memory = createMemory();
 
   function createMemory(clientRefs: Iterable<readonly [string, string]> = []) {
     const { openings } = canvas.getState();
-    /** What the latest call that created anything has created, where that call or a later one put it. */
+    /** The nodes that the latest creating call has made, at the places where an agent has put them. */
     const latest: readonly WorkflowNode[] = [];
-    /** By the finished nodes that an update of a run left as they were: their changed copies. */
+    /** For finished nodes that an update has copied instead of changing: the ids of the copies. */
     const copies = new Map<string, string>();
     return { openings, clientRefs: new Map(clientRefs), latest, copies };
   }
 
-  /** What was said of one canvas means nothing on another. */
+  /** The memory for the open canvas. On another canvas, it starts empty. */
   function recall() {
     if (memory.openings !== canvas.getState().openings) memory = createMemory();
     return memory;
@@ -74,15 +74,19 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (!asked) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(asked);
     return data
-      ? { operation: meanInputs(meanCopies(resolveClientRefs(data, recall().clientRefs), runId)) }
+      ? {
+          operation: includeMissingInputs(
+            targetCopies(resolveClientRefs(data, recall().clientRefs), runId),
+          ),
+        }
       : { problem: describeProblem(error, `${toolName} input is invalid`) };
   }
 
   /**
-   * Who changes a finished clip and queues it in one go means the copy that has the new words. Asked
-   * another time, each of the two is meant by its own id.
+   * When an agent updates a finished clip and queues it in the same run, it means the copy with the new
+   * prompt. In other runs, each of the two is identified by its own id.
    */
-  function meanCopies(operation: CanvasOperation, runId: string): CanvasOperation {
+  function targetCopies(operation: CanvasOperation, runId: string): CanvasOperation {
     if (operation.type !== 'queueNodes') return operation;
     const targets = operation.targets.map((target) => {
       const copy = canvas.getNode(memory.copies.get(`${runId} ${target.nodeId}`) ?? '');
@@ -91,8 +95,11 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     return { ...operation, targets };
   }
 
-  /** Who asks only for a clip whose picture has yet to be made means both: it would wait for ever. */
-  function meanInputs(operation: CanvasOperation): CanvasOperation {
+  /**
+   * If an agent queues only a clip whose input images don't exist yet, those are generated too.
+   * Otherwise the clip would wait forever.
+   */
+  function includeMissingInputs(operation: CanvasOperation): CanvasOperation {
     if (operation.type !== 'queueNodes') return operation;
     const ids = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
     return dependencies.queue.waitInVain(ids)
@@ -131,7 +138,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     return { ...queued, nodes, createdNodeIds, appliedOperations, appliedNodeControls, warnings };
   }
 
-  /** The person may have moved it meanwhile, or put it into a group. */
+  /** Whether the node is still where the agent has put it, and not moved or grouped by the person. */
   function isWhereItWasPut({ id, x, y }: WorkflowNode) {
     const node = canvas.getNode(id);
     return node?.x === x && node.y === y && !node.groupId;
@@ -189,8 +196,8 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
 
   return {
     /**
-     * Calls wait for one another, and the person may open another project meanwhile: it stays as it
-     * is. One that comes again after a crash neither makes its nodes twice nor pays twice.
+     * Runs a tool call. Calls run one after the other, and one whose project is no longer open changes
+     * nothing. A call that is repeated after a crash neither creates nodes twice nor pays twice.
      */
     async executeToolCall(call: ToolCall, { runId, target }: CallOrigin): Promise<AgentToolResult> {
       const { toolCallId, toolName } = call;
@@ -201,7 +208,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       return { ...outcome, toolCallId, toolName };
     },
 
-    /** Takes up a conversation in which the agent has already named nodes; none for a new one. */
+    /** Restores the agent's names for nodes when a saved conversation is opened. */
     restoreClientRefs(clientRefs: Readonly<Record<string, string>>) {
       const named = Object.entries(clientRefs).map(
         ([name, id]) => [name.trim(), id.trim()] as const,
@@ -209,7 +216,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       memory = createMemory(named.filter(([name, id]) => name && id));
     },
 
-    /** What a call of a run has done that is taken up again, perhaps after a restart. */
+    /** Restores what an earlier call of a run has done, when the run continues after a restart. */
     recallToolCall(
       { toolName, input }: Pick<ToolCall, 'toolName' | 'input'>,
       runId: string,
@@ -219,7 +226,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       if (operation) rememberCopies(operation, runId, outcome);
     },
 
-    /** Everything that a call of the run would have made, also what nobody has named. */
+    /** All nodes that a call would generate, including inputs that the agent hasn't named. */
     findNodesToMake(
       { toolName, input }: Pick<ToolCall, 'toolName' | 'input'>,
       runId = '',
@@ -252,7 +259,7 @@ function readImages(input: unknown, canvas: Canvas): Outcome {
 
 function readImage(nodeId: string, node: WorkflowNode | undefined): ReadableImageEntry {
   const { url, sourceKind } = (node?.type === 'Image' && shownPicture(node)) || {};
-  // A moment of a clip is there without anybody having made it.
+  // A freeze frame has a picture without having been generated.
   const isReady = node?.status === 'success' || sourceKind === 'selected-video-frame';
   const hasImage = isReady && url !== undefined;
   return {

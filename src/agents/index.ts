@@ -21,7 +21,7 @@ import { buildAgentCanvasContext, findExecutionErrors } from './canvas-snapshot.
 import { createAgentCanvasTools } from './canvas-tools.ts';
 import { syncQueueLedger } from './queue-ledger-sync.ts';
 
-/** A sound is no reference that a picture could follow. */
+/** The references that agents can use. Sounds can't be references for pictures. */
 const getReferenceAssets = () =>
   useReferenceAssets
     .getState()
@@ -42,7 +42,7 @@ const isWritingOnCard = () =>
   isTextEntryTarget(document.activeElement) &&
   document.activeElement?.closest('[data-node-id]') !== null;
 
-/** Each agent has tools of its own: what one calls its nodes is no name for another. */
+/** Creates the tools for one agent. Each agent has its own names for nodes. */
 export const createTools = () =>
   createAgentCanvasTools({
     canvas,
@@ -54,7 +54,7 @@ export const createTools = () =>
 
 export const assistantTools = createTools();
 
-/** What was made or went wrong on the job's node; other generations have stored the rest of it. */
+/** The result or the error of a job. Other data of the generation is stored elsewhere. */
 function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
   const node = canvas.getNode(nodeId);
   if (status === 'failed') return { errorMessage: node?.errorMessage };
@@ -64,7 +64,7 @@ function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
 }
 
 async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot) {
-  // Whoever waits for a picture looks for it in the project's file.
+  // Whoever waits for the result reads it from the saved project.
   const isNews = snapshot.jobs.some(({ status }) => isFinishedJobStatus(status));
   if (isNews && canvas.hasUnsavedChanges()) await project.save();
   const path = `/api/new-agent/workflows/${encodeURIComponent(workflowId)}/queue-ledger`;
@@ -78,7 +78,9 @@ async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot
 
 syncQueueLedger(generationQueue.store, sendQueueLedger, outcomeOf);
 
-/** The open canvas for the assistant and for outside agents, with the library as it is now. */
+/**
+ * The description of the open canvas with the current library, for the assistant and for outside agents.
+ */
 export async function buildAgentCanvasContextPayload(): Promise<AgentCanvasContext> {
   const open = canvas.getState();
   const queue = generationQueue.store.getState();

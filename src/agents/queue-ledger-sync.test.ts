@@ -65,7 +65,7 @@ test('the backend hears of each change once, and of a failed one again', async (
   await tell({ jobs: [job('c', { status: 'running' })] });
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['c cancelled']]);
 
-  // It came and went before anybody was told of it, and an assistant may wait for it.
+  // The job started and ended before anything was sent, but an agent may wait for it.
   const brief = job('d');
   queue.setState({ jobs: [brief] });
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['d cancelled']]);

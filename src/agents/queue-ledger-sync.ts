@@ -5,15 +5,15 @@ import { isLive, type QueueJob, type QueueRun, type QueueState } from '../queue/
 const PAUSE_MS = 300;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 60_000;
-/** A thousand in one piece would hold the window up. */
+/** The most jobs in one message, since a thousand at once would block the window. */
 const MOST_JOBS_AT_ONCE = 100;
 
 type JobOutcome = Pick<QueueLedgerSnapshot['jobs'][number], 'resultUrls' | 'errorMessage'>;
 type Send = (workflowId: string, snapshot: QueueLedgerSnapshot) => Promise<unknown>;
 
 /**
- * Tells the backend how the queue stands: whoever waits there for its pictures sees only this. Of a long
- * queue only what has changed is sent.
+ * Sends the state of the queue to the backend, where agents wait for results. Of a long queue, only the
+ * changes are sent.
  */
 export function syncQueueLedger(
   queue: Pick<StoreApi<QueueState>, 'getState' | 'subscribe'>,
@@ -21,7 +21,7 @@ export function syncQueueLedger(
   outcomeOf: (job: QueueJob) => JobOutcome = () => ({}),
 ) {
   let told = { workflowId: '', jobs: new Set<QueueJob>(), runs: new Set<QueueRun>() };
-  /** Jobs that have left the queue, as those of deleted nodes do. */
+  /** Jobs that were removed from the queue, such as those of deleted nodes. */
   let lost: readonly QueueJob[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let telling: Promise<void> = Promise.resolve();
@@ -35,7 +35,9 @@ export function syncQueueLedger(
     }, ms);
   }
 
-  /** Some come and go before anybody was told how they ended, and yet somebody waits for them. */
+  /**
+   * Remembers removed jobs that the backend hasn't heard the end of, since an agent may wait for them.
+   */
   function noteLost({ workflowId, jobs }: QueueState, before: QueueState) {
     const ids = new Set(jobs.map(({ jobId }) => jobId));
     const isGone = ({ jobId }: QueueJob) => !ids.has(jobId);
@@ -81,7 +83,8 @@ export function syncQueueLedger(
       retryMs = FIRST_RETRY_MS;
     } catch (error) {
       console.warn('[Queue Debug] failed to sync durable queue ledger:', error);
-      // All of it once more, also when nothing changes: somebody may wait for the queue's last word.
+      // After an error everything is sent again, even without new changes, since an agent may wait for
+      // the end of the queue.
       if (told === mine) told = { workflowId, jobs: new Set(), runs: new Set() };
       if (!timer) tellIn(retryMs);
       retryMs = Math.min(2 * retryMs, LONGEST_RETRY_MS);
@@ -110,7 +113,7 @@ const pick = (job: QueueJob, now: string): QueueLedgerSnapshot['jobs'][number] =
     held,
     order,
     updatedAt,
-    // Nothing went wrong with the node itself: only the queue knows what it lacked.
+    // A blocked node has no error of its own, so the queue's reason is sent.
     ...(status === 'blocked' && { errorMessage: record?.reason }),
   };
 };

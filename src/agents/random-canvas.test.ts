@@ -8,7 +8,9 @@ import { openWithAgent } from './testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };
 
-/** More with `MORLAVEX_RANDOM_AGENTS=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
+/**
+ * `MORLAVEX_RANDOM_AGENTS=500` runs more of them, `MORLAVEX_RANDOM_SEED=17` only the one with that seed.
+ */
 const RUNS = Number(process.env.MORLAVEX_RANDOM_AGENTS ?? 30);
 const ONLY = process.env.MORLAVEX_RANDOM_SEED;
 const STEPS = 60;
@@ -39,7 +41,7 @@ async function playOnce(random: Random) {
     return `${letter}${count}`;
   };
 
-  /** What the person did last to each node, and what was paid for. */
+  /** The person's last changes to each node, and the paid results. */
   const own = new Map<string, Partial<WorkflowNode>>();
   const paid = new Map<string, string>();
   const note = (id: string, fields: Partial<WorkflowNode>) =>
@@ -101,7 +103,7 @@ async function playOnce(random: Random) {
     queueNodes: () => ({ targets: [ref()], mode: pick(['targets_only', 'dependency_graph']) }),
   };
 
-  /** Its change is one step that undo takes back, and nothing else than what it was asked for. */
+  /** A random call by an agent. It must be one undo step and change nothing that wasn't asked for. */
   async function agent() {
     const toolName = pick(Object.keys(asked) as (keyof typeof asked)[]);
     const input = asked[toolName]();
@@ -124,7 +126,7 @@ async function playOnce(random: Random) {
       Math.min(50, past.length + Number(isChanged)),
     );
     if (!isChanged) return;
-    // The queue has a say in what is at work.
+    // The queue itself changes nodes while they are being generated.
     if (before.nodes.some(isNodeAtWork)) return;
     const after = canvas.getDocument();
     expect(canvas.undo()).toBe(true);

@@ -2,7 +2,7 @@ import { CAPABILITIES } from '../document/transactions/testing.ts';
 import { openWindow } from '../queue/testing.ts';
 import { createAgentCanvasTools } from './canvas-tools.ts';
 
-/** A window with a project open, and an agent at work on it. */
+/** A window with an open project and an agent. */
 export async function openWithAgent(...given: Parameters<typeof openWindow>) {
   const open = await openWindow(...given);
   const { canvas, queue } = open;
@@ -14,7 +14,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     getReferenceAssets: () => [],
     isWritingOnCard: () => isWriting,
   });
-  /** The open project, as a call notes it that comes in now. */
+  /** The open project as the target of a new call. */
   const here = () => {
     const { workflowId = '', openings } = canvas.getState();
     return { runId: 'run', target: { workflowId, openings } };
@@ -24,7 +24,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     calls += 1;
     return again(toolName, input, origin);
   };
-  /** The latest call once more. */
+  /** Repeats the latest call. */
   const again = (toolName: string, input: unknown, origin = here()) =>
     tools.executeToolCall({ toolCallId: `call-${calls}`, toolName, input }, origin);
   return {

@@ -2,7 +2,7 @@ import type { NodeRef } from '../../shared/agent/node-schema.ts';
 import { fieldsOf } from '../../shared/fields.ts';
 import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
 
-/** The one operation that a tool call asks for, still unchecked; nothing for any other tool. */
+/** The operation of a tool call, not checked yet. Undefined for tools that change nothing. */
 export function toolCallToOperation(toolName: string, input: unknown) {
   const { nodes, updates, connections, targets, nodeIds, ...queue } = fieldsOf(input);
   const type = toolName;
@@ -32,7 +32,7 @@ export function toolCallToOperation(toolName: string, input: unknown) {
   }
 }
 
-/** Models write lists as lists, as JSON and with commas. */
+/** Reads a list. Language models write lists as arrays, as JSON text or separated by commas. */
 export function parseStringList(value: unknown): string[] {
   if (Array.isArray(value)) {
     return value.filter((item) => typeof item === 'string' && item.trim() !== '');
@@ -42,7 +42,7 @@ export function parseStringList(value: unknown): string[] {
     const list = JSON.parse(value);
     if (Array.isArray(list)) return parseStringList(list);
   } catch {
-    // Then it is no JSON.
+    // The text is no JSON, so it is split at its commas.
   }
   return value
     .split(',')
@@ -50,7 +50,7 @@ export function parseStringList(value: unknown): string[] {
     .filter(Boolean);
 }
 
-/** The operation with ids for the names that the agent gave its nodes in earlier calls. */
+/** Replaces the agent's names for earlier nodes by their ids. */
 export function resolveClientRefs(
   operation: CanvasOperation,
   clientRefs: ReadonlyMap<string, string>,

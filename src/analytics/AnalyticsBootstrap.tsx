@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { pageSettings } from '../backend/page-settings.ts';
 
-/** Starts the analytics service's browser SDK with the canvas, when there is a token for it. */
+/** Starts the analytics service's SDK together with the canvas, if there is a token for it. */
 export function AnalyticsBootstrap() {
   useEffect(() => {
     const { analytics } = pageSettings;
@@ -9,7 +9,7 @@ export function AnalyticsBootstrap() {
     let isGone = false;
     import('./browser-sdk.ts')
       .then(({ startBrowserSdk }) => !isGone && startBrowserSdk(analytics))
-      // Events keep going without it.
+      // Events are also sent without the SDK.
       .catch(() => {});
     return () => {
       isGone = true;

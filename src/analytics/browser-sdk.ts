@@ -11,22 +11,22 @@ const OPTIONS: Partial<PostHogConfig> = {
   capture_pageview: false,
   capture_pageleave: true,
   capture_exceptions: true,
-  // Clicks would be sent with the words on what was clicked.
+  // Automatic click events would contain the text of the clicked element.
   autocapture: false,
   capture_heatmaps: false,
-  // A window driven through its debugging port looks like a crawler to the SDK.
+  // The SDK takes a window that is controlled through its debugging port for a crawler.
   opt_out_useragent_filter: true,
-  // Asking for flags nobody reads would send the e-mail address along.
+  // Nobody uses feature flags, and requesting them would send the e-mail address.
   advanced_disable_feature_flags: true,
-  // The requests of the window name what people keep in their library.
+  // The addresses of requests contain the names of library files.
   capture_performance: false,
-  // Recordings are packed already when they come by here.
+  // Recordings are compressed at this point, so their text can't be searched.
   before_send: (event) =>
     event?.event === '$snapshot' ? event : JSON.parse(withoutOwnPath(JSON.stringify(event))),
   disable_session_recording: false,
   enable_recording_console_log: false,
   session_recording: {
-    // What people write and name stands all over the window, so no word of it is recorded.
+    // The window is full of the person's own texts and names, so no text is recorded.
     maskAllInputs: true,
     maskTextSelector: '*',
     maskAttributeFn: (name, value) => (WORDED_ATTRIBUTE.test(name) ? '' : withoutOwnPath(value)),
@@ -43,18 +43,21 @@ const OPTIONS: Partial<PostHogConfig> = {
 const WORDED_ATTRIBUTE =
   /^(?:title|alt|placeholder|value|label|content|download|href|src|srcset|poster|aria-.+|data-(?!testid).+)$/i;
 
-/** The page's own address names the home folder of the person, and many events carry it. */
+/**
+ * Removes the page's own address from a text: it contains the person's home folder, and many events
+ * include it.
+ */
 function withoutOwnPath(text: string) {
   if (location.protocol !== 'file:') return text;
   const { href, pathname } = new URL('.', location.href);
   return text.replaceAll(href, 'app:///').replaceAll(pathname, '/');
 }
 
-/** Starts the SDK once in the life of the page. Product events find it there and go through it. */
+/** Starts the SDK, only once in the life of the page. Product events then use it too. */
 export function startBrowserSdk({ token, apiUrl, uiHost }: AnalyticsSettings) {
   if (posthog.__loaded) return;
   posthog.init(token, { ...OPTIONS, api_host: apiUrl, ui_host: uiHost });
-  // Whoever signed in before the canvas opened.
+  // The person may have signed in before the canvas opened.
   const user = readIdentifiedUser();
   if (user) posthog.identify(user.id, user.person);
   Object.assign(window, { posthog });

@@ -2,7 +2,7 @@ import { pageSettings } from '../backend/page-settings.ts';
 
 type ProductAnalytics = typeof import('../../shared/product-analytics.ts');
 
-/** Tells the analytics service something. Without a token nothing is loaded, let alone sent. */
+/** Sends an event to the analytics service. Without a token, nothing is loaded or sent. */
 export async function report(send: (analytics: ProductAnalytics) => unknown) {
   if (!pageSettings.analytics.token) return;
   try {

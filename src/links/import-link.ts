@@ -13,15 +13,15 @@ import { createImportedNodes, replaceLink } from './imported-media.ts';
 import { buildLinkUrlPatch, hasOwnTitle, linkOf } from './link-node.ts';
 
 interface LinkImport {
-  /** The opening of the canvas that awaits it. */
+  /** Identifies the open canvas that the import belongs to. */
   openings: number;
-  /** The project that awaits it, once that was left. */
+  /** The project that the import belongs to, once the person has left it. */
   workflowId?: string;
 }
 
-/** Whatever a cancelled one still brings is meant for no card. */
+/** The running imports by node id. A cancelled one is removed, so that its late result is ignored. */
 const running = new Map<string, LinkImport>();
-/** A cancelled one still clears up behind itself; the next one of the same card waits for that. */
+/** The cancelled imports that are still cleaning up. The next import of the same node waits for that. */
 const ending = new Map<string, Promise<unknown>>();
 
 const AT_REST: NodePatch = {
@@ -37,14 +37,17 @@ const findLink = (id: string) => {
   return node?.type === 'Link' ? node : undefined;
 };
 
-/** Only a link: what has taken its place keeps its own state. */
+/** Changes the node only while it is still a link. */
 const amendLink = (id: string, patch: NodePatch) =>
   canvas.amend({ kind: 'patch', id, patch: (node) => (node.type === 'Link' ? patch : {}) });
 
 const tell = (id: string, phase: string, label: string) =>
   setLiveStatus(id, { status: 'pending', phase, label, detail: label });
 
-/** Puts the media behind a link in its place. False for a node that is no link. */
+/**
+ * Downloads the media behind a link and replaces the link by them. Answers false when the node is no
+ * link.
+ */
 export async function handleLinkGenerate(id: string, { url }: { url?: string } = {}) {
   const node = findLink(id);
   if (!node) return false;
@@ -90,7 +93,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
   return true;
 }
 
-/** The download ends, and the card is as it was before. */
+/** Cancels the download and restores the node's earlier state. */
 export async function handleLinkCancel(id: string) {
   if (!findLink(id)) return false;
   const own = running.get(id);
@@ -101,7 +104,7 @@ export async function handleLinkCancel(id: string) {
   return true;
 }
 
-/** Gives the node another link, as if it had been written there. */
+/** Changes the node's link, as if the person had pasted it there. */
 export function applyPastedLink(id: string, text: string) {
   const node = findLink(id);
   if (node) canvas.edit({ kind: 'patch', id, patch: buildLinkUrlPatch(node, text) });
@@ -112,14 +115,15 @@ const isHome = ({ openings }: LinkImport) => openings === canvas.getState().open
 function settle(id: string, own: LinkImport, patch: NodePatch) {
   running.delete(id);
   setLiveStatus(id, undefined);
-  // A project that was left keeps no card at work.
+  // When a project is left, its nodes are already reset.
   if (isHome(own)) amendLink(id, patch);
 }
 
 async function changeProjectOfMedium(own: LinkImport, changesFor: ChangesFor) {
   if (isHome(own)) canvas.edit(changesFor(canvas.getDocument()));
-  // One that is deleted by now needs nothing: what came is in the history.
-  else if (own.workflowId) await project.changeLeft(own.workflowId, changesFor).catch(() => {});
+  // If the project was deleted, nothing needs to be done: the media are in the history.
+  else if (own.workflowId)
+    await project.changeStoredProject(own.workflowId, changesFor).catch(() => {});
 }
 
 function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) {
@@ -130,7 +134,10 @@ function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) 
   if (title && !hasOwnTitle(node)) amendLink(nodeId, { title });
 }
 
-/** Each import belongs to its project, also when that is left and opened again. */
+/**
+ * Remembers the project of each import when the person leaves it, and shows its progress again when the
+ * person returns.
+ */
 function followProjects() {
   return canvas.subscribe(({ openings, workflowId }, before) => {
     if (openings === before.openings) return;
@@ -143,7 +150,7 @@ function followProjects() {
   });
 }
 
-/** While the canvas is on the screen. */
+/** Follows the imports while the canvas is shown. Returns the function that stops it. */
 export function followLinkImports() {
   const stops = [onLinkImportProgress(showProgress), followProjects()];
   return () => {

@@ -6,7 +6,7 @@ import { getNodeWidth } from '../document/places/node-size.ts';
 import { measurePicture } from '../generation/measure-results.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 
-/** Cards for what came of a link: one for a set of pictures, and one for each clip or sound. */
+/** The nodes for downloaded media: one for all pictures together, and one for each clip or sound. */
 export async function createImportedNodes(
   { url, urls = [url], mediaType, mimeType }: LinkImportResult,
   name: string,
@@ -25,7 +25,7 @@ export async function createImportedNodes(
 
 const SPACE_BETWEEN = 24;
 
-/** The first one takes the place of the link, and the others stand beside it. */
+/** The changes that replace the link by the first node and place the others beside it. */
 export function replaceLink(
   id: string,
   [first, ...others]: readonly WorkflowNode[],

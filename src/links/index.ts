@@ -4,7 +4,9 @@ import { loadLinkPreviews } from './previews.ts';
 export { applyPastedLink, handleLinkCancel, handleLinkGenerate } from './import-link.ts';
 export { buildLinkUrlPatch, createNodeForText, linkOf } from './link-node.ts';
 
-/** Previews and downloads of the links on the canvas, while that is on the screen. */
+/**
+ * Loads previews and follows downloads while the canvas is shown. Returns the function that stops it.
+ */
 export function watchLinks() {
   const stops = [loadLinkPreviews(), followLinkImports()];
   return () => {

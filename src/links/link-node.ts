@@ -7,11 +7,11 @@ import { extractPastedLinkUrl, getLinkSupport, normalizeHttpUrl } from '../../sh
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { createBlankNode, createTextNode } from '../document/node-factory.ts';
 
-/** The link that the node stands for, whatever was written into it. */
+/** The node's link, or the one that is found in its text. */
 export const linkOf = ({ linkUrl, prompt }: Pick<WorkflowNode, 'linkUrl' | 'prompt'>) =>
   normalizeHttpUrl(linkUrl) ?? extractPastedLinkUrl(prompt);
 
-/** A name that nobody has given gives way to that of what the link leads to. */
+/** Whether the person has named the node. Otherwise its name comes from the linked page. */
 export const hasOwnTitle = ({ title = '' }: Pick<WorkflowNode, 'title'>) =>
   title !== '' && title !== 'Link';
 
@@ -22,12 +22,12 @@ export function linkHandleTitle(link: unknown) {
 
 type Titled = Pick<WorkflowNode, 'title' | 'linkPreview'>;
 
-/** What changes in a node that gets another link, or none. */
+/** The changes for a node that gets another link, or none. */
 export function buildLinkUrlPatch(node: Titled, text: string): NodePatch {
   const support = getLinkSupport(text);
   const { url } = support;
   const handle = linkHandleTitle(url);
-  // The name of the page before would be wrong for this one.
+  // The name of the previous page doesn't fit the new link.
   const isGiven = hasOwnTitle(node) && node.title !== node.linkPreview?.title;
   return {
     prompt: url ?? '',
@@ -49,19 +49,19 @@ export function buildLinkUrlPatch(node: Titled, text: string): NodePatch {
   };
 }
 
-/** A card for a link. Its preview comes by itself. */
+/** A node for a link. Its preview is loaded automatically. */
 export function createLinkNode(url = ''): WorkflowNode {
   const blank = createBlankNode('Link', 0, 0);
   return { ...blank, ...buildLinkUrlPatch(blank, url) };
 }
 
-/** For words that came from elsewhere: a link alone is one, and a note that mentions one stays a note. */
+/** A node for pasted text: a link if the text is nothing else, otherwise a text. */
 export function createNodeForText(text: string) {
   const link = extractPastedLinkUrl(text);
   return link ? createLinkNode(link) : createTextNode(text);
 }
 
-/** A preview as the node keeps it. */
+/** The preview in the form in which the node stores it. */
 export const normalizeLinkPreview = (
   said: Partial<LinkPreview> | undefined,
   link = '',

@@ -15,7 +15,9 @@ vi.mock('../backend/links.ts', () => ({
   cancelLinkImport: vi.fn(async () => ({ cancelled: true })),
   onLinkImportProgress: () => () => {},
 }));
-vi.mock('../workflow/index.ts', () => ({ project: { changeLeft: vi.fn(async () => {}) } }));
+vi.mock('../workflow/index.ts', () => ({
+  project: { changeStoredProject: vi.fn(async () => {}) },
+}));
 vi.mock('../generation/measure-results.ts', () => ({ measurePicture: async () => '3/2' }));
 vi.mock('../generation/video-frames.ts', () => ({ measureVideo: async () => '1080/1920' }));
 vi.mock('../ui/sounds/ui-cues.ts', () => ({ playSuccessCue() {} }));
@@ -46,7 +48,7 @@ const result = (given: Partial<LinkImportResult>): LinkImportResult => ({
   ...given,
 });
 
-/** Downloads that end when the test says so. */
+/** Fake downloads that end when the test says so. */
 function holdImports() {
   const held: PromiseWithResolvers<LinkImportResult>[] = [];
   vi.mocked(importLinkMedia).mockImplementation(() => {
@@ -152,7 +154,7 @@ test('a download goes on for a project that was left, and shows when that opens 
   held[0]!.resolve(result({}));
   await importing;
   expect(nodes()).toEqual([]);
-  const [[workflowId, changesFor] = []] = vi.mocked(project.changeLeft).mock.calls;
+  const [[workflowId, changesFor] = []] = vi.mocked(project.changeStoredProject).mock.calls;
   expect(workflowId).toBe('film');
   expect(changesFor?.({ ...EMPTY_DOCUMENT, nodes: [link] })[0]).toMatchObject({
     nodes: [{ id: link.id, type: 'Image' }],
@@ -190,7 +192,7 @@ test('of two links one after the other only the second shows its preview', async
   answers.get(early)?.('Early');
   await new Promise((done) => setTimeout(done));
   expect(nodes()[0]).toMatchObject({ title: 'Late', linkPreview: { url: late, title: 'Late' } });
-  // What the page was called is no name for the next one.
+  // The title of the previous page is not used for the new link.
   applyPastedLink(link.id, 'https://www.instagram.com/ada/');
   expect(nodes()[0]).toMatchObject({ title: '@ada', linkPreviewStatus: 'loading' });
   applyPastedLink(link.id, early);

@@ -4,13 +4,13 @@ import { fetchLinkPreview } from '../backend/links.ts';
 import { canvas } from '../document/store.ts';
 import { hasOwnTitle, linkOf, normalizeLinkPreview } from './link-node.ts';
 
-/** Who is still writing an address means none of its beginnings. */
+/** Waits until the person has stopped typing an address. */
 const WRITING_MS = 250;
 
 const isAwaiting = (node: WorkflowNode, link: string) =>
   node.type === 'Link' && node.linkPreviewStatus === 'loading' && linkOf(node) === link;
 
-/** Finds out what the links on the canvas lead to, as soon as they are there. */
+/** Loads the preview of each link on the canvas as soon as it is there. */
 export function loadLinkPreviews() {
   const asked = new Set<string>();
 
@@ -26,7 +26,7 @@ export function loadLinkPreviews() {
     canvas.amend({
       kind: 'patch',
       id,
-      // It may have got another link meanwhile, whose own answer counts.
+      // The node may have another link by now, whose own preview counts.
       patch: (current) => (isAwaiting(current, link) ? patchFor(current) : {}),
     });
   }

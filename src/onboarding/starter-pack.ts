@@ -1,6 +1,6 @@
 import { MORLAVEX_VIDEO_OMNI_MODEL } from '../../shared/morlavex-managed-models.ts';
 import { callShell } from '../backend/shell.ts';
-import { loadBlueprints } from '../workflow/blueprints.ts';
+import { fetchBlueprints } from '../workflow/blueprints.ts';
 import { QUICKSTART_TUTORIAL, TUTORIAL_EXAMPLE_PROMPTS } from './quickstart.ts';
 import { copySampleToLibrary } from './samples.ts';
 
@@ -91,7 +91,7 @@ export async function seedStarterPackBlueprint(accountId: string | undefined) {
     // Another account may have signed in meanwhile.
     if (handledFor !== accountId) return;
     await callShell('create-blueprint', pack);
-    await loadBlueprints();
+    await fetchBlueprints();
   } catch (error) {
     console.warn('Starter Pack Blueprint will retry later:', error);
     if (handledFor !== accountId) return;

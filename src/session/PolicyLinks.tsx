@@ -6,7 +6,7 @@ const PAGES = [
   { name: 'Terms', path: '/terms' },
 ];
 
-/** What one agrees to, on the maker's website; a build that knows no website has no such pages. */
+/** Links to the terms on the maker's website. They are missing in builds without a website. */
 export const PolicyLinks = () =>
   pageSettings.websiteBaseUrl && (
     <p className={styles.links}>

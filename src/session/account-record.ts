@@ -1,4 +1,4 @@
-/** What the account may use. The default record is one that has not been loaded. */
+/** What the account can use. `isLoaded` is false until the account service has answered. */
 export interface AccountRecord {
   managedModels: string[];
   usage: Record<string, unknown>;
@@ -16,7 +16,7 @@ export const unknownAccount: AccountRecord = {
 
 export const loadedEmptyAccount: AccountRecord = { ...unknownAccount, isLoaded: true };
 
-/** The account record from the service's `entitlement`. */
+/** Reads the account record from the service's `entitlement`. */
 export function readAccountRecord(entitlement: unknown): AccountRecord {
   if (!isObject(entitlement)) return loadedEmptyAccount;
   const { managedModels, usage, agentDataConsent, usageLimitsDisabled } = entitlement;
@@ -31,7 +31,10 @@ export function readAccountRecord(entitlement: unknown): AccountRecord {
   };
 }
 
-/** Works out the remaining share of the assistant's allowance where the service sent only sums. */
+/**
+ * Calculates the remaining percentage of the assistant's allowance, if the service has sent only
+ * amounts.
+ */
 export function withManagedChatUsagePercent(usage: unknown): Record<string, unknown> {
   if (!isObject(usage)) return {};
   const chat = usage.managedChat;

@@ -2,10 +2,10 @@ import { Failure } from '../../shared/failure.ts';
 import { authBackendClient, getSignInIdToken, session } from './index.ts';
 
 const AGENT_DATA_POLICY_VERSION = '2026-07-25';
-/** The settings tell of a change in the same way. */
+/** The event that is sent when the agreement changes, also by the settings. */
 export const AGREEMENT_EVENT = 'agent-data-consent-changed';
 
-/** What was agreed to since the account was last read. */
+/** The agreement as it was changed here, since the account was last loaded. */
 let latest: Record<string, unknown> | undefined;
 globalThis.window?.addEventListener(AGREEMENT_EVENT, (event) => {
   latest = (event as CustomEvent).detail;
@@ -14,7 +14,10 @@ session.store.subscribe(({ firebaseUser }, before) => {
   if (firebaseUser?.uid !== before.firebaseUser?.uid) latest = undefined;
 });
 
-/** Until the account has been read nobody is asked again: the backend asks the account service first. */
+/**
+ * Whether the person has agreed. Until the account has loaded, the answer is yes, since the backend
+ * checks it again.
+ */
 export function hasAgreed() {
   const { isConfirmed, entitlement } = session.store.getState();
   if (!latest && !isConfirmed) return true;
@@ -23,7 +26,7 @@ export function hasAgreed() {
 
 export const acceptAgreement = () => saveAgreement(true, 'Sign in to continue.');
 
-/** `notSignedIn` is what the person reads who isn't. */
+/** Saves the person's decision. `notSignedIn` is the error message for people without an account. */
 export async function saveAgreement(accepted: boolean, notSignedIn: string) {
   const idToken = await getSignInIdToken();
   if (!idToken) throw new Failure(notSignedIn);

@@ -83,7 +83,7 @@ test('in a browser a recording goes up as a form', async () => {
   expect(form.get('durationSeconds')).toBe('1.5');
 });
 
-/** Reports what has gone up, and then answers. */
+/** A fake upload that reports these shares and then answers. */
 const uploading = (shares: number[], status: number, responseText: string) =>
   class {
     upload: { onprogress?(progress: object): void } = {};

@@ -10,7 +10,7 @@ import { timeZone } from '../backend/time-zone.ts';
 import { unwrapAuthError } from './auth-errors.ts';
 import { runOnce } from './shared-promise.ts';
 
-/** The window's way to the account service. */
+/** The functions of the account service. */
 export interface AuthBackendClient {
   isConfigured(): boolean;
   exchangeFirebaseToken(idToken: string): Promise<AccountSession>;
@@ -23,31 +23,31 @@ export interface AuthBackendClient {
     durationSeconds: number | undefined,
   ): Promise<Record<string, unknown>>;
   openExternal(url: string): Promise<unknown>;
-  /** What the person says to the assistant's use of data. */
+  /** Saves whether the person agrees to how the assistant handles data. */
   setAgentDataConsent(
     idToken: string,
     accepted: boolean,
     policyVersion: string,
   ): Promise<Record<string, unknown>>;
-  /** Tells how many of the screenshots have gone up, as far as that can be known. */
+  /** Sends feedback. `onProgress` gets the number of uploaded screenshots, as far as it is known. */
   sendFeedback(
     idToken: string,
     feedback: Feedback,
     onProgress: (done: number) => void,
   ): Promise<unknown>;
-  /** Answers with all that the service knows of the account's lessons. */
+  /** Reports progress in the tutorial. The answer holds all progress that the service knows. */
   recordOnboardingProgress(
     idToken: string,
     progress: OnboardingProgress,
   ): Promise<Record<string, unknown>>;
 }
 
-/** What a person tells us of a trouble. */
+/** The person's feedback with its attachments. */
 export type Feedback = Omit<Payload<'feedback'>, 'idToken' | 'timezone'>;
 
 export type OnboardingProgress = Omit<Payload<'onboarding-progress'>, 'idToken' | 'timezone'>;
 
-/** In the desktop application the shell talks to the account service, and keeps the credentials. */
+/** In the desktop application, the shell calls the account service and keeps the credentials. */
 export function createShellAuthClient(baseUrl: string, call = callShell): AuthBackendClient {
   const sendBaseUrl = runOnce(() => call('set-cloud-base-url', { baseUrl }));
 
@@ -96,14 +96,14 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
 }
 
 const TIMEOUT_MS = 30_000;
-/** Minutes of speech take a while to go up and to be written down. */
+/** Uploading and converting minutes of speech takes a while. */
 const TRANSCRIPTION_TIMEOUT_MS = 300_000;
-/** Four screenshots may be thirty million letters. */
+/** Four screenshots may be thirty megabytes. */
 const FEEDBACK_TIMEOUT_MS = 300_000;
 const UNREACHABLE = "Couldn't reach the account service. Check your connection and try again.";
 const unreachable = (cause: unknown) => new Failure(UNREACHABLE, { code: 'ENETUNREACH', cause });
 
-/** For answers that people read as they are. */
+/** Replaces network errors by a message that people can understand. */
 const sayPlainly = <Answer>(asked: Promise<Answer>) =>
   asked.catch((error) => {
     throw error.code === 'NETWORK_ERROR' ? unreachable(error) : error;
@@ -112,7 +112,7 @@ const sayPlainly = <Answer>(asked: Promise<Answer>) =>
 const FEEDBACK_FAILED = 'Failed to send feedback';
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
-/** In a browser the page calls the account service itself. */
+/** In a browser, the page calls the account service itself. */
 export function createWebAuthClient(baseUrl: string): AuthBackendClient {
   async function send(
     path: string,
@@ -221,13 +221,13 @@ function parseJson(text: string): unknown {
 interface Upload {
   headers: Record<string, string>;
   body: string;
-  /** How much has gone up, from 0 to 1. */
+  /** Called with the uploaded share, from 0 to 1. */
   onShare(share: number): void;
 }
 
 const upload = (url: string, { headers, body, onShare }: Upload) =>
   new Promise<{ isOk: boolean; text: string }>((resolve, reject) => {
-    // `fetch` doesn't tell how far it is.
+    // `fetch` reports no upload progress.
     const request = new XMLHttpRequest();
     request.timeout = FEEDBACK_TIMEOUT_MS;
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {

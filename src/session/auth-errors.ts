@@ -1,7 +1,7 @@
 import type { AuthErrorAnswer } from '../../shared/envelope.ts';
 import { Failure } from '../../shared/failure.ts';
 
-/** The answer itself, unless the shell answered with the record of a refused account request. */
+/** Returns the shell's answer, or throws if it describes a rejected account request. */
 export function unwrapAuthError<Value>(answer: Value): Exclude<Value, AuthErrorAnswer> {
   const refusal = (answer as Partial<AuthErrorAnswer> | null | undefined)?.__authError;
   if (!refusal) return answer as Exclude<Value, AuthErrorAnswer>;
@@ -16,7 +16,7 @@ const REJECTED_ACCOUNT = new Set([
   'auth/user-not-found',
 ]);
 
-/** Whether the account itself was refused, rather than the way to it being blocked. */
+/** Whether the account itself was rejected. Otherwise the service could not be reached. */
 export function isAuthSessionError(error: unknown) {
   const { status, statusCode, code, message } = (error ?? {}) as Record<string, unknown>;
   return (

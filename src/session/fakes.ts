@@ -4,7 +4,7 @@ import { Failure } from '../../shared/failure.ts';
 import type { AuthBackendClient } from './auth-backend-client.ts';
 import type { HostedSignIn, SignInUser } from './hosted-sign-in.ts';
 
-/** A browser's storage and window events, as far as the session touches them. */
+/** A fake browser storage with window events, for the session's tests. */
 export function fakeBrowser() {
   const stored = new Map<string, string>();
   vi.stubGlobal('localStorage', {
@@ -24,7 +24,10 @@ export const userNamed = (name: string): SignInUser => ({
   metadata: {},
 });
 
-/** The sign-in service: any address signs in, and reports change only with the user. */
+/**
+ * A fake sign-in service. Every address can sign in. Like the real one, it reports only a change of
+ * user.
+ */
 export function fakeHostedSignIn(signedIn?: string) {
   let user = signedIn ? userNamed(signedIn) : null;
   let renewals = '';
@@ -75,7 +78,7 @@ export const accountOf = (uid: string): AccountSession => ({
   entitlement: { managedModels: ['nano'], usage: { images: 3 } },
 });
 
-/** The account service, reached through the shell. Replace an operation to make it misbehave. */
+/** A fake account service. Tests replace single operations to make them fail. */
 export const fakeCloud = () =>
   ({
     isConfigured: vi.fn(() => true),

@@ -19,22 +19,22 @@ export type SignInUser = Pick<User, 'uid' | 'email' | 'displayName' | 'photoURL'
   readonly metadata: { readonly creationTime?: string };
 };
 
-/** What the session needs of the hosted sign-in service. */
+/** The functions of the hosted sign-in service that the session uses. */
 export interface HostedSignIn {
   readonly currentUser: SignInUser | null;
   onUserChange(listener: (user: SignInUser | null) => void): void;
-  /** Keeps the signed-in user across restarts. */
+  /** Keeps the user signed in after a restart. */
   persist(): Promise<void>;
   /** Resolves as soon as it is known whether somebody is signed in. */
   settled(): Promise<void>;
   enterWithEmail(email: string, password: string): Promise<SignInUser>;
   createAccount(email: string, password: string): Promise<SignInUser>;
   enterWithToken(customToken: string): Promise<SignInUser>;
-  /** The e-mail address of the account that a token opens. Nobody is signed in by asking. */
+  /** The e-mail address of the account that a token belongs to. This doesn't sign in. */
   ownerOf(customToken: string): Promise<string | null>;
   signOut(): Promise<void>;
   idToken(forceRefresh: boolean): Promise<string | null>;
-  /** When the current token ends, in milliseconds since the epoch. */
+  /** When the current token expires, in milliseconds since 1970. */
   tokenExpiry(): Promise<number | null>;
 }
 
@@ -51,7 +51,7 @@ export function connectHostedSignIn(settings: SignInSettings): HostedSignIn | un
   if (!isSignInConfigured(settings)) return undefined;
   const { serviceUrl, ...project } = settings;
   const app = getApps()[0] ?? initializeApp(project);
-  // `getAuth` would bring the code of every pop-up and phone sign-in with it.
+  // `getAuth` would also load the code for signing in by pop-up and phone.
   const connect = (to: FirebaseApp, persistence: Persistence) => {
     const auth = initializeAuth(to, { persistence });
     if (serviceUrl) connectAuthEmulator(auth, serviceUrl, { disableWarnings: true });

@@ -32,7 +32,8 @@ export const authBackendClient = window.morlavex
 if (!window.morlavex) {
   tellBrowserAccount({
     current() {
-      // The canvas opens before the sign-in service has answered.
+      // The canvas opens before the sign-in service has answered, so the stored session is used until
+      // then.
       const user = getCurrentSignInUser();
       const remembered = readVerifiedSession();
       const id = user?.uid ?? remembered?.uid;
@@ -46,7 +47,7 @@ if (!window.morlavex) {
   });
 }
 
-/** The one session of this page. */
+/** The session of this page. */
 export const session = createSession(
   {
     signIn,

@@ -20,7 +20,7 @@ export function listLocalAccounts(): LocalAccount[] {
   }
 }
 
-/** Puts the user first in the list of accounts. */
+/** Puts the user at the start of the list of accounts. */
 export function rememberLocalAccount(user: SignInUser) {
   const account: LocalAccount = {
     id: user.uid,

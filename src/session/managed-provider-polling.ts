@@ -9,7 +9,7 @@ export interface PollingInputs {
 interface Dependencies {
   getIdToken(): Promise<string | null>;
   ensureManagedProvider(idToken: string): Promise<AccountSession>;
-  /** Puts an answer into the session and returns the provider's state now held there. */
+  /** Stores an answer in the session and returns the provider's new state. */
   accept(answer: AccountSession): ManagedProvider | undefined;
 }
 
@@ -26,8 +26,8 @@ export const retryDelay = ({ retryAfterMs }: Partial<ManagedProvider> = {}) =>
     : USUAL_DELAY;
 
 /**
- * Asks for the managed model gateway until it is ready. There is one loop at a time: `update` starts
- * it anew when its inputs have changed by anything but its own answers.
+ * Asks for the account's own models until they are ready. `update` restarts this when its inputs have
+ * changed, except by its own answers.
  */
 export function createManagedProviderPolling(dependencies: Dependencies) {
   let known = '';
@@ -54,7 +54,7 @@ export function createManagedProviderPolling(dependencies: Dependencies) {
         if (isStopped || !idToken) return;
         const answer = await dependencies.ensureManagedProvider(idToken);
         if (isStopped) return;
-        // An answer that asks for patience must not start the loop again without a delay.
+        // Stored first, so that this answer doesn't restart the loop without a delay.
         known = keyOf({ ...inputs, provider: answer.managedProvider });
         const provider = dependencies.accept(answer);
         if (!provider || !UNSETTLED.has(provider.status)) return;

@@ -18,21 +18,19 @@ export interface SessionDependencies {
   signIn: SignInClient;
   cloud: AuthBackendClient;
   /**
-   * Makes a remembered user the shell's active account, when the shell remembers the same one.
-   * Absent in a browser, where the page's own memory is enough.
+   * Makes the remembered user the shell's active account, if the shell remembers the same one. Missing
+   * in a browser, which needs no shell for that.
    */
   restoreLocalAccount?(firebaseUid: string): Promise<{ restored: boolean }>;
-  /** Hears of every account that the account service has confirmed. */
+  /** Called for each account that the account service has confirmed. */
   onAccount?(userId: string, email: string): void;
 }
 
 export type SessionCore = ReturnType<typeof createSessionCore>;
 
 /**
- * The account of the window: loading it, remembering it and letting it go.
- *
- * Steps overlap. Each takes a number when it starts and applies its result only while no newer step
- * has started.
+ * Loads, remembers and forgets the account of the window. Several steps may run at the same time. Each
+ * gets a number when it starts, and its result counts only while no newer step has started.
  */
 export function createSessionCore({
   signIn,
@@ -48,7 +46,7 @@ export function createSessionCore({
 
   let latestStep = 0;
   let runningRefresh: number | undefined;
-  /** The refresh that the user waits for, while it runs. */
+  /** The step of the refresh that the person is waiting for. */
   let awaitedRefresh: number | undefined;
   let verifiedUserId: string | undefined;
   let exchangedToken: string | undefined;
@@ -58,7 +56,7 @@ export function createSessionCore({
     return () => step === latestStep;
   }
 
-  /** Never fails: a shell that can't be reached holds no credentials worth waiting for. */
+  /** Never fails: a shell that can't be reached has no credentials to delete. */
   const clearCredentials = () => cloud.clearManagedCredentials().catch(() => {});
 
   function dropAccount(phase: SessionState['phase'], error = getState().error) {
@@ -67,7 +65,7 @@ export function createSessionCore({
     setState({ ...noAccount, phase, error });
   }
 
-  /** Lets the account go, here at once and in the shell when the answer resolves. */
+  /** Forgets the account, in this window at once and in the shell when the answer arrives. */
   function resetSession() {
     startStep();
     dropAccount('checking_session');
@@ -75,7 +73,7 @@ export function createSessionCore({
   }
 
   async function refreshSession({ idToken, silent = false }: RefreshOptions = {}) {
-    // Whoever waits for the refresh that this one overtakes now waits for this one.
+    // If this refresh replaces one that the person is waiting for, the person now waits for this one.
     const isSilent = silent && awaitedRefresh !== latestStep;
     const isLatest = startStep();
     const giveUp = (error: string) => {
@@ -126,7 +124,7 @@ export function createSessionCore({
   ) {
     const answer = readAccountRecord(session.entitlement);
     const isWithoutUsage = Object.keys(answer.usage).length === 0;
-    // What was last known is shown until the newer figures come, and when they don't.
+    // Without new figures, the last known usage stays visible.
     const entitlement =
       isWithoutUsage && userId === verifiedUserId
         ? { ...answer, usage: getState().entitlement.usage }
@@ -157,14 +155,14 @@ export function createSessionCore({
     const isRejected = isAuthSessionError(failure);
     if (!isRejected) {
       if (isSilent) return setState({ error });
-      // An account that can't be reached right now is no reason to take an open canvas away.
+      // If the account can't be reached at the moment, the open canvas stays.
       if (isAccountReady(getState())) return setState({ phase: 'account_ready', error });
     }
     dropAccount('backend_error', error);
     if (isRejected) clearCredentials();
   }
 
-  /** Opens a remembered session before the account service has answered. */
+  /** Opens a stored session before the account service has answered. */
   async function restore({ uid, session }: VerifiedSession, isLatest: () => boolean) {
     if (restoreLocalAccount) {
       const answer = await restoreLocalAccount(uid).catch(() => undefined);
@@ -204,14 +202,17 @@ export function createSessionCore({
       await refreshSession({ silent: isRestored });
     },
 
-    /** Opens the remembered session at once, without waiting for the sign-in service either. */
+    /** Opens the stored session at once, without waiting for the sign-in service. */
     restoreAtStart() {
       const remembered = restoreLocalAccount && readVerifiedSession();
       if (remembered) restore(remembered, startStep());
       return remembered?.uid;
     },
 
-    /** Another page of this origin has changed the remembered session. */
+    /**
+     * Called when another page has changed the stored session. If that has signed out or switched to
+     * another account, this page follows.
+     */
     followOtherPages(userIdAtStart: string | undefined) {
       const remembered = readVerifiedSession();
       const expected =
@@ -220,8 +221,8 @@ export function createSessionCore({
     },
 
     /**
-     * Shell and backend hold the last exchanged token, which must not run out in a long session. After
-     * a start without a connection this also brings the first exchange.
+     * Renews the token that the shell and the backend use before it expires. After a start without a
+     * connection, this is also the first exchange.
      */
     async renewToken() {
       if (!verifiedUserId || runningRefresh === latestStep) return;
@@ -232,14 +233,14 @@ export function createSessionCore({
 
     verifiedUserId: () => verifiedUserId,
 
-    /** Whatever is still under way applies nothing any more. */
+    /** Makes all running steps ignore their results. */
     abandonSteps: () => void startStep(),
   };
 }
 
 interface RefreshOptions {
-  /** A token from the browser, in place of the signed-in user's own. */
+  /** A token from the browser, used in place of the signed-in user's own. */
   idToken?: string;
-  /** Leaves phase and busy state alone, and keeps the account unless it is refused. */
+  /** Refreshes without showing progress. The account is kept unless the service rejects it. */
   silent?: boolean;
 }

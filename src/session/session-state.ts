@@ -6,7 +6,7 @@ import type { SignInUser } from './hosted-sign-in.ts';
 export type SessionPhase =
   | 'checking_session'
   | 'signed_out'
-  /** The sign-in page is open in the browser, or its answer is being used. */
+  /** The sign-in page is open in the browser, or its answer is being handled. */
   | 'authenticating'
   | 'backend_error'
   | 'account_ready';
@@ -16,12 +16,12 @@ export interface SessionState {
   firebaseUser: SignInUser | null;
   session: AccountSession | null;
   entitlement: AccountRecord;
-  /** Whether the account service has answered for it; a remembered account opens before that. */
+  /** Whether the account service has confirmed the account. A remembered one is opened before that. */
   isConfirmed: boolean;
-  /** The raw text of the last failure. */
+  /** The technical text of the last error. */
   error: string | null;
   isBusy: boolean;
-  /** A sign-in link that nobody here asked for, held until the user has decided. */
+  /** A sign-in link that was opened without a request from here. It waits for the person's decision. */
   unaskedSignIn: { link: BrowserAuthPayload; account: string | null } | null;
 }
 
@@ -36,6 +36,6 @@ export const initialState: SessionState = {
   unaskedSignIn: null,
 };
 
-/** A loaded account stays usable while it is loaded again. */
+/** Whether the account can be used. A loaded account stays usable while it is loaded again. */
 export const isAccountReady = ({ phase, entitlement }: SessionState) =>
   phase === 'account_ready' || entitlement.isLoaded;

@@ -27,7 +27,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 
 interface Situation {
   signedIn?: string;
-  /** The last session that was verified on this device. */
+  /** The user of the stored session. */
   remembered?: string;
   /** Whether the shell remembers the same account. */
   restored?: boolean;
@@ -65,7 +65,7 @@ async function openWindow({ signedIn, remembered, restored = true, cloud: cases 
   };
 }
 
-/** An answer that comes when the test says so. */
+/** A promise that the test resolves. */
 function later<Value>() {
   const { promise, resolve, reject } = Promise.withResolvers<Value>();
   return { operation: vi.fn(() => promise), resolve, reject };

@@ -6,16 +6,19 @@ import { isAccountReady } from './session-state.ts';
 import { type BrowserSignInSettings, createSignInActions } from './sign-in-actions.ts';
 import { VERIFIED_SESSION_KEY } from './verified-session.ts';
 
-/** Fired by the canvas whenever something has used up a part of the account's allowance. */
+/** The event that is sent whenever a part of the account's allowance was used. */
 export const USAGE_EVENT = 'morlavex:managed-usage-updated';
 
 const RENEWAL_MS = 60_000;
-/** Orders may be waiting for an account that could not be reached at the start. */
+/**
+ * Checked more often until the first exchange, since generations may wait for an account that could not
+ * be reached.
+ */
 const FIRST_EXCHANGE_MS = 10_000;
 
 export type Session = ReturnType<typeof createSession>;
 
-/** The account of the window, from the first report of the sign-in service to the sign-out. */
+/** The session of the window, from the sign-in to the sign-out. */
 export function createSession(
   dependencies: SessionDependencies,
   settings: BrowserSignInSettings,
@@ -39,7 +42,7 @@ export function createSession(
     core.refreshSession({ silent: true });
   }
 
-  /** Follows everything that concerns the account; the function returned ends that. */
+  /** Starts following the sign-in service and other pages. Returns the function that stops it. */
   function start() {
     const ending = new AbortController();
     const { signal } = ending;

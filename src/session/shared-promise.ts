@@ -1,4 +1,4 @@
-/** Callers share the run in progress; once it has settled, the next call starts another. */
+/** Calls during a run share its result. Once it has ended, the next call starts another run. */
 export function shareWhilePending<Value>(run: () => Promise<Value>) {
   let pending: Promise<Value> | undefined;
   return () => {
@@ -9,7 +9,9 @@ export function shareWhilePending<Value>(run: () => Promise<Value>) {
   };
 }
 
-/** Runs once for everybody; only after a failure does the next call try again. */
+/**
+ * Runs once and shares the result with all callers. Only after an error does the next call run it again.
+ */
 export function runOnce<Value>(run: () => Promise<Value>) {
   let started: Promise<Value> | undefined;
   return () => {

@@ -9,12 +9,12 @@ export interface BrowserSignInSettings {
   returnScheme: string;
 }
 
-/** The sign-in screen shows it as it stands. */
+/** The sign-in screen shows this text unchanged. */
 export const GOOGLE_NEEDS_APPLICATION =
   'Signing in with Google needs the Morlavex desktop application. Use your email and password here.';
 const LONGEST_BROWSER_SIGN_IN_MS = 5 * 60_000;
 
-/** What the user can do about the session. */
+/** The actions for signing in and out. */
 export function createSignInActions(
   { store, resetSession, refreshSession, verifiedUserId }: SessionCore,
   { signIn, cloud }: SessionDependencies,
@@ -23,14 +23,16 @@ export function createSignInActions(
 ) {
   const { getState, setState } = store;
   let newestAttempt = 0;
-  /** Until then a link from the browser is the answer to "Continue with Google". */
+  /** Until this time, a link from the browser is taken as the answer to "Continue with Google". */
   let linkExpectedUntil = 0;
-  /** The sign-in link in use: the shell may hand over the same one twice. */
+  /** The last used sign-in link, since the shell may deliver the same one twice. */
   let usedLink: string | undefined;
-  /** Brings to safety what only the account that is about to go may save; false when it has to stay. */
-  let putAway: (() => Promise<boolean>) | undefined;
+  /**
+   * Saves everything that only the current account can save. Answers false when the account has to stay.
+   */
+  let prepareSignOut: (() => Promise<boolean>) | undefined;
 
-  /** One sign-in: the shell has let the previous account go before the next one comes. */
+  /** Runs one sign-in. The shell forgets the previous account first. */
   async function attempt(fallback: string, enter: () => Promise<unknown>, staysBusy = false) {
     const thisAttempt = ++newestAttempt;
     const isNewest = () => thisAttempt === newestAttempt;
@@ -49,13 +51,13 @@ export function createSignInActions(
   }
 
   async function follow({ customToken, idToken }: BrowserAuthPayload) {
-    if (putAway && !(await putAway())) {
+    if (prepareSignOut && !(await prepareSignOut())) {
       usedLink = undefined;
       return;
     }
     if (customToken) {
       setState({ phase: 'authenticating' });
-      // The refresh that follows the sign-in ends the busy state.
+      // The refresh after the sign-in ends the busy state.
       await attempt(
         'Desktop sign-in failed',
         () => {
@@ -83,7 +85,8 @@ export function createSignInActions(
 
     signInBrowser: () =>
       attempt('Google sign-in failed', async () => {
-        // The links of the website's sign-in open the application, never a page.
+        // The links of the website's sign-in open the desktop application, which a browser page can't
+        // receive.
         if (!hasWayBack) throw new Failure(GOOGLE_NEEDS_APPLICATION);
         setState({ phase: 'authenticating' });
         linkExpectedUntil = Date.now() + LONGEST_BROWSER_SIGN_IN_MS;
@@ -104,8 +107,9 @@ export function createSignInActions(
       ),
 
     /**
-     * A sign-in link came back from the browser. Any web page can open such a link, so it signs in
-     * by itself only when somebody waits for one: whoever works in a stranger's account gives it away.
+     * Handles a sign-in link from the browser. Any web page can open such a link and so sign a person in
+     * to a stranger's account, where their work would be visible. So the link counts only if the person
+     * has just asked for it, or confirms it.
      */
     async acceptBrowserAuth(payload: BrowserAuthPayload) {
       const customToken = payload.customToken?.trim();
@@ -128,19 +132,22 @@ export function createSignInActions(
       else usedLink = undefined;
     },
 
-    /** Runs before the account is given up, until the returned function ends that. */
+    /**
+     * Registers a function that runs before the account is signed out, until the returned function is
+     * called.
+     */
     beforeLeaving(prepare: () => Promise<boolean>) {
-      putAway = prepare;
+      prepareSignOut = prepare;
       return () => {
-        if (putAway === prepare) putAway = undefined;
+        if (prepareSignOut === prepare) prepareSignOut = undefined;
       };
     },
 
-    /** The user has read it and goes another way. */
+    /** Called when the person has read the error and chooses another way to sign in. */
     forgetError: () => setState({ error: null }),
 
     async signOut() {
-      if (putAway && !(await putAway())) return;
+      if (prepareSignOut && !(await prepareSignOut())) return;
       newestAttempt++;
       usedLink = undefined;
       const cleared = resetSession();

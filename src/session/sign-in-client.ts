@@ -9,7 +9,7 @@ type Listener = (user: SignInUser | null) => void;
 
 export type SignInClient = ReturnType<typeof createSignInClient>;
 
-/** Signs users in and out, and tells its listeners who is signed in. */
+/** Signs users in and out, and notifies listeners about the signed-in user. */
 export function createSignInClient(
   hosted: HostedSignIn | undefined,
   readDevelopmentAccount?: () => Promise<DevelopmentAccount>,
@@ -41,7 +41,7 @@ export function createSignInClient(
     await persist();
     const before = client.currentUser?.uid;
     const user = await way(client);
-    // The service reports a change of user only. Whoever signs in again is waited for all the same.
+    // The service reports only a change of user, so signing in again as the same user is reported here.
     if (user.uid === before) report(user);
     return user;
   }
@@ -80,12 +80,15 @@ export function createSignInClient(
       await ensureSignInReady();
     },
 
-    /** Whom a custom token would sign in, as far as the service says. */
+    /** The account that a token would sign in, if the service tells. */
     ownerOf: async (token: string) => (await hosted?.ownerOf(token).catch(() => null)) ?? null,
 
     getCurrentSignInUser: () => hosted?.currentUser ?? lastReported ?? null,
 
-    /** Whoever needs it shows why it could not be had; the service's own words are for developers. */
+    /**
+     * The user's token. Errors get a readable message, and the service's own text stays available as the
+     * cause.
+     */
     async getSignInIdToken(forceRefresh = false) {
       try {
         return (await hosted?.idToken(forceRefresh)) ?? null;
@@ -97,7 +100,7 @@ export function createSignInClient(
       }
     },
 
-    /** A token that stays valid for at least the given time. */
+    /** A token that is valid for at least this time. */
     async getLastingIdToken(milliseconds: number) {
       const expiry = await hosted?.tokenExpiry();
       if (!hosted || !expiry) return null;

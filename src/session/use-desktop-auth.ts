@@ -4,7 +4,7 @@ import { session } from './index.ts';
 
 export type DesktopAuth = ReturnType<typeof useDesktopAuth>;
 
-/** The session object that the gate holds and the canvas receives. */
+/** The session's state with its actions, for the sign-in screen and the canvas. */
 export function useDesktopAuth() {
   const state = useStore(session.store);
   useEffect(session.start, []);

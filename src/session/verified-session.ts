@@ -3,7 +3,7 @@ import type { AccountUser } from '../../shared/account-session.ts';
 export const VERIFIED_SESSION_KEY = 'morlavex.verifiedSession.v1';
 const LIFETIME = 30 * 24 * 60 * 60 * 1000;
 
-/** The last session that the account service confirmed: it opens the canvas at the next start. */
+/** The last session that the account service has confirmed. The next start opens the canvas with it. */
 export interface VerifiedSession {
   uid: string;
   verifiedAt: number;
@@ -11,8 +11,8 @@ export interface VerifiedSession {
 }
 
 /**
- * The remembered session, if it still holds. With a user's id, a record that doesn't hold for that
- * user is removed.
+ * Reads the stored session, if it is still valid. If a user's id is given, a session that isn't valid
+ * for that user is deleted.
  */
 export function readVerifiedSession(forUserId?: string): VerifiedSession | undefined {
   try {
@@ -22,7 +22,7 @@ export function readVerifiedSession(forUserId?: string): VerifiedSession | undef
     if (record && holdsFor(record, userId)) return record;
     localStorage.removeItem(VERIFIED_SESSION_KEY);
   } catch {
-    // Without storage nothing is remembered.
+    // Without storage, there is no stored session.
   }
   return undefined;
 }
@@ -36,7 +36,7 @@ export function rememberVerifiedSession(uid: string, { firebaseUid, id, email }:
   try {
     localStorage.setItem(VERIFIED_SESSION_KEY, JSON.stringify(record));
   } catch {
-    // The next start then waits for the account service.
+    // Without storage, the next start waits for the account service.
   }
 }
 
@@ -44,7 +44,7 @@ export function forgetVerifiedSession() {
   try {
     localStorage.removeItem(VERIFIED_SESSION_KEY);
   } catch {
-    // There is nothing to forget.
+    // Without storage, there is nothing to delete.
   }
 }
 

@@ -4,7 +4,7 @@ import styles from './voice-recorder-overlay.module.css';
 
 const BARS = Array.from({ length: VOICE_LEVEL_BARS }, (_, index) => index);
 
-/** The latest levels of the microphone, drawn with each frame and without React. */
+/** Shows the volume of the microphone. The bars are drawn in each frame without React. */
 export function LevelBars({ levelsRef }: { levelsRef: RefObject<Float32Array> }) {
   const bars = useRef<HTMLDivElement>(null);
   useEffect(() => {

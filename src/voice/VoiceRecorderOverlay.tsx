@@ -13,7 +13,7 @@ import styles from './voice-recorder-overlay.module.css';
 
 interface VoiceRecorderOverlayProps {
   levelsRef: RefObject<Float32Array>;
-  /** The field that it covers, which gets the keys back. */
+  /** The field under the overlay, which gets the focus back. */
   field: RefObject<HTMLElement | null>;
   isStarting?: boolean;
   isTranscribing?: boolean;
@@ -22,7 +22,9 @@ interface VoiceRecorderOverlayProps {
   onCancel(): void;
 }
 
-/** Covers the field into which somebody dictates, from the question for the microphone to the words. */
+/**
+ * Covers a text field during voice input, from the request for the microphone until the text is there.
+ */
 export function VoiceRecorderOverlay({
   levelsRef,
   field,
@@ -86,7 +88,7 @@ export function VoiceRecorderOverlay({
             label="Insert voice input"
             disabled={isStarting}
             onMouseDown={keepFocus}
-            // The second press of a double click on whatever began the recording is none.
+            // Ignores the second click of a double click on the button that started the recording.
             onClick={({ detail }) => detail < 2 && onConfirm()}
           >
             <Check size={16} />

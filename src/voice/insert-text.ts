@@ -1,4 +1,4 @@
-/** Puts dictated words where the cursor is, with a blank wherever they would touch others. */
+/** Inserts dictated text at the cursor, with spaces between it and the words around it. */
 export function insertTextAtCursor(value: string, cursor: number, text: string) {
   const words = joinWords(text);
   const at = Math.min(Math.max(cursor, 0), value.length);
@@ -10,7 +10,9 @@ export function insertTextAtCursor(value: string, cursor: number, text: string) 
 
 export const joinWords = (text: string) => text.trim().replace(/\s+/g, ' ');
 
-/** Where a cursor is after its text was changed by somebody else: beside the same words. */
+/**
+ * The new place of a cursor after the text was changed by code, so that it stays beside the same words.
+ */
 export function followCursor(before: string, after: string, cursor: number) {
   const shorter = Math.min(before.length, after.length);
   let start = 0;

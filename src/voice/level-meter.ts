@@ -4,14 +4,14 @@ const WINDOW = 256;
 const NOISE = 0.018;
 const GAIN = 9;
 
-/** How loud a moment of sound is, from 0 for silence to 1. */
+/** The volume of a piece of sound, from 0 for silence to 1. */
 export function loudnessOf(samples: Uint8Array) {
   const sum = samples.reduce((total, sample) => total + ((sample - 128) / 128) ** 2, 0);
   const rms = Math.sqrt(sum / samples.length);
   return rms < NOISE ? 0 : Math.min(1, (rms - NOISE) * GAIN);
 }
 
-/** Keeps the latest levels of the microphone, the newest last, until the signal. */
+/** Writes the volume of the microphone into `levels`, the newest value last, until the signal. */
 export function measureLevels(stream: MediaStream, levels: Float32Array, signal: AbortSignal) {
   if (!('AudioContext' in globalThis)) return;
   const context = new AudioContext();

@@ -7,14 +7,17 @@ export const isVoiceInputSupported = () =>
 
 const ACCESS_REQUIRED = 'Microphone access is required for voice input.';
 
-/** What helps against the browser's reasons. */
+/** Advice for each of the browser's errors. */
 const REMEDIES: Record<string, string> = {
   NotAllowedError: 'Allow it in the settings of your system or browser, then try again.',
   NotFoundError: 'Connect a microphone, then try again.',
   NotReadableError: 'Close other programs that may be using it, then try again.',
 };
 
-/** Some systems guard the microphone for each program, and only the shell can ask them. */
+/**
+ * Some systems allow the microphone for each application separately, and only the shell can ask for
+ * that.
+ */
 export async function askForMicrophone() {
   if (!window.morlavex) return;
   const answer = await callShell('microphone-access').catch((failure) => {
@@ -25,13 +28,13 @@ export async function askForMicrophone() {
 
 export type Recording = Awaited<ReturnType<typeof record>>;
 
-/** Records until it is finished, and lets go of the microphone at the signal. */
+/** Starts a recording. The signal releases the microphone. */
 export async function record(levels: Float32Array, signal: AbortSignal) {
   const stream = await openMicrophone(signal);
   const recorder = new MediaRecorder(stream);
   const chunks: Blob[] = [];
   recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && chunks.push(data));
-  // From the start on: a microphone that is pulled out ends the recording by itself.
+  // Listens from the start, since unplugging the microphone ends the recording.
   const stopped = new Promise<boolean>((resolve) => {
     recorder.addEventListener('stop', () => resolve(true));
     recorder.addEventListener('error', () => resolve(false));
@@ -59,13 +62,13 @@ async function openMicrophone(signal: AbortSignal) {
     for (const track of stream.getTracks()) track.stop();
   };
   signal.addEventListener('abort', release);
-  // Access may be granted long after nobody wants it any more.
+  // The permission may be given after the person has cancelled.
   if (signal.aborted) release();
   signal.throwIfAborted();
   return stream;
 }
 
-/** Why there is no recording, and what helps. */
+/** Explains why there is no recording, with advice. */
 export function explainMicrophone(failure: unknown) {
   if (failure instanceof Failure) return failure.message;
   const remedy = REMEDIES[(failure as Error | undefined)?.name ?? ''];

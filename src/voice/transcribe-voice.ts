@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { authBackendClient, getSignInIdToken } from '../session/index.ts';
 
-/** What somebody said, written down by the account service. */
+/** Has the account service convert a recording into text. */
 export async function transcribeVoice(recording: Blob, durationSeconds: number) {
   const idToken = await getSignInIdToken();
   if (!idToken) throw new Failure('Sign in to use voice input');

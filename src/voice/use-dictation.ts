@@ -3,19 +3,25 @@ import { followCursor, insertTextAtCursor } from './insert-text.ts';
 import { useVoiceInput } from './use-voice-input.ts';
 
 interface DictatedText {
-  /** Nothing once the text is gone. */
+  /** The current text; undefined once it no longer exists. */
   read(): string | undefined;
   write(text: string, cursor: number): void;
 }
 
-/** Dictates into a text: the words land where the cursor of its field was, whatever else changes. */
+/**
+ * Voice input for a text field. The text is inserted at the cursor, even if the field's text has changed
+ * meanwhile.
+ */
 export function useDictation(
   field: RefObject<HTMLTextAreaElement | null>,
   { read, write }: DictatedText,
 ) {
   const voice = useVoiceInput();
   const begun = useRef({ text: '', cursor: 0 });
-  /** Until somebody was in a field, its cursor is at the start, where nobody wants to go on. */
+  /**
+   * Whether the field had the focus before. If not, its cursor is at the start, but text belongs at the
+   * end.
+   */
   const wasEntered = useRef(false);
   useEffect(() => {
     const { current } = field;

@@ -4,7 +4,7 @@ import { isVoiceInputSupported } from './microphone.ts';
 import { transcribeVoice } from './transcribe-voice.ts';
 import { createVoiceInput } from './voice-input.ts';
 
-/** Voice input for as long as its host is shown. */
+/** Voice input that is cancelled when its component is removed. */
 export function useVoiceInput() {
   const [{ store, levelsRef, start, confirm, cancel }] = useState(() =>
     createVoiceInput(transcribeVoice),

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createVoiceInput } from './voice-input.ts';
 
-/** The browser's microphone and recorder, as far as voice input touches them. */
+/** A fake microphone and recorder. */
 function fakeMicrophone() {
   const track = { stop: vi.fn() };
   const getUserMedia = vi.fn(async () => ({ getTracks: () => [track] }));

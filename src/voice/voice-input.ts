@@ -17,12 +17,12 @@ interface VoiceState {
 
 type Transcribe = (recording: Blob, durationSeconds: number) => Promise<{ text?: unknown }>;
 
-/** One recording at a time, from the question for the microphone to the words. */
+/** Voice input with one recording at a time, from the request for the microphone to the text. */
 export function createVoiceInput(transcribe: Transcribe) {
   const store = createStore<VoiceState>(() => ({ phase: 'idle', error: undefined }));
   const levelsRef = { current: new Float32Array(VOICE_LEVEL_BARS) };
   let recording: Recording | undefined;
-  /** Lets go of the microphone. */
+  /** Releases the microphone. */
   let release = () => {};
 
   async function start() {
@@ -46,7 +46,7 @@ export function createVoiceInput(transcribe: Transcribe) {
     }
   }
 
-  /** The words that were said; none when something fails. */
+  /** Ends the recording and answers the text; an empty one after an error. */
   async function confirm() {
     if (!recording || store.getState().phase !== 'listening') return '';
     store.setState({ phase: 'transcribing', error: undefined });
@@ -67,7 +67,7 @@ export function createVoiceInput(transcribe: Transcribe) {
     }
   }
 
-  /** Drops what was recorded or went wrong. What is being written down already is still answered. */
+  /** Discards the recording or the error. A text that is already being written is still returned. */
   function cancel() {
     if (store.getState().phase === 'transcribing') return;
     release();

@@ -5,7 +5,10 @@ import type { ProjectStore } from './project-state.ts';
 const DRAFT_PAUSE_MS = 300;
 const AUTOSAVE_MS = 5000;
 const DRAWN_MS = 100;
-/** A save of a large project would be felt in the middle of a movement. Its draft goes on meanwhile. */
+/**
+ * Saving a large project could interrupt a movement on the canvas, so it waits for a pause. Drafts are
+ * written meanwhile.
+ */
 const REST_MS = 500;
 const LONGEST_MOVEMENT_MS = 30_000;
 
@@ -19,7 +22,10 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
   let questions = 0;
 
   return {
-    /** While somebody is asked whether to save, until the returned function is called. */
+    /**
+     * Pauses autosave while the person is asked about unsaved changes, until the returned function is
+     * called.
+     */
     holdAutosave() {
       questions += 1;
       return () => {
@@ -27,7 +33,7 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
       };
     },
 
-    /** Keeps drafts and saves by itself, until the returned function ends it. */
+    /** Writes drafts and saves automatically, until the returned function is called. */
     watch() {
       let draftTimer: ReturnType<typeof setTimeout> | undefined;
       let restTimer: ReturnType<typeof setTimeout> | undefined;
@@ -51,7 +57,10 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
           working(state.nodes) > working(before.nodes);
         if (hasStarted) startTimer ??= setTimeout(saveStarted, DRAWN_MS);
       });
-      /** The window first shows what a press has started, which may be a thousand nodes. */
+      /**
+       * Saves new generations a moment later, so that the window first shows them. There may be a
+       * thousand.
+       */
       const saveStarted = () => {
         startTimer = undefined;
         if (canvas.hasUnsavedChanges()) save();
@@ -70,13 +79,13 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
       const autosave = setInterval(() => {
         if (!restTimer) saveAtRest(Date.now());
       }, AUTOSAVE_MS);
-      // The last moment before the window closes: nobody hears the answers.
+      // The window is closing, so no answers can be awaited.
       const leaveWindow = () => {
         keep();
         saveByItself();
       };
       window.addEventListener('pagehide', leaveWindow);
-      // One that changes nothing yet, such as a frame that is drawn around cards.
+      // Some movements change nothing until their end, such as drawing a selection box.
       window.addEventListener('pointermove', noteMovement, { passive: true });
       return () => {
         window.removeEventListener('pagehide', leaveWindow);

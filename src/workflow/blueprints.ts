@@ -4,41 +4,41 @@ import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts'
 import { callShell } from '../backend/shell.ts';
 import { describeBlueprint, readBlueprint } from '../document/files/blueprints.ts';
 
-/** One of the list; `isSaving` until the library has it. */
+/** A blueprint in the list. `isSaving` is set until the library has stored it. */
 export type ListedBlueprint = Pick<BlueprintSummary, 'id' | 'name' | 'nodeCount'> &
   Partial<BlueprintSummary> & { isSaving?: true };
 
 interface BlueprintList {
   blueprints: readonly ListedBlueprint[];
   isLoading: boolean;
-  /** Nothing is known of what there is. */
-  isUnread: boolean;
+  /** Whether the list could not be loaded. */
+  hasLoadFailed: boolean;
 }
 
 export const useBlueprints = create<BlueprintList>(() => ({
   blueprints: [],
   isLoading: false,
-  isUnread: false,
+  hasLoadFailed: false,
 }));
 const { getState, setState } = useBlueprints;
 
 const without = (id: string) => getState().blueprints.filter((blueprint) => blueprint.id !== id);
 
-export async function loadBlueprints() {
+export async function fetchBlueprints() {
   setState({ isLoading: getState().blueprints.length === 0 });
   try {
     const stored = await callShell('list-blueprints');
     const saving = getState().blueprints.filter(({ isSaving }) => isSaving);
-    setState({ blueprints: [...saving, ...stored], isUnread: false });
+    setState({ blueprints: [...saving, ...stored], hasLoadFailed: false });
   } catch (error) {
     console.error('Failed to fetch blueprints:', error);
-    setState({ isUnread: true });
+    setState({ hasLoadFailed: true });
   } finally {
     setState({ isLoading: false });
   }
 }
 
-/** Keeps a group for every canvas; answers with nothing when it could not be saved. */
+/** Saves a group as a blueprint. Undefined when that has failed. */
 export async function saveBlueprint(
   group: WorkflowGroup,
   nodes: readonly WorkflowNode[],
@@ -60,12 +60,12 @@ export async function saveBlueprint(
   }
 }
 
-export const fetchBlueprint = async (blueprintId: string) =>
+export const fetchBlueprintById = async (blueprintId: string) =>
   readBlueprint(await callShell('get-blueprint', { blueprintId }));
 
 export async function renameBlueprint(blueprintId: string, name: string) {
   await callShell('update-blueprint', { blueprintId, name });
-  await loadBlueprints();
+  await fetchBlueprints();
 }
 
 export async function deleteBlueprint(blueprintId: string) {

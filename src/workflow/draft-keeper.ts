@@ -15,8 +15,8 @@ export interface DraftFolder {
   discardDraft(workflowId: string): Promise<unknown>;
 }
 
-/** Where a draft begins: the canvas as it was opened or last saved. */
-interface Ground {
+/** The state that a draft is based on: the canvas as it was opened or last saved. */
+interface DraftBase {
   workflowId: string;
   openingId: string;
   document: CanvasDocument;
@@ -25,24 +25,27 @@ interface Ground {
 }
 
 /**
- * Hands on what changes on the canvas, so that nothing is lost when the application ends at once.
- * `reportChangesKept` hears whether that works.
+ * Writes the changes of the canvas into a draft, so that nothing is lost in a crash. `reportChangesKept`
+ * is told whether that works.
  */
 export function createDraftKeeper(
   canvas: Canvas,
   folder: DraftFolder,
-  ground: Ground,
+  draftBase: DraftBase,
   reportChangesKept: (isKept: boolean) => void,
 ) {
-  /** The canvas as the draft knows it; nothing before its first change, and after a failure. */
+  /** The canvas as the draft contains it. Undefined before the first change and after an error. */
   let kept: CanvasState | undefined;
-  /** Whether the draft took the latest of what it was given. */
+  /** Whether the last write to the draft has worked. */
   let isTaken = Promise.resolve(true);
 
-  /** Whether everything on the canvas is kept now, in the project or in its draft. */
+  /**
+   * Writes the latest changes to the draft. Answers whether everything on the canvas is stored, in the
+   * project or in the draft.
+   */
   async function keep(): Promise<boolean> {
     const now = canvas.getState();
-    const { workflowId, version, start } = ground;
+    const { workflowId, version, start } = draftBase;
     if (now.version === version) return true;
     if (now.version === kept?.version) return isTaken;
     if (!start.base && now.nodes.length === 0) {
@@ -58,7 +61,7 @@ export function createDraftKeeper(
   }
 
   async function append(before: CanvasState | undefined, now: CanvasState): Promise<boolean> {
-    const { workflowId, openingId, document, start } = ground;
+    const { workflowId, openingId, document, start } = draftBase;
     try {
       await folder.appendDraft({
         workflowId,
@@ -66,12 +69,12 @@ export function createDraftKeeper(
         draft: draftOf(before ?? (start.isWhole ? EMPTY_DOCUMENT : document), now),
         ...(!before && { start }),
       });
-      if (ground.openingId === openingId) reportChangesKept(true);
+      if (draftBase.openingId === openingId) reportChangesKept(true);
       return true;
     } catch (error) {
-      const isOpen = ground.openingId === openingId;
+      const isOpen = draftBase.openingId === openingId;
       if (isOpen) kept = undefined;
-      // The process that knew its beginning has ended.
+      // The backend that knew the start of the draft has restarted.
       if ((error as { code?: string }).code === 'DRAFT_UNKNOWN') return keep();
       if (isOpen) reportChangesKept(false);
       console.warn('The draft could not be kept:', messageOf(error));
@@ -82,22 +85,24 @@ export function createDraftKeeper(
   return {
     keep,
 
-    begin(next: Ground) {
-      ground = next;
+    begin(next: DraftBase) {
+      draftBase = next;
       kept = undefined;
       reportChangesKept(true);
     },
 
-    /** The draft goes on from the saved canvas. */
-    saved(next: Ground) {
-      ground = next;
+    /** Called after a save. The draft now starts from the saved canvas. */
+    saved(next: DraftBase) {
+      draftBase = next;
       if (next.version === canvas.getState().version) reportChangesKept(true);
     },
 
-    /** It is no longer certain what the project's file holds: the draft shall do without it. */
-    keepWhole() {
-      if (ground.start.isWhole) return keep();
-      ground = { ...ground, start: { ...ground.start, isWhole: true } };
+    /**
+     * Writes the whole canvas into the draft, since it isn't certain what the project's file contains.
+     */
+    keepWholeCanvas() {
+      if (draftBase.start.isWhole) return keep();
+      draftBase = { ...draftBase, start: { ...draftBase.start, isWhole: true } };
       kept = undefined;
       return keep();
     },

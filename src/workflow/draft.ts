@@ -5,7 +5,7 @@ import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
 import { readDraft } from '../document/files/read-document.ts';
 import { indexNodes } from '../document/node-index.ts';
 
-/** What the draft file has to learn; nodes that kept their object are left out. */
+/** The changes between two states for the draft file. Unchanged nodes are left out. */
 export function draftOf(before: CanvasDocument, after: CanvasDocument): CanvasDraft {
   const known = indexNodes(before.nodes);
   const changed = after.nodes.filter((node) => known.get(node.id) !== node);
@@ -29,17 +29,20 @@ function applyDraft(document: CanvasDocument, draft: CanvasDraft): CanvasDocumen
   return { ...document, ...rest, nodes: ids.flatMap((id) => index.get(id) ?? []) };
 }
 
-/** The canvas of a draft that needs no project to stand on. */
+/** The canvas from a draft that contains all of it, without a project. */
 export const wholeCanvas = ({ changes }: KeptDraft) =>
   changes.reduce((document, { draft }) => applyDraft(document, draft), EMPTY_DOCUMENT);
 
 interface Restored {
   canvas: CanvasDocument;
-  /** The project is another one by now: the person decides which of the two goes on. */
+  /**
+   * Whether the project was changed somewhere else meanwhile. Then the person decides which version to
+   * keep.
+   */
   isChangedElsewhere: boolean;
 }
 
-/** The stored project as it was last on the screen; nothing when the draft adds nothing to it. */
+/** The project together with its draft. Undefined when the draft contains nothing new. */
 export function restoreDraft(
   document: CanvasDocument,
   stored: Record<string, unknown>,
@@ -57,13 +60,19 @@ export function restoreDraft(
   return { canvas, isChangedElsewhere: false };
 }
 
-/** Older versions left changes behind that a save had overtaken, and wrote them down with the save. */
+/**
+ * Older versions could leave drafts that were already saved. Their times differ from that of the save by
+ * no more than this.
+ */
 const OLDER_SAVE_MS = 2000;
 
 export const revisionOf = ({ revision }: Record<string, unknown>) =>
   typeof revision === 'number' ? revision : 0;
 
-/** The changes that the project lacks; nothing when it isn't the one that they were made on. */
+/**
+ * The draft's changes that are missing in the project. Undefined when they were made on another version
+ * of it.
+ */
 function changesSince(
   stored: Record<string, unknown>,
   { openingId, base, changes, begunAt }: KeptDraft,
@@ -74,7 +83,7 @@ function changesSince(
   }
   const last = openingThatSaved(stored);
   const revision = revisionOf(stored);
-  // A save of the same opening that it never heard of, or that was its last.
+  // The project was saved by the same opening after the draft's base, so only later changes are missing.
   if (last?.id === openingId && revision >= (base?.revision ?? 0)) {
     return changes.filter(({ version }) => version > last.version);
   }

@@ -5,7 +5,7 @@ import { createProject } from './project.ts';
 import type { ProjectState } from './project-state.ts';
 import { shellLibrary } from './shell-library.ts';
 
-/** The project of this window's canvas. */
+/** The project that is open in this window. */
 export const project = createProject(canvas, shellLibrary, showAlert);
 
 export const { ensureWorkflowSaved } = project;

@@ -12,13 +12,12 @@ const IS_IN_LIST =
   'You began here before your last project was open. It is in the list of projects.';
 const COMES_BACK =
   'You began here before your last canvas was open. It comes back when Morlavex starts again.';
-/** At the start, before an empty canvas is shown. */
+/** The most projects to try at the start until one can be opened. */
 const MOST_TRIED = 5;
 
 /**
- * Puts what an account had on the screen last in place of the empty canvas of the start. Who has begun
- * on that one meanwhile keeps it, and is told where the other one is.
- * Answers whether there was a canvas at all.
+ * Opens the canvas that the account had open last. If the person has already begun on the empty canvas,
+ * that one stays, and a message tells where the other one is. Answers whether there was a canvas.
  */
 export function createLastCanvas(
   canvas: Canvas,
@@ -40,7 +39,7 @@ export function createLastCanvas(
       return isUntouched;
     }
 
-    /** False when it can't be read: it doesn't stand in the way of the next one. */
+    /** Answers false when the project can't be read, so that the next one is tried. */
     async function openProject(workflowId: string) {
       try {
         const project = await projects.read(workflowId);
@@ -52,12 +51,12 @@ export function createLastCanvas(
       }
     }
 
-    // Canvases that were on the screen when the application ended, and had no project yet.
+    // Canvases that were never saved before the application ended.
     for (const draft of await library.readUnsaved().catch(() => [])) {
       const { workflowId } = draft;
       const document = wholeCanvas(draft);
       if (workflowId === begun || document.nodes.length === 0) continue;
-      // Its first save may have been the last thing that happened.
+      // The canvas may have been saved just before the application ended.
       if (workflowId && (await openProject(workflowId))) return true;
       if (!mayShow(COMES_BACK)) return true;
       opened.show(EMPTY_DOCUMENT, {}, workflowId || undefined);

@@ -23,11 +23,11 @@ function change(edit: (memory: SessionMemory) => void) {
   try {
     localStorage.setItem(KEY, JSON.stringify(memory));
   } catch {
-    // Without storage the next start opens the newest project instead.
+    // Without storage, the next start opens the newest project.
   }
 }
 
-/** Which project was open last, for each account, so that the next start opens it again. */
+/** The project that the account had open last, which the next start opens again. */
 export function getLastWorkflowId(accountId?: string) {
   const { lastWorkflowId, lastWorkflowIdByAccount } = read();
   return accountId ? (lastWorkflowIdByAccount[accountId] ?? null) : lastWorkflowId;
@@ -47,7 +47,7 @@ export const clearLastWorkflowId = (accountId?: string) =>
 
 const EMPTY_START = 'morlavex.start.empty';
 
-/** The window opens no project when it loads the next time. */
+/** Makes the next load of the window open an empty canvas. */
 export const startEmptyOnce = () => sessionStorage.setItem(EMPTY_START, 'true');
 
 export function takeEmptyStart() {

@@ -13,15 +13,17 @@ import type { ProjectStore } from './project-state.ts';
 
 interface Shown extends Partial<SavedState> {
   workflowId?: string;
-  /** Nodes that this version can't show. */
+  /** Nodes that this version can't show. They are saved again with the project. */
   hidden?: unknown[];
-  /** The draft shall do without the project's file. */
+  /**
+   * Whether the draft has to contain the whole canvas, since the project's file can't be used for it.
+   */
   isWhole?: boolean;
 }
 
 /**
- * What is on the canvas until something else takes its place. Projects that are yet to be made have
- * their ids already here: a first save that is repeated makes no second one.
+ * The ids for one opening of a canvas. Those of new projects are chosen here, so that repeating a failed
+ * first save doesn't create a second project.
  */
 const newOpening = (newWorkflowId: string = crypto.randomUUID()) => ({
   id: crypto.randomUUID() as string,
@@ -31,29 +33,32 @@ const newOpening = (newWorkflowId: string = crypto.randomUUID()) => ({
 
 export type OpenCanvas = ReturnType<typeof createOpenCanvas>;
 
-/** What is on the screen, with all that its next save and its drafts have to know of its project. */
+/** The open canvas with everything that its next save and its drafts need to know about the project. */
 export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store: ProjectStore) {
   let opening = newOpening();
   let lastSavedBy: string | undefined;
-  /** They get back into the project with each save. */
+  /** The nodes that this version can't show. Each save adds them again. */
   let hiddenNodes: unknown[] = [];
-  const keeper = createDraftKeeper(canvas, library, groundOf(canvas.getDocument(), 0), (isKept) =>
-    store.setState({ isKept }),
+  const keeper = createDraftKeeper(
+    canvas,
+    library,
+    draftBaseOf(canvas.getDocument(), 0),
+    (isKept) => store.setState({ isKept }),
   );
 
-  /** Certain before the first save. */
+  /** The project's id, which is fixed even before the first save. */
   function projectId() {
     return canvas.getState().workflowId ?? opening.newWorkflowId;
   }
 
   async function save({ asCopy = false } = {}): Promise<WorkflowSaveResult | undefined> {
-    // First of all: what comes later is then a draft on top of this save.
+    // The draft comes first, so that later changes are added to it after this save.
     keeper.keep();
     const { openings, version, revision, workflowId } = canvas.getState();
     const document = canvas.getDocument();
     const isNew = asCopy || !workflowId;
     const id = asCopy ? opening.copyWorkflowId : projectId();
-    // Before the answer, which may never come.
+    // Stored before the answer, since the application may end before that.
     setLastWorkflowId(id, store.getState().accountId);
     store.setState({ isSaving: true });
     try {
@@ -69,14 +74,14 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
       if (asCopy) opening.copyWorkflowId = crypto.randomUUID();
       lastSavedBy = opening.id;
       canvas.saved({ workflowId: result.id, revision: result.revision, version });
-      keeper.saved(groundOf(document, version));
+      keeper.saved(draftBaseOf(document, version));
       store.setState({ lastSavedAt: Date.now(), trouble: undefined });
       return result;
     } catch (error) {
       console.error('Failed to save workflow:', error);
       if (openings !== canvas.getState().openings) return undefined;
       const isConflict = (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
-      await keeper.keepWhole();
+      await keeper.keepWholeCanvas();
       if (openings !== canvas.getState().openings) return undefined;
       store.setState({
         trouble: {
@@ -90,8 +95,8 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     }
   }
 
-  /** Where the draft of the open canvas begins. */
-  function groundOf(document: CanvasDocument, version: number, isWhole = false) {
+  /** The base for the draft of the open canvas. */
+  function draftBaseOf(document: CanvasDocument, version: number, isWhole = false) {
     const { workflowId, revision } = canvas.getState();
     const base = revision === undefined ? undefined : { revision, openingId: lastSavedBy };
     return {
@@ -112,12 +117,12 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     opening = newOpening(newWorkflowId);
     lastSavedBy = openingId;
     canvas.open(document, saved);
-    keeper.begin(groundOf(document, 0, isWhole));
+    keeper.begin(draftBaseOf(document, 0, isWhole));
     hiddenNodes = hidden;
     store.setState({ trouble: undefined, lastSavedAt: undefined });
   }
 
-  /** Changes that were never saved come back as unsaved, and from now on belong to this opening. */
+  /** Restores unsaved changes. They stay unsaved, and belong to this opening from now on. */
   function restore(document: CanvasDocument) {
     canvas.restore(readDocument(writeProject(document)));
     return keeper.keep();
@@ -128,7 +133,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     restore,
     save,
 
-    /** Whether this is the state of the project that the canvas was opened or last saved with. */
+    /** Whether the canvas is based on this saved state of the project. */
     isSavedAs({ workflowId, revision, openingId }: SavedState & { workflowId: string }) {
       const state = canvas.getState();
       return (

@@ -4,7 +4,7 @@ import type { CanvasDocument } from '../document/document.ts';
 
 const nodeTypes = new Set<unknown>(Object.values(NodeType));
 
-/** Nodes of kinds that only a newer version knows: they can't be shown, but must not be lost. */
+/** Nodes with types from newer versions. They can't be shown, but must not be lost. */
 export const nodesOfNewerVersion = ({ nodes }: Record<string, unknown>) =>
   Array.isArray(nodes)
     ? nodes.filter(
@@ -12,7 +12,7 @@ export const nodesOfNewerVersion = ({ nodes }: Record<string, unknown>) =>
       )
     : [];
 
-/** The canvas as a save takes it. */
+/** The canvas in the form in which it is saved. */
 export const writeProject = ({ callouts, ...document }: CanvasDocument) => ({
   ...document,
   ...callouts,

@@ -2,7 +2,7 @@ import type { KeptDraft } from '../../shared/draft.ts';
 import type { WorkflowSaveResult, WorkflowSummary } from '../../shared/library-documents.ts';
 import type { DraftFolder } from './draft-keeper.ts';
 
-/** The library as this page reaches it. */
+/** The functions of the library that projects need. */
 export interface ProjectLibrary extends DraftFolder {
   save(project: Record<string, unknown>): Promise<WorkflowSaveResult>;
   load(workflowId: string): Promise<Record<string, unknown>>;

@@ -7,20 +7,17 @@ interface Trouble {
 
 export interface ProjectState {
   accountId: string | undefined;
-  /** The account's canvas is on its way. */
+  /** Whether the account's canvas is being loaded. */
   isOpening: boolean;
-  /**
-   * Whether the account had a canvas when it came; unknown before that one is open, and for as long as
-   * it can't be opened.
-   */
+  /** Whether the account had a saved canvas when it signed in. Undefined until that canvas is open. */
   hadCanvas: boolean | undefined;
   isSaving: boolean;
   lastSavedAt: number | undefined;
-  /** Why the canvas could not be saved; `changed-elsewhere` waits for a decision. */
+  /** Why the canvas could not be saved. `changed-elsewhere` needs a decision by the person. */
   trouble: Trouble | undefined;
-  /** The latest changes are in the project's file or at least in a draft, as far as is known. */
+  /** Whether the latest changes are stored, in the project or in a draft. */
   isKept: boolean;
-  /** Somebody is asked whether the account may go, and what is kept nowhere with it. */
+  /** Set while the person is asked whether to sign out and lose unsaved changes. */
   decideOnLoss: ((isAccepted: boolean) => void) | undefined;
 }
 

@@ -18,7 +18,7 @@ const slowToLoad = (library: ProjectLibrary): ProjectLibrary => ({
   load: (id) => later(800).then(() => library.load(id)),
 });
 
-/** One page on a library: starting another one is what a restart does. */
+/** A page with this library. Opening a second one is like a restart. */
 function openWindow(library: ProjectLibrary, tell?: (sentence: string) => void) {
   const canvas = createCanvas();
   const project = createProject(canvas, library, tell);
@@ -50,7 +50,7 @@ test('an account signs out with changes that are kept nowhere only when told so'
   await project.switchAccount('ada');
   draw('a');
   const answer = async (isAccepted: boolean) => {
-    const leaving = project.putAway();
+    const leaving = project.prepareSignOut();
     await vi.advanceTimersByTimeAsync(2000);
     project.store.getState().decideOnLoss?.(isAccepted);
     return leaving;
@@ -64,7 +64,7 @@ test('an account signs out with changes that are kept nowhere only when told so'
   const { project: sound, draw: drawSoundly } = openWindow(library);
   await sound.switchAccount('ada');
   drawSoundly('b');
-  expect(await sound.putAway()).toBe(true);
+  expect(await sound.prepareSignOut()).toBe(true);
   expect(nth(1).nodes).toMatchObject([{ id: 'b' }]);
 });
 
@@ -344,7 +344,10 @@ test('a save whose answer was lost is repeated, and makes neither a conflict nor
   expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
-/** Two windows on one project: theirs has saved "b", and the save of mine with "c" was refused. */
+/**
+ * Two windows with the same project. The other one has saved "b", so the save of "c" in this one was
+ * refused.
+ */
 async function disagree(tell?: (sentence: string) => void) {
   const stored = createLibrary();
   const mine = openWindow(stored.library, tell);
@@ -431,8 +434,8 @@ test('what comes for a project after it was left is there when it opens again, a
   const add = ({ nodes }: { nodes: readonly { id: string }[] }) =>
     nodes.length > 1 ? [] : [{ kind: 'add' as const, nodes: [makeNode('b')] }];
   await Promise.all([
-    first.project.changeLeft(id, fill('Lake')),
-    first.project.changeLeft(id, add),
+    first.project.changeStoredProject(id, fill('Lake')),
+    first.project.changeStoredProject(id, add),
   ]);
   expect(first.shown()).toEqual([]);
 
@@ -441,10 +444,10 @@ test('what comes for a project after it was left is there when it opens again, a
   await second.project.open(id);
   expect(second.canvas.getState().nodes).toMatchObject([{ id: 'a', prompt: 'Lake' }, { id: 'b' }]);
 
-  // It is being opened at the same moment.
+  // A new canvas is opened at the same moment.
   await second.project.startNew();
   const opening = second.project.open(id);
-  await Promise.all([opening, second.project.changeLeft(id, fill('River'))]);
+  await Promise.all([opening, second.project.changeStoredProject(id, fill('River'))]);
   expect(second.canvas.getNode('a')?.prompt).toBe('River');
 });
 
@@ -470,7 +473,7 @@ test('a deleted project makes room for a new canvas, and is forgotten', async ()
   const cards: (string | undefined)[] = [];
   canvas.subscribe(({ nodes, workflowId }) => nodes.length === 0 && cards.push(workflowId));
   await project.remove(id);
-  // Whoever makes something for them sees them deleted, and not only out of sight.
+  // The nodes have to be deleted, so that their generations are cancelled.
   expect(cards[0]).toBe(id);
   expect(canvas.getState()).toMatchObject({ nodes: [], workflowId: undefined });
   expect(memory.get('morlavex.session.memory.v1')).not.toContain(id);

@@ -18,14 +18,14 @@ const NOT_OPENED = 'The project could not be opened.';
 export type Project = ReturnType<typeof createProject>;
 
 /**
- * How it went. `unsaved`: the one before can't be saved, and stays. `overtaken`: something else was
- * wished for meanwhile.
+ * The result of opening a project. `unsaved` means that the previous one can't be saved and stays open,
+ * `overtaken` that something else was opened meanwhile.
  */
 type Opened = 'open' | 'unsaved' | 'overtaken' | 'gone' | 'damaged' | 'unreadable';
 
 /**
- * Brings the open canvas to the library and back. Nothing of it is lost on the way: every change is
- * in a draft within half a second, and a canvas is saved before another takes its place.
+ * Saves and opens projects. Nothing gets lost: changes are in a draft within half a second, and a canvas
+ * is saved before another one is opened.
  */
 export function createProject(
   canvas: Canvas,
@@ -42,7 +42,10 @@ export function createProject(
   let turns = 0;
   let changing: Promise<unknown> = Promise.resolve();
 
-  /** One save at a time; the next one sends the revision that this one answers. */
+  /**
+   * Saves the canvas. Saves run one after the other, since each needs the revision from the previous
+   * answer.
+   */
   function save(): Promise<WorkflowSaveResult | undefined> {
     const { openings } = canvas.getState();
     const saving = queue.then(() =>
@@ -52,13 +55,16 @@ export function createProject(
     return saving;
   }
 
-  /** What the canvas is to show next: of several wishes that overlap, the latest counts. */
-  function takeTurn() {
+  /**
+   * Registers a request to open something. The returned function tells whether it is still the latest
+   * one.
+   */
+  function claimNextOpening() {
     const mine = ++turns;
     return () => mine === turns;
   }
 
-  /** Saves what is open before something else takes its place; false when that failed. */
+  /** Saves the open canvas before another one is opened. Answers false when that has failed. */
   async function leave() {
     while (canvas.hasUnsavedChanges()) {
       if (!(await save())) return false;
@@ -72,12 +78,12 @@ export function createProject(
     tell(isDamaged(error) ? DAMAGED : NOT_OPENED);
   }
 
-  /** Says itself what is wrong with a project, unless there is none. */
+  /** Opens a project and tells the person about problems, except for a missing project. */
   async function tryToOpen(
     workflowId: string,
     mayLeave: () => boolean = () => true,
   ): Promise<Opened> {
-    const isAwaited = takeTurn();
+    const isAwaited = claimNextOpening();
     try {
       let found: StoredProject;
       let revision: number | undefined;
@@ -85,7 +91,8 @@ export function createProject(
         if (!(await leave())) return isAwaited() ? 'unsaved' : 'overtaken';
         revision = canvas.getState().revision;
         found = await projects.read(workflowId);
-        // What was drawn while it was on its way is saved as well, and perhaps belongs to it.
+        // Changes made while the project was loading are saved too, and they may belong to the same
+        // project.
       } while (
         isAwaited() &&
         (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
@@ -100,18 +107,18 @@ export function createProject(
     }
   }
 
-  /** An empty canvas in place of the open one, of which nothing is kept but its last save. */
+  /** Opens an empty canvas and discards the unsaved changes of the current one. */
   async function discardOpen() {
     const workflowId = opened.projectId();
-    takeTurn();
+    claimNextOpening();
     show(EMPTY_DOCUMENT);
     await library.discardDraft(workflowId);
   }
 
-  /** Another account signed in, or nobody: its own last canvas takes the place of the open one. */
+  /** Opens the last canvas of another account, or an empty one after signing out. */
   async function switchAccount(accountId: string | undefined) {
     if (accountId === getState().accountId) return;
-    const isAwaited = takeTurn();
+    const isAwaited = claimNextOpening();
     setState({ accountId, isOpening: true, hadCanvas: undefined, decideOnLoss: undefined });
     show(EMPTY_DOCUMENT);
     let hadCanvas: boolean | undefined;
@@ -124,8 +131,8 @@ export function createProject(
     }
   }
 
-  /** False when the latest changes are only in this window: not even a draft has them. */
-  async function bringToSafety() {
+  /** Saves everything. Answers false when the latest changes exist only in this window. */
+  async function storeAllChanges() {
     await leave();
     return keep();
   }
@@ -145,20 +152,20 @@ export function createProject(
     ...createAutosave(canvas, { store, keep, save }),
     switchAccount,
 
-    /** Before the account signs out; false when it is to stay. */
-    async putAway() {
-      const isLeaving = (await bringToSafety()) || (await askAboutLoss());
+    /** Called before signing out. Answers false when the person wants to stay. */
+    async prepareSignOut() {
+      const isLeaving = (await storeAllChanges()) || (await askAboutLoss());
       if (isLeaving) await switchAccount(undefined);
       return isLeaving;
     },
 
-    bringToSafety,
+    storeAllChanges,
 
     tryToOpen,
 
     /**
-     * Opens another project; false when it can't be opened or the open one can't be saved. Whoever asks
-     * for somebody else looks once more, just before, whether the open one `mayLeave`.
+     * Opens a project. Answers false when that has failed or when the open one can't be saved.
+     * `mayLeave` is asked just before the open canvas is replaced.
      */
     async open(workflowId: string, mayLeave?: () => boolean) {
       const opened = await tryToOpen(workflowId, mayLeave);
@@ -167,7 +174,7 @@ export function createProject(
     },
 
     async startNew() {
-      const isAwaited = takeTurn();
+      const isAwaited = claimNextOpening();
       if (!(await leave()) || !isAwaited()) return false;
       show(EMPTY_DOCUMENT);
       return true;
@@ -175,23 +182,26 @@ export function createProject(
 
     discardAndStartNew: discardOpen,
 
-    /** The id of a new project that waits in the library; the open one stays. */
+    /** Creates a project without opening it, and answers its id. */
     async createEmpty(title: string, id: string = crypto.randomUUID()) {
       const project = writeProject({ ...EMPTY_DOCUMENT, title });
       return (await library.save({ ...project, id })).id;
     },
 
-    /** The id under which the open canvas is saved, for whatever refers to it. */
+    /** The id of the open project, which is saved first if it is new. */
     async ensureWorkflowSaved() {
       return canvas.getState().workflowId ?? (await save())?.id;
     },
 
-    /** For what comes after its project was left, or left and opened again. One change at a time. */
-    changeLeft(workflowId: string, changesFor: ChangesFor) {
+    /**
+     * Changes a project that the person may have left, such as for a late result. Changes run one after
+     * the other.
+     */
+    changeStoredProject(workflowId: string, changesFor: ChangesFor) {
       const isOpen = () => canvas.getState().workflowId === workflowId;
       const change = changing.then(async () => {
         if (!isOpen()) await projects.change(workflowId, changesFor);
-        // It may have been read for the canvas just before its draft learned of the change.
+        // If the project was opened at the same time, it may have been read before the change.
         if (isOpen()) canvas.edit(changesFor(canvas.getDocument()));
       });
       changing = change.catch(() => {});
@@ -199,13 +209,13 @@ export function createProject(
     },
 
     async remove(workflowId: string) {
-      // In line with the saves: one that came later would bring the project back.
+      // Waits for running saves, since one that came later would create the project again.
       const removing = queue.then(async () => {
         await library.remove(workflowId);
         const { accountId } = getState();
         if (getLastWorkflowId(accountId) === workflowId) clearLastWorkflowId(accountId);
         if (canvas.getState().workflowId !== workflowId) return;
-        // Deleted cards, unlike those of a closed project, give up what is being made for them.
+        // Deleting the nodes cancels their generations. Closing the project would let them run on.
         canvas.edit({ kind: 'remove', ids: canvas.getState().nodes.map(({ id }) => id) });
         await discardOpen();
       });
@@ -213,7 +223,10 @@ export function createProject(
       await removing;
     },
 
-    /** After somebody else changed the project: theirs, or ours beside it. */
+    /**
+     * Resolves a conflict after the project was changed somewhere else: opens that version, or saves
+     * this one as a copy.
+     */
     async resolveConflict(choice: 'reload' | 'copy') {
       const { workflowId } = canvas.getState();
       if (choice === 'copy') {
@@ -227,7 +240,7 @@ export function createProject(
         return isCopied;
       }
       if (!workflowId) return false;
-      const isAwaited = takeTurn();
+      const isAwaited = claimNextOpening();
       try {
         const theirs = await projects.read(workflowId, { withDraft: false });
         if (!isAwaited()) return false;

@@ -7,25 +7,25 @@ import { canvas } from '../document/store.ts';
 interface ReferenceAssets {
   assets: readonly LibraryAsset[];
   isLoading: boolean;
-  /** Nothing is known of what there is. */
-  isUnread: boolean;
+  /** Whether the list could not be loaded. */
+  hasLoadFailed: boolean;
 }
 
-/** The person's characters, backgrounds, products, styles and sounds, newest first. */
+/** The references in the library, the newest first. */
 export const useReferenceAssets = create<ReferenceAssets>(() => ({
   assets: [],
   isLoading: false,
-  isUnread: false,
+  hasLoadFailed: false,
 }));
 const { getState, setState, subscribe } = useReferenceAssets;
 
 export async function loadReferenceAssets() {
   setState({ isLoading: getState().assets.length === 0 });
   try {
-    setState({ assets: await callShell('list-library-assets'), isUnread: false });
+    setState({ assets: await callShell('list-library-assets'), hasLoadFailed: false });
   } catch (error) {
     console.error('Failed to load library:', error);
-    setState({ isUnread: true });
+    setState({ hasLoadFailed: true });
   } finally {
     setState({ isLoading: false });
   }
@@ -40,14 +40,14 @@ export async function deleteReferenceAsset(assetId: string) {
 
 type Change = Parameters<typeof callShell<'update-library-asset'>>[1];
 
-/** Puts another picture and other words into one that there is; answers with what it is now. */
+/** Changes a reference in the library and answers its new version. */
 export async function changeReferenceAsset(change: Change) {
   const { asset } = await callShell('update-library-asset', change);
   setState({ assets: [asset, ...without(asset.id)] });
   return asset;
 }
 
-/** Cards and prompts go on showing what the library holds, wherever it was changed. */
+/** Updates cards and prompts whenever a reference in the library changes. */
 export function keepReferencesInStep() {
   const follow = () => {
     const { assets } = getState();

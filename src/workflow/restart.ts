@@ -2,10 +2,10 @@ import { create } from 'zustand';
 import { callShell } from '../backend/shell.ts';
 import { project } from './index.ts';
 
-/** Time for the loading screen to be seen before the page goes. */
+/** How long the loading screen is visible before the page is reloaded. */
 const SHOWN_FOR_MS = 180;
 
-/** Why the window may be loaded anew, until the person has agreed. */
+/** Why a restart is offered. */
 export type RestartReason = 'wanted' | 'newer-build' | 'downloaded-update';
 
 export const useRestart = create<{ stage?: RestartReason | 'under-way'; version?: string }>(
@@ -19,11 +19,11 @@ export const cancelRestart = () => {
   if (useRestart.getState().stage === 'under-way') putOffRestart();
 };
 
-/** What is written is kept. */
+/** Restarts the window. Unsaved changes are stored first. */
 export async function restart({ installDownloadedUpdate = false } = {}) {
   useRestart.setState({ stage: 'under-way' });
-  // A browser drops what is on its way when the page goes.
-  if (!window.morlavex) await project.bringToSafety();
+  // A browser cancels running requests when the page is reloaded, so they have to finish first.
+  if (!window.morlavex) await project.storeAllChanges();
   setTimeout(async () => {
     const isLeaving =
       installDownloadedUpdate &&

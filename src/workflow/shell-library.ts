@@ -2,7 +2,7 @@ import { recallQueue } from '../backend/kept-queues.ts';
 import { callShell } from '../backend/shell.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
-/** The library of the person who is signed in, by way of the shell. */
+/** The library of the signed-in account, which the shell provides. */
 export const shellLibrary: ProjectLibrary = {
   save: (workflow) => callShell('save-workflow', workflow),
   async load(workflowId) {

@@ -19,17 +19,17 @@ const HIDDEN_NODES =
   'Some nodes need a newer version of Morlavex. They stay in the project, but are not shown.';
 
 export interface StoredProject {
-  /** Nothing for a project that somebody else has published: saving it makes a new one. */
+  /** Undefined for a project that somebody else has published. Saving it creates a new one. */
   workflowId?: string;
   stored: Record<string, unknown>;
-  /** What was done after the last save. */
+  /** The changes since the last save. */
   draft?: KeptDraft;
 }
 
-/** What has to happen to a canvas, as it is by then. */
+/** Returns the changes for a canvas in its current state. */
 export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
 
-/** Reads projects, and puts them on the canvas. */
+/** Reads projects from the library and shows them on the canvas. */
 export function createStoredProjects(
   library: ProjectLibrary,
   { show, restore, keep, isSavedAs }: OpenCanvas,
@@ -50,7 +50,7 @@ export function createStoredProjects(
   return {
     read,
 
-    /** Changes a project that is not on the canvas: its next opening finds the change in its draft. */
+    /** Changes a project that isn't open, by adding the change to its draft. */
     async change(workflowId: string, changesFor: ChangesFor) {
       const { stored, draft } = await read(workflowId);
       const saved = readDocument(stored);
@@ -70,7 +70,7 @@ export function createStoredProjects(
       });
     },
 
-    /** Whether the canvas shows the project already, and nobody else has saved it since. */
+    /** Whether the canvas already shows this version of the project. */
     isShown: ({ workflowId, stored }: StoredProject) =>
       workflowId !== undefined &&
       isSavedAs({
@@ -83,7 +83,7 @@ export function createStoredProjects(
       const document = readDocument(stored);
       const hidden = nodesOfNewerVersion(stored);
       if (hidden.length > 0) tell(HIDDEN_NODES);
-      // The last word on the canvas that goes.
+      // Writes the last changes of the old canvas to its draft.
       keep();
       if (!workflowId) return show(document, { hidden });
       const restored = draft && restoreDraft(document, stored, draft);

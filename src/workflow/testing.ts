@@ -11,13 +11,13 @@ interface Stored {
   nodes: unknown[];
 }
 
-/** A library in memory with the rules that matter here: revisions, and drafts settled by saves. */
+/** A library in memory. Like the real one, it checks revisions and removes saved changes from drafts. */
 export function createLibrary() {
   const projects = new Map<string, Stored>();
   const drafts = new Map<string, KeptDraft>();
   const library: ProjectLibrary = {
     async save({ expectedRevision, expectedOpening, ...sent }) {
-      // A project that was never on a canvas has no opening.
+      // A project that was created without being opened has no opening.
       const { id, opening = { id: '', version: 0 }, ...fields } = sent as unknown as Stored;
       const stored = projects.get(id);
       if (stored && stored.revision !== expectedRevision && stored.opening?.id !== opening.id) {
@@ -51,7 +51,7 @@ export function createLibrary() {
     readUnsaved: async () => [...drafts.values()].filter(({ base }) => !base),
     discardDraft: async (id) => drafts.delete(id),
   };
-  /** The project that was made as the first, second … one. */
+  /** The project that was created at this place: the first, the second and so on. */
   const nth = (place: number) => [...projects.values()][place - 1] as Stored;
   return { library, projects, drafts, nth };
 }

@@ -15,7 +15,7 @@ function Question({ decide }: { decide(isAccepted: boolean): void }) {
   const saveFirst = async () => {
     setSaving(true);
     setTrouble('');
-    if (await project.bringToSafety()) return decide(true);
+    if (await project.storeAllChanges()) return decide(true);
     setSaving(false);
     setTrouble('They still could not be saved.');
   };

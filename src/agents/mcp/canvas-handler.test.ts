@@ -22,7 +22,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
     accountId: 'ada' as string | undefined,
     isMorlyRunning: false,
     isCanvasInUse: false,
-    /** What happens while something is saved or opened. */
+    /** Runs while a project is being saved or opened. */
     meanwhile: (): unknown => undefined,
     canSave: true,
     saves: 0,

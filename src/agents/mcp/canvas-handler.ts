@@ -30,7 +30,7 @@ const MCP_CANVAS_TOOLS = [
   'queueNodes',
   'focusNodes',
 ];
-/** These go well with a canvas on which something is being generated. */
+/** Tools that can also run while something is being generated. */
 const TOOLS_WHILE_GENERATING = ['readImageNodes', 'queueNodes'];
 const MAX_CLIENTS = 100;
 const DEFAULT_PAGE = { offset: 0, limit: 50 };
@@ -38,15 +38,15 @@ const DEFAULT_PAGE = { offset: 0, limit: 50 };
 interface Task {
   request: McpCanvasRequest;
   start: Place;
-  /** Throws unless the request still meets its account and this canvas. */
+  /** Throws when the account or the canvas has changed since the request. */
   check(workflowId: string | undefined): void;
 }
 
-/** Answers what outside agents ask of the open canvas. One request at a time. */
+/** Handles the requests of outside agents for the open canvas, one at a time. */
 export function createMcpCanvasHandler(window: McpCanvasWindow) {
   const { canvas, project } = window;
   let last: Place = {};
-  /** The tools of each agent that has made nodes here, the latest at the end. */
+  /** The tools of each agent that has created nodes here, the most recently used one last. */
   const toolsOfClients = new Map<string, AgentCanvasTools>();
 
   return async function handle(request: McpCanvasRequest): Promise<McpOutcome> {
@@ -148,7 +148,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     return { ok: true, workflowId, focusedNodeIds: nodeIds };
   }
 
-  /** Changes, reads or queues nodes, and brings a change to the disk before the agent hears of it. */
+  /** Runs a tool on the canvas and saves a change before answering. */
   async function operate({ request, check }: Task, workflowId: string): Promise<McpOutcome> {
     const { id: toolCallId, toolName, clientId } = request;
     const { openings, nodes: before } = canvas.getState();
@@ -166,7 +166,10 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     if (result.createdNodeIds) rememberClient(clientId, tools);
 
     const isApplied = nodes !== undefined;
-    /** With all that it has done, or the agent would do and pay for it once more. */
+    /**
+     * An error that still lists everything that was done, so that the agent doesn't repeat and pay for
+     * it.
+     */
     const failWith = (error: string) => ({
       ...result,
       ok: false,

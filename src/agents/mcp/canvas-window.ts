@@ -4,19 +4,19 @@ import type { Canvas } from '../../document/store.ts';
 import type { Project } from '../../workflow/project.ts';
 import type { AgentCanvasTools } from '../canvas-tools.ts';
 
-/** The window as outside agents work in it. All of it is live: the person goes on working as well. */
+/** The parts of the window that outside agents use, while the person goes on working. */
 export interface McpCanvasWindow {
   canvas: Canvas;
   project: Pick<Project, 'save' | 'ensureWorkflowSaved' | 'open' | 'createEmpty'>;
-  /** Nothing when nobody is signed in. */
+  /** Undefined when nobody is signed in. */
   getAccountId(): string | undefined;
   isMorlyRunning(): boolean;
-  /** Whether something is open over the canvas that needs it. */
+  /** Whether something is open that depends on the current canvas, such as the picture editor. */
   isCanvasInUse(): boolean;
   describe(): Promise<AgentCanvasContext>;
-  /** The latest first. */
+  /** The latest project comes first. */
   listProjects(page: { offset: number; limit: number }): Promise<WorkflowSummary[]>;
-  /** Tools of its own for each agent: what one calls its nodes is no name for another. */
+  /** Creates tools for one agent. Each agent has its own names for nodes. */
   createTools(): AgentCanvasTools;
   /** Selects nodes and brings them into view. */
   focusNodes(ids: readonly string[]): void;

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { McpCanvasRequest } from '../../../shared/mcp/types.ts';
 import type { McpCanvasWindow } from './canvas-window.ts';
 
-/** Where a request finds the window when its turn comes. */
+/** The account and the project that are open when a request is handled. */
 export interface Place {
   accountId?: string;
   workflowId?: string;
@@ -13,13 +13,16 @@ export const findPlace = ({ canvas, getAccountId }: McpCanvasWindow): Place => (
   workflowId: canvas.getState().workflowId,
 });
 
-/** Whether the agent has been told by now that its request came to nothing. */
+/** Whether the agent has already been told that its request has failed. */
 export const hasExpired = ({ expiresAt }: McpCanvasRequest) =>
   Boolean(expiresAt) && expiresAt <= Date.now();
 
 const WAY_BACK_MS = 1000;
 
-/** What the work brings, or nothing once the agent could not hear of it any more. The work goes on. */
+/**
+ * Waits for the work, but no longer than the agent waits for the answer. Then the result is undefined,
+ * and the work goes on.
+ */
 export async function whileAwaited<Result>(
   { expiresAt }: McpCanvasRequest,
   work: Promise<Result>,
@@ -34,8 +37,8 @@ export async function whileAwaited<Result>(
 }
 
 /**
- * To be asked after each wait, in which the person may have signed out or opened another project. A
- * canvas that was never saved has no id to expect.
+ * Checks that the same account and canvas are still open. Has to be called after each wait. A canvas
+ * that was never saved has no id to compare.
  */
 export function checkPlace(
   window: McpCanvasWindow,

@@ -6,13 +6,13 @@ import type { McpCanvasWindow } from './canvas-window.ts';
 interface ProjectSwitch {
   toolName: 'createProject' | 'openProject';
   input: Record<string, unknown>;
-  /** The project that is open now. */
+  /** The id of the open project. */
   workflowId: string;
-  /** Throws once the request no longer meets the window that it was sent to. */
+  /** Throws when the account or the canvas has changed since the request. */
   check(): void;
 }
 
-/** Puts another project in the place of the open one, which is saved and can spare the canvas. */
+/** Opens another project for an agent. The current one is saved first, and must not be in use. */
 export async function switchProject(
   window: McpCanvasWindow,
   { toolName, input, workflowId, check }: ProjectSwitch,

@@ -5,7 +5,10 @@ import { callShell } from '../../backend/shell.ts';
 import { createMcpCanvasHandler } from './canvas-handler.ts';
 import type { McpCanvasWindow } from './canvas-window.ts';
 
-/** What the shell has heard of: one after the other, or an earlier canvas would close a later one. */
+/**
+ * The last message to the shell. Messages are sent in order, since a late one from an earlier canvas
+ * could block the current one.
+ */
 let announcing = Promise.resolve();
 
 function announce(ready: boolean, after: Promise<unknown> = Promise.resolve()) {
@@ -15,7 +18,10 @@ function announce(ready: boolean, after: Promise<unknown> = Promise.resolve()) {
     .then(() => {}, reportLoss);
 }
 
-/** Lets outside agents work on this window's canvas while it `isReady`, one request after the other. */
+/**
+ * Lets outside agents work on this window's canvas while it is ready. Requests are handled one after the
+ * other.
+ */
 export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boolean) {
   useEffect(() => {
     const { morlavex } = window;
@@ -27,7 +33,7 @@ export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boole
     async function serve(request: McpCanvasRequest) {
       const { id } = request;
       if (isOver) return;
-      // Nobody waits any more for one that can't be claimed.
+      // If the request can't be claimed, nobody waits for it any more.
       const { ok } = await callShell('mcp-claim', { id });
       if (!ok || isOver) return;
       const result = await handle(request).catch(
@@ -43,7 +49,7 @@ export function useMcpCanvasBridge(canvasWindow: McpCanvasWindow, isReady: boole
     return () => {
       isOver = true;
       stopListening();
-      // Whoever asked for what is being done now still hears that it was done.
+      // The running request is finished and answered first.
       announce(false, queue);
     };
   }, [canvasWindow, isReady]);

@@ -5,7 +5,7 @@ import { moveAllClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
-import { fetchBlueprint } from '../../workflow/blueprints.ts';
+import { fetchBlueprintById } from '../../workflow/blueprints.ts';
 import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
@@ -28,7 +28,7 @@ let asked = 0;
 
 async function fetchOrTell(id: string) {
   try {
-    return await fetchBlueprint(id);
+    return await fetchBlueprintById(id);
   } catch (error) {
     console.error('Failed to fetch blueprint by id:', error);
     showAlert(messageOf(error));

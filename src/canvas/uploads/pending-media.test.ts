@@ -12,7 +12,9 @@ import {
 } from './pending-media.ts';
 
 vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn(), showNote: vi.fn() }));
-vi.mock('../../workflow/index.ts', () => ({ project: { changeLeft: vi.fn(async () => {}) } }));
+vi.mock('../../workflow/index.ts', () => ({
+  project: { changeStoredProject: vi.fn(async () => {}) },
+}));
 
 const open = (workflowId?: string) => canvas.open(EMPTY_DOCUMENT, workflowId ? { workflowId } : {});
 const title = (name: string) => () => [{ kind: 'title' as const, title: name }];
@@ -25,7 +27,7 @@ test('what is on its way finds its project, open or left', async () => {
   open('third');
   const changes = title('With a lake');
   await changeProjectOfMedium('lake', changes);
-  expect(project.changeLeft).toHaveBeenCalledExactlyOnceWith('film', changes);
+  expect(project.changeStoredProject).toHaveBeenCalledExactlyOnceWith('film', changes);
   expect(canvas.getState().title).toBe(EMPTY_DOCUMENT.title);
   open('film');
   await changeProjectOfMedium('lake', changes);

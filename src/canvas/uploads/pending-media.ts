@@ -62,7 +62,7 @@ export async function changeProjectOfMedium(id: string, changesFor: ChangesFor) 
   if (home?.openings === canvas.getState().openings) {
     canvas.edit(changesFor(canvas.getDocument()));
   } else if (home?.workflowId) {
-    await project.changeLeft(home.workflowId, changesFor).catch((error) => {
+    await project.changeStoredProject(home.workflowId, changesFor).catch((error) => {
       const isDeleted = error.code === 'NOT_FOUND';
       if (!isDeleted) showAlert(`${home.name} is not in its project. ${messageOf(error)}`);
     });

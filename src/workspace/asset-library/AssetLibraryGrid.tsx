@@ -18,9 +18,9 @@ import {
   loadReferenceAssets,
   useReferenceAssets,
 } from '../../workflow/reference-assets.ts';
+import { ListLoadError } from '../side-panels/ListLoadError.tsx';
 import { arrowsAmongTiles, PanelTabButton } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
-import { UnreadList } from '../side-panels/UnreadList.tsx';
 import styles from './asset-library.module.css';
 
 const ALL = 'All';
@@ -39,7 +39,7 @@ export const AssetTabs = ({ tab, onChoose }: { tab: AssetTab; onChoose(tab: Asse
 
 /** The references of the library. A click adds one to the canvas, and so does dragging it there. */
 export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void }) {
-  const { assets, isLoading, isUnread } = useReferenceAssets();
+  const { assets, isLoading, hasLoadFailed } = useReferenceAssets();
   const [idToDelete, setIdToDelete] = useState<string>();
   useEffect(() => {
     loadReferenceAssets();
@@ -47,8 +47,8 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
   const shown = assets.filter(
     ({ category }) => tab === ALL || normalizeAssetCategory(category) === tab,
   );
-  if (assets.length === 0 && isUnread && !isLoading) {
-    return <UnreadList what="assets" onRetry={loadReferenceAssets} />;
+  if (assets.length === 0 && hasLoadFailed && !isLoading) {
+    return <ListLoadError what="assets" onRetry={loadReferenceAssets} />;
   }
   if (shown.length === 0) {
     return (

@@ -1,9 +1,9 @@
 import { Users, Workflow } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { loadBlueprints, useBlueprints } from '../../workflow/blueprints.ts';
+import { fetchBlueprints, useBlueprints } from '../../workflow/blueprints.ts';
+import { ListLoadError } from '../side-panels/ListLoadError.tsx';
 import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
-import { UnreadList } from '../side-panels/UnreadList.tsx';
 import { BlueprintCard } from './BlueprintCard.tsx';
 import styles from './blueprint-panel.module.css';
 
@@ -31,13 +31,13 @@ export function BlueprintPanel() {
 }
 
 function OwnBlueprints() {
-  const { blueprints, isLoading, isUnread } = useBlueprints();
+  const { blueprints, isLoading, hasLoadFailed } = useBlueprints();
   useEffect(() => {
-    loadBlueprints();
+    fetchBlueprints();
   }, []);
   if (isLoading) return <p className={tiles.empty}>Loading blueprints...</p>;
-  if (blueprints.length === 0 && isUnread) {
-    return <UnreadList what="blueprints" onRetry={loadBlueprints} />;
+  if (blueprints.length === 0 && hasLoadFailed) {
+    return <ListLoadError what="blueprints" onRetry={fetchBlueprints} />;
   }
   if (blueprints.length === 0) {
     return (

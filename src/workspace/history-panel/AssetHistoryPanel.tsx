@@ -9,10 +9,10 @@ import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { useIsNear } from '../../ui/use-is-near.ts';
+import { ListLoadError } from '../side-panels/ListLoadError.tsx';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
 import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
-import { UnreadList } from '../side-panels/UnreadList.tsx';
 import { HistoryTile, type HistoryTileProps } from './HistoryTile.tsx';
 import {
   deleteFromHistory,
@@ -53,7 +53,7 @@ export function AssetHistoryPanel() {
 }
 
 function HistoryItems() {
-  const { tab, items, loading, isUnread, hasMore } = useHistoryPages();
+  const { tab, items, loading, hasLoadFailed, hasMore } = useHistoryPages();
   const [doomed, setDoomed] = useState<AssetHistoryItem>();
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => openHistoryTab(useHistoryPages.getState().tab), []);
@@ -73,8 +73,8 @@ function HistoryItems() {
           <Spinner size={20} />
         </div>
       )}
-      {isUnread && <UnreadList what={tab} onRetry={() => openHistoryTab(tab)} />}
-      {items.length === 0 && !loading && !isUnread && (
+      {hasLoadFailed && <ListLoadError what={tab} onRetry={() => openHistoryTab(tab)} />}
+      {items.length === 0 && !loading && !hasLoadFailed && (
         <div className={tiles.empty}>
           <span className={tiles.sign}>
             {tab === 'images' ? <Picture size={22} /> : <Film size={22} />}

@@ -14,7 +14,7 @@ interface HistoryState {
   /** The page that is being loaded. */
   loading?: 'first' | 'next';
   /** Whether the first page could not be loaded, so that nothing is known about the history. */
-  isUnread: boolean;
+  hasLoadFailed: boolean;
   hasMore: boolean;
   totals: Record<HistoryTab, number>;
 }
@@ -23,7 +23,7 @@ interface HistoryState {
 export const useHistoryPages = create<HistoryState>(() => ({
   tab: 'images',
   items: [],
-  isUnread: false,
+  hasLoadFailed: false,
   hasMore: true,
   totals: { images: 0, videos: 0 },
 }));
@@ -38,7 +38,7 @@ const setTotal = (tab: HistoryTab, total = 0) =>
 
 /** Opens a tab and loads it from its newest item, so that items made meanwhile are included. */
 export function openHistoryTab(tab: HistoryTab) {
-  setState({ tab, items: [], isUnread: false, hasMore: true, loading: undefined });
+  setState({ tab, items: [], hasLoadFailed: false, hasMore: true, loading: undefined });
   loadPage();
   const counting = (['images', 'videos'] as const).map(async (type) =>
     setTotal(type, (await askForPage(type, 1, 0)).total),
@@ -59,8 +59,8 @@ async function loadPage() {
   // Another tab may have been opened since the request, or the same one again.
   if (request !== newest) return;
   setState(({ items, hasMore }) => {
-    const isUnread = items.length === 0;
-    if (!answer) return { loading: undefined, isUnread, hasMore: hasMore && !isUnread };
+    const hasLoadFailed = items.length === 0;
+    if (!answer) return { loading: undefined, hasLoadFailed, hasMore: hasMore && !hasLoadFailed };
     // New items shift the pages, so this page may repeat items of the last one.
     const known = new Set(items.map(({ id }) => id));
     return {

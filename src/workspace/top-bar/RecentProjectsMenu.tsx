@@ -21,7 +21,7 @@ interface ProjectsMenuProps {
 export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [projects, setProjects] = useState<readonly WorkflowSummary[]>([]);
   const [isLoading, setLoading] = useState(true);
-  const [isUnread, setUnread] = useState(false);
+  const [hasLoadFailed, setUnread] = useState(false);
   const hasMore = useRef(true);
 
   /** Loads the list from its start, since projects that were saved meanwhile have moved to the top. */
@@ -86,10 +86,10 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       <MenuDivider />
       <h2 className={styles.heading}>Recent Projects</h2>
       <div className={styles.list} onScroll={loadMore} data-testid="projects-list">
-        {projects.length === 0 && !isUnread && (
+        {projects.length === 0 && !hasLoadFailed && (
           <p className={styles.empty}>{isLoading ? 'Loading...' : 'No recent projects'}</p>
         )}
-        {isUnread && (
+        {hasLoadFailed && (
           <p className={styles.trouble} role="alert">
             Your projects could not be read.
           </p>

@@ -8,7 +8,7 @@ interface UnreadListProps {
 }
 
 /** Shown when a list could not be loaded. An empty list would look as if everything was deleted. */
-export const UnreadList = ({ what, onRetry }: UnreadListProps) => (
+export const ListLoadError = ({ what, onRetry }: UnreadListProps) => (
   <div className={tiles.empty} role="alert">
     <p>Your {what} could not be read.</p>
     <Button testId="read-list-again" onClick={onRetry}>
