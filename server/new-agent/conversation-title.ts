@@ -8,13 +8,13 @@ import {
 
 export const CONVERSATION_TITLE_MODEL = 'xiaomi/mimo-v2.5';
 const LONGEST_TITLE = 60;
-/** A title that is cut at a word has at least this many letters. */
+/** A title is cut at the last space only if at least this many characters remain. */
 const SHORTEST_CUT = 24;
 const LONGEST_SOURCE = 400;
 const TIME_LIMIT_MS = 12_000;
 const NAMED_ATTACHMENTS = 3;
 
-/** What a conversation is about: the words of its first message, else what came with it. */
+/** The text from which a title is made: the first message, or else the names of its attachments. */
 export function conversationTitleSource(
   message: unknown,
   attachments: readonly AgentRunAttachment[] = [],
@@ -26,7 +26,7 @@ export function conversationTitleSource(
 
 const compact = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** Never ends in half of a character that takes two places. */
+/** Cuts a text without leaving half of a character that takes two code units. */
 const cut = (text: string, length: number) => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
 
 export function fallbackConversationTitle(message: unknown) {
@@ -45,7 +45,7 @@ export function sanitizeGeneratedTitle(answer: string, message: unknown) {
   return title && title.length <= LONGEST_TITLE ? title : fallbackConversationTitle(message);
 }
 
-/** A few words by the chat model. It fails when the model can't be asked. */
+/** Asks the chat model for a title of a few words. Throws when the model can't be reached. */
 export async function generateConversationTitle({
   message,
   modelOptions = {},

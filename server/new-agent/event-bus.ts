@@ -5,7 +5,10 @@ const MOST_LISTENERS_EXPECTED = 100;
 
 export type AgentEventBus = ReturnType<typeof createAgentEventBus>;
 
-/** Tells open event streams what happens in a run, and waits that a canvas's queue has moved. */
+/**
+ * Sends the events of a run to its open streams, and the changes of a canvas's queue to those that
+ * wait for them.
+ */
 export function createAgentEventBus() {
   const hub = new EventEmitter().setMaxListeners(MOST_LISTENERS_EXPECTED);
   const subscribe = <Told extends unknown[]>(

@@ -36,7 +36,7 @@ const refuse = (message: string): never => {
 
 const cut = (value: unknown, length: number) => textOf(value).slice(0, length);
 
-/** What is asked for, or the first thing that is wrong with it. */
+/** Checks a request for a better prompt. Throws for the first invalid field. */
 export function readPromptRequest(body: unknown): PromptRequest {
   const given = fieldsOf(body);
   const prompt = textOf(given.prompt);
@@ -91,7 +91,10 @@ function readCatalog(given: unknown) {
   return isTooMuch || catalog.length === 0 ? refuse('Available models are required.') : catalog;
 }
 
-/** What the person has changed in the words that came from here, line by line. */
+/**
+ * The lines that the user has added to and removed from the last improved prompt; undefined without
+ * changes.
+ */
 export function summarizePromptRevision(previous: string, current: string) {
   const [before, now] = [cut(previous, LONGEST_PROMPT), cut(current, LONGEST_PROMPT)];
   if (!before || before === now) return undefined;

@@ -36,7 +36,7 @@ interface SignIn {
   timezone?: string;
 }
 
-/** A better prompt for a node, and the models that would suit it. */
+/** Improves a node's prompt and recommends models for it. */
 export async function improvePromptWithAgent(body: unknown, signIn: SignIn) {
   const request = readPromptRequest(body);
   const { idToken, timezone } = signIn;
@@ -44,7 +44,7 @@ export async function improvePromptWithAgent(body: unknown, signIn: SignIn) {
     const id = randomUUID();
     return { modelName, idToken, timezone, usageRequestId: id, generationId: id };
   };
-  // Whoever may not ask the model should hear so before anything is looked at.
+  // Open the model first, so that a refusal comes before any input is analysed.
   const improviser = await openModel(optionsFor(IMPROVISE_MODEL));
   const isLookedAt = request.mode === 'improve' && request.inputs.length > 0;
   const analysis = isLookedAt
@@ -86,7 +86,10 @@ async function openModel(options: ManagedModelOptions) {
     );
 }
 
-/** The gateway's own words may quote a key; without an answer nobody was reached. */
+/**
+ * Throws a message that is safe to show, since the gateway's text may contain a key. An error
+ * without a status means that the gateway could not be reached.
+ */
 function refused(cause: unknown, failure: string): never {
   const { statusCode, code } = fieldsOf(cause) as { statusCode?: number; code?: string };
   if (!statusCode && !code) {

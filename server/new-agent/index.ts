@@ -29,11 +29,11 @@ import type { AgentStores } from './store/agent-stores.ts';
 import type { RunFilter } from './store/run-store.ts';
 import { createServerTools } from './tools/server-tools.ts';
 
-/** Whom the assistant asks for agreement, keys and answers. */
+/** The services outside of the assistant that it uses. */
 export interface NewAgentServices {
   requireAgentDataConsent: typeof requireAgentDataConsent;
   repairManagedProviderCredentials: typeof repairManagedProviderCredentials;
-  /** The newest sign-in that the shell has given the backend. */
+  /** The latest sign-in that the shell has passed to the backend. */
   heldSignIn(): SignInContext;
   createManagedAgentModel: typeof createManagedAgentModel;
   generateConversationTitle: typeof generateConversationTitle;
@@ -52,7 +52,10 @@ export interface NewAgentParts {
 
 export type NewAgent = ReturnType<typeof createNewAgent>;
 
-/** The whole assistant: its runs go on by themselves, and the window follows, helps and stops them. */
+/**
+ * Creates the assistant. Its runs continue by themselves; the window shows them, runs the canvas
+ * tools and can stop them.
+ */
 export function createNewAgent({
   services = managedServices,
   limits = readSilenceLimits(process.env),
@@ -84,7 +87,9 @@ export function createNewAgent({
   const takeUpAnsweredRuns = createAnsweredRuns({ runs, loop, ...services });
   const { cancelNewAgentRun } = endings;
 
-  /** What is known of a canvas, with its latest generations as far as they can be read. */
+  /**
+   * The assistant's knowledge of a canvas, updated with its latest generations if they can be read.
+   */
   function reconcileGenerationLedger(workflowId: string) {
     try {
       return parts.generationLedger.reconcileWorkflowGenerationLedger(workflowId);
@@ -112,7 +117,10 @@ export function createNewAgent({
     submitNewAgentToolResult: createToolResults({ runs, conversation, toolCalls, loop }),
     resumeNewAgentGenerationRun: createRunResume({ runs, loop, ...services }),
 
-    /** Stops them first: what goes on without its record can't be stopped any more. */
+    /**
+     * Deletes runs. They are stopped first, since a run without its record could not be stopped any
+     * more.
+     */
     deleteRuns(filter: RunFilter) {
       for (const { runId } of runs.listRuns(filter)) cancelNewAgentRun(runId);
       const { conversationId } = filter;
@@ -122,8 +130,9 @@ export function createNewAgent({
 
     recoverStaleModelStreams: silence.recoverStaleModelStreams,
     /**
-     * Goes on with what an earlier process left between two steps, and gives up what it left in the
-     * middle of one, at once and now and then. The answer ends that.
+     * Continues runs that an earlier process left between two steps, and ends those that it left in
+     * the middle of one. This is checked at once and then regularly; the returned function stops the
+     * checks.
      */
     watchForStaleRuns() {
       silence.recoverStaleModelStreams();

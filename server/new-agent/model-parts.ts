@@ -1,6 +1,6 @@
 import type { ZodType } from 'zod';
 
-/** What a chat model is told and has said. */
+/** The messages of a conversation with a chat model. */
 export type ModelMessage =
   | { role: 'user'; content: string | UserPart[] }
   | { role: 'assistant'; content: string | ToolCallPart[] }
@@ -30,16 +30,19 @@ export interface ModelTool {
   inputSchema: ZodType;
 }
 
-/** What a streamed answer consists of, in the order in which it arrives. */
+/** The parts of a streamed answer, in the order in which they arrive. */
 export type ModelPart =
-  /** The request was taken; the model itself has said nothing yet. */
+  /** The gateway has accepted the request, but the model hasn't answered yet. */
   | { type: 'start' | 'start-step' }
   | { type: 'text-delta'; text: string }
   | { type: 'reasoning-start' | 'reasoning-end'; id: string }
   | { type: 'reasoning-delta'; id: string; text: string }
-  /** The model is writing a call, which may take it minutes. */
+  /** The model is writing the arguments of a tool call, which may take minutes. */
   | { type: 'tool-input-delta' }
-  /** Comes once the model has ended its step. An invalid call has what the model wrote as its input. */
+  /**
+   * A complete tool call, sent after the model has finished its step. The input of an invalid one
+   * is what the model wrote.
+   */
   | (ToolCallPart & { invalid?: true; error?: unknown })
   | { type: 'finish-step'; finishReason: string; usage?: object; response?: object };
 
@@ -47,28 +50,28 @@ export interface ModelRequest {
   system?: string;
   messages: readonly ModelMessage[];
   tools?: Readonly<Record<string, ModelTool>>;
-  /** The model has to call this one. */
+  /** The name of a tool that the model must call. */
   forcedTool?: string;
   reasoning?: string;
   temperature?: number;
   maxTokens?: number;
-  /** Further fields of the request's body, such as `user` and `metadata`. */
+  /** More fields for the request's body, such as `user` and `metadata`. */
   body?: Record<string, unknown>;
   headers?: Record<string, string>;
   signal?: AbortSignal;
-  /** Called again and again while the request is on its way out, which may take long with pictures. */
+  /** Called repeatedly while the request is being sent, which may take long with pictures. */
   onSending?(): void;
-  /** Called with each piece of a streamed answer, also where it holds nothing but a sign of life. */
+  /** Called for each piece of a streamed answer, even if it contains no text. */
   onReceiving?(): void;
 }
 
 export interface ChatModel {
   stream(request: ModelRequest): AsyncIterable<ModelPart>;
-  /** The whole answer at once. */
+  /** Returns the whole answer at once. */
   answer(request: ModelRequest): Promise<string>;
 }
 
-/** A chat model of the gateway, with what each call to it has to carry. */
+/** A chat model of the gateway, with the data that each request to it must contain. */
 export interface ManagedAgentModel {
   model: ChatModel;
   userId: string;

@@ -5,7 +5,10 @@ import type { ModelPart, ModelRequest } from '../model-parts.ts';
 import { endless, LONGEST_ANSWER, readServerEvents } from './server-events.ts';
 import { createToolCallReader } from './tool-call-reader.ts';
 
-/** The parts of a streamed answer. Tool calls come at its end: a step that broke off calls none. */
+/**
+ * Reads the parts of a streamed answer. Tool calls are sent only at its end, so that an incomplete
+ * step runs none.
+ */
 export async function* readStream(
   body: ReadableStream<Uint8Array>,
   request: ModelRequest,
@@ -51,7 +54,7 @@ export async function* readStream(
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
-/** What the model thinks before it speaks, each train of thought between its own two marks. */
+/** Marks the beginning and the end of each passage of the model's reasoning. */
 function createThoughts() {
   let count = 0;
   let id = '';
@@ -90,7 +93,7 @@ async function* readChunks(
   } catch (error) {
     signal?.throwIfAborted();
     if (error instanceof Failure) throw error;
-    // What is missing after the last word are only figures.
+    // If the answer is complete, only the usage figures are missing.
     if (!isFinished()) throw brokenOff(error);
   }
 }
@@ -101,7 +104,7 @@ const brokenOff = (cause?: unknown) =>
     cause,
   });
 
-/** The text of an answer that comes as one. */
+/** The text of an answer that isn't streamed. */
 export async function readAnswerText(response: Response, signal?: AbortSignal) {
   const answer = await response.json().catch((error) => {
     signal?.throwIfAborted();
@@ -129,7 +132,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** `data.type` names the kind of refusal, such as a budget that is used up. */
+/** The error for a refusal. `data.type` is its kind, such as an exceeded budget. */
 function refusalOf(answer: unknown, statusCode: number, fallback: string) {
   const { type } = fieldsOf(fieldsOf(answer).error);
   return new Failure(responseErrorMessage(answer, fallback), {

@@ -17,7 +17,7 @@ const call = (
 });
 const finish = { delta: {}, finish_reason: 'tool_calls' };
 
-/** Answers the choices as an event stream that arrives in pieces of a few bytes. */
+/** Returns the choices as an event stream that arrives in pieces of a few bytes. */
 async function stream(choices: object[], request: Partial<ModelRequest> = {}, end = '[DONE]') {
   const events = choices.map((choice) => JSON.stringify({ id: 'answer', choices: [choice] }));
   const text = [': keep-alive', ...[...events, end].map((one) => `data: ${one}`)].join('\r\n\r\n');

@@ -3,11 +3,14 @@ import { readAnswerText, readRefusal, readStream } from './chat-answer.ts';
 import { chatBody } from './chat-request.ts';
 import type { AskGateway } from './gateway-request.ts';
 
-/** A model behind OpenAI's chat completions. Nothing is ever asked twice: each step may cost. */
+/**
+ * A chat model with OpenAI's chat completions interface. Requests are never repeated here, since
+ * each may cost money.
+ */
 export function createChatModel(
   modelName: string,
   askGateway: AskGateway,
-  /** For a refusal that says nothing itself. */
+  /** The message for a refusal that gives no reason. */
   failure = 'Managed model request failed',
 ): ChatModel {
   return {

@@ -2,7 +2,7 @@ import { type Fields, withoutUndefined } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelRequest, UserPart } from '../model-parts.ts';
 import { jsonSchemaOf } from './tool-json-schema.ts';
 
-/** The request as OpenAI's chat completions have it. */
+/** The request's body in the format of OpenAI's chat completions. */
 export const chatBody = (model: string, request: ModelRequest): Fields =>
   withoutUndefined({
     model,
@@ -46,7 +46,10 @@ function wireMessages({ role, content }: ModelMessage): Fields[] {
   }
 }
 
-/** Gateways refuse a conversation in which a call has anything but fields, as a garbled one may. */
+/**
+ * The arguments of an earlier tool call. They must be an object, or gateways refuse the whole
+ * conversation.
+ */
 const argumentsOf = (input: unknown) =>
   input && typeof input === 'object' && !Array.isArray(input) ? input : { input };
 

@@ -22,7 +22,7 @@ import {
 
 const LONGEST_INTENT = 64;
 
-/** The way to the gateway for one model, with what each request has to say about itself. */
+/** The address and key of the gateway for one model, with the metadata for each request. */
 export interface GatewayCredential {
   apiKey: string;
   baseURL: string;
@@ -54,7 +54,7 @@ async function findManagedCredential(scope: ManagedScope, options: ManagedModelO
   try {
     return getManagedProviderCredential(scope);
   } catch (error) {
-    // The token outlives the sign-out: a new key would let the assistant go on behind it.
+    // Don't request a new key after a sign-out. The run's old token would still allow it.
     if (!options.idToken || hasSignedOut()) throw error;
     return repairCredential(scope, options);
   }
@@ -100,7 +100,7 @@ function describeCall(modelName: string, userId: string, options: ManagedModelOp
   };
 }
 
-/** Which model the assistant would ask now, and whether it could. */
+/** The model that the assistant would use with these options, and whether there is a key for it. */
 export function getNewAgentModelStatusForOptions(
   options: ManagedModelOptions = {},
 ): AgentModelStatus {

@@ -16,13 +16,13 @@ type Sending = Pick<ModelRequest, 'headers' | 'signal' | 'onSending'>;
 
 export type AskGateway = (body: Fields, sending?: Sending) => Promise<Response>;
 
-/** Long enough for a computer that changes its network. */
+/** Long enough for a computer to change to another network. */
 const PAUSE_BEFORE_RETRY_MS = 2000;
 
 /**
- * Sends chat completions with the account's newest key. A request is sent once more only when nothing
- * can have been done yet: with a fresh key when the gateway refuses this one, and after a moment when
- * nobody could be reached. Every other one may have been paid for.
+ * Sends chat completions with the account's latest key. A request is repeated only when it can't
+ * have cost anything: with a new key after the gateway has refused the old one, or after a pause
+ * when the gateway could not be reached.
  */
 export function createGatewayRequest(
   credential: GatewayCredential,
@@ -31,7 +31,7 @@ export function createGatewayRequest(
 ): AskGateway {
   const scope = keyScopeOf(credential.modelName);
 
-  /** None when a new key isn't there yet. */
+  /** The latest key; undefined while a new one is being requested. */
   function heldAccess() {
     try {
       return accessOf(getManagedProviderCredential(scope), options);
@@ -51,7 +51,7 @@ export function createGatewayRequest(
           method: 'POST',
           headers: headersOf(given, apiKey),
           signal,
-          // Nobody else speaks for the model, least of all a program of this computer.
+          // Redirects are refused, since the key must only be sent to the gateway.
           redirect: 'manual',
           ...upload,
         }).then((response) => (response.ok && body.stream ? response : boundWhole(response)));
@@ -66,7 +66,7 @@ export function createGatewayRequest(
     };
 
     const held = heldAccess();
-    // Whoever has signed in since doesn't pay for what another account began.
+    // If another account has signed in meanwhile, it must not pay for this run.
     const isForeign = held !== undefined && held.userId !== credential.userId;
     const response = await send(held && !isForeign ? held : credential);
     const isOver = isForeign || hasSignedOut();
@@ -80,19 +80,22 @@ export function createGatewayRequest(
 
 const LARGEST_WHOLE_ANSWER = 16 * 1024 ** 2;
 
-/** What doesn't come word by word stands in memory until its end. */
+/** Limits the size of an answer that isn't streamed, since it is kept in memory. */
 const boundWhole = (response: Response) =>
   response.body
     ? new Response(boundedBody(response.body, LARGEST_WHOLE_ANSWER), response)
     : response;
 
-/** Half of an emoji, where a text was cut, makes services refuse the whole request. */
+/**
+ * Replaces half characters, which remain where a text was cut inside an emoji. Services refuse
+ * requests with them.
+ */
 const wholeLetters = (_key: string, value: unknown) =>
   typeof value === 'string' ? value.toWellFormed() : value;
 
 function headersOf(given: Record<string, string>, apiKey: string) {
   const headers = new Headers({ 'Content-Type': 'application/json' });
-  // An id may hold letters that no header takes, and `fetch` would refuse the whole request.
+  // Remove other characters than ASCII, since `fetch` refuses them in headers.
   for (const [name, value] of Object.entries(given)) {
     headers.set(name, value.replace(/[^ -~]/g, ''));
   }
@@ -100,7 +103,7 @@ function headersOf(given: Record<string, string>, apiKey: string) {
   return headers;
 }
 
-/** Whether the gateway refused the key itself, rather than what was asked with it. */
+/** Whether the gateway refused the key itself, and not the request. */
 async function shouldRepairManagedCredential(response: Response) {
   if (response.status !== 403) return response.status === 401;
   const reason = await response.clone().text();

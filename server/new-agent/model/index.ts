@@ -17,9 +17,9 @@ export {
 export { reportedAnswer } from './reported-answer.ts';
 
 interface Wishes {
-  /** Whether the account service may be asked for a new key. */
+  /** Whether a refused key may be replaced by a new one. */
   mayRepair?: boolean;
-  /** For a refusal that says nothing itself. */
+  /** The message for a refusal that gives no reason. */
   failure?: string;
 }
 
@@ -34,7 +34,7 @@ export const openManagedModel = (
     failure,
   );
 
-/** A chat model for the steps of one run. */
+/** Creates the chat model for the steps of one run. */
 export async function createManagedAgentModel(
   options: ManagedModelOptions = {},
 ): Promise<ManagedAgentModel> {

@@ -11,7 +11,7 @@ import {
 
 const LOCAL_GATEWAY = 'http://127.0.0.1:4000';
 
-/** A gateway on the developer's own machine, read afresh each time. */
+/** The settings of a gateway on the developer's own computer. They are read with each call. */
 export function resolveNewAgentRuntimeConfig(options: ManagedModelOptions = {}) {
   const { LITELLM_API_KEY, LITELLM_VIRTUAL_KEY, LITELLM_BASE_URL } = process.env;
   const saved = savedSettings();
@@ -33,7 +33,10 @@ function savedSettings() {
   }
 }
 
-/** An installed application never turns to such a gateway by itself. */
+/**
+ * Whether a local gateway may be used. Installed applications use one only if the environment
+ * allows it.
+ */
 export function mayUseLocalGateway() {
   const { MORLAVEX_ALLOW_LOCAL_LITELLM_FALLBACK, APP_ENV, NODE_ENV } = process.env;
   const deployment = (APP_ENV || NODE_ENV || 'local').trim().toLowerCase();

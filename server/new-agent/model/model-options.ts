@@ -6,9 +6,9 @@ import {
   MORLAVEX_MANAGED_MEDIA_MODELS,
 } from '../../../shared/morlavex-managed-models.ts';
 
-/** What a call to a managed model says about itself, and about who pays for it. */
+/** The options of a call to a managed model, and the account that pays for it. */
 export interface ManagedModelOptions extends AgentModelOptions {
-  /** As good as `modelName`, which goes before it. */
+  /** Another name for `modelName`, which has priority. */
   model?: string;
   idToken?: string;
   userId?: string;
@@ -18,7 +18,9 @@ export interface ManagedModelOptions extends AgentModelOptions {
   usageRequestId?: string;
   intent?: string;
   turnIntent?: string;
-  /** Whether the person has accepted the assistant's data agreement, so that calls may be kept. */
+  /**
+   * Whether the user has accepted the assistant's data agreement, so that the call may be recorded.
+   */
   captureAgentData?: boolean;
   signal?: AbortSignal;
 }
@@ -38,7 +40,7 @@ const mediaScopeModels = [
 
 export const modelNameOf = ({ modelName, model }: ManagedModelOptions) => modelName || model;
 
-/** The name under which the gateway knows the model. */
+/** The gateway's name of the model. */
 export function normalizeManagedModelName(name: unknown, options: ManagedModelOptions = {}) {
   const given = textOf(name);
   if (!given) return DEFAULT_MODEL;
@@ -52,7 +54,7 @@ export function normalizeManagedModelName(name: unknown, options: ManagedModelOp
   return /mimo/i.test(given) ? DEFAULT_MODEL : given;
 }
 
-/** Which of the account's keys opens the model. */
+/** The kind of key that the model requires. */
 export const keyScopeOf = (gatewayModel: string) =>
   mediaScopeModels.includes(gatewayModel) ? 'media' : 'chat';
 
@@ -78,7 +80,7 @@ const isDeep = (level: string | undefined) => level === 'high' || level === 'xhi
 export const isReasoningLevelChosen = (level: string | undefined): level is string =>
   Boolean(level) && level !== PROVIDER_DEFAULT;
 
-/** How hard the model thinks, and whether that counts as deep thinking. */
+/** The reasoning level, and whether it counts as deep reasoning. */
 export function normalizeNewAgentModelOptions(options: ManagedModelOptions = {}) {
   const isFlash = isFlashModel(modelNameOf(options));
   const reasoning = reasoningLevel(options, isFlash);
@@ -101,7 +103,7 @@ function reasoningLevel({ reasoning, dazoRedaring }: ManagedModelOptions, isFlas
   return isFlash ? 'high' : PROVIDER_DEFAULT;
 }
 
-/** What a streaming call adds: nothing when the provider decides. */
+/** The reasoning option of a streamed call; empty to let the provider decide. */
 export function getNewAgentStreamOptions(options: ManagedModelOptions = {}) {
   const { reasoning } = normalizeNewAgentModelOptions(options);
   return isReasoningLevelChosen(reasoning) ? { reasoning } : {};

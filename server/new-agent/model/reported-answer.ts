@@ -2,7 +2,7 @@ import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 
 type Call = Omit<Parameters<typeof observeAgentGeneration>[0], 'output' | 'isError' | 'error'>;
 
-/** Asks a model, and tells the analytics service how it went and how long it took. */
+/** Runs a call to a model, and reports its result and duration to the analytics service. */
 export async function reportedAnswer(call: Call, ask: () => Promise<string>) {
   const startedAt = Date.now();
   const report = (outcome: { output: string } | { isError: true; error: unknown }) =>

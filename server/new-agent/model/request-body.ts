@@ -9,14 +9,17 @@ import {
   normalizeNewAgentModelOptions,
 } from './model-options.ts';
 
-/** The body as the gateway wants it for the model; the same one when that changes nothing. */
+/** Adjusts a request's body for its model. The same object is returned when nothing changes. */
 export function normalizeManagedChatRequestBody(body: Fields, options: ManagedModelOptions = {}) {
   const routed = isOpenRouterModel(String(body.model)) ? withRoutedReasoning(body) : body;
   const flash = isFlashModel(body.model) ? withFlashReasoning(routed, options) : routed;
   return withPictureTypes(flash);
 }
 
-/** OpenRouter wants the level in an object, and hides the thoughts unless asked. */
+/**
+ * The reasoning level in OpenRouter's format. Without `exclude: false` the reasoning would be
+ * hidden.
+ */
 const reasoningOf = (effort: string) => ({ effort, exclude: false });
 
 function withRoutedReasoning(body: Fields) {
@@ -62,7 +65,7 @@ const typesByBeginning = [
   ['R0lGOD', 'image/gif'],
 ] as const;
 
-/** The same list when every item stays the same. */
+/** Maps a list, and returns the same list when no item changes. */
 function mapChanged<Item>(items: Item[], change: (item: Item) => Item) {
   const changed = items.map(change);
   return changed.some((item, index) => item !== items[index]) ? changed : items;

@@ -1,12 +1,15 @@
 import { Failure } from '../../../shared/failure.ts';
 
-/** Several times what any model says in one step; one that goes on for ever would fill memory and disk. */
+/**
+ * The limit for one answer, several times longer than any normal one. An endless answer would fill
+ * memory and disk.
+ */
 export const LONGEST_ANSWER = 2_000_000;
 
 export const endless = () =>
   new Failure('The model sent more than anybody can use', { code: 'ANSWER_TOO_LARGE' });
 
-/** The data of each event of an event stream, as soon as it is whole. */
+/** Reads the data of each event in an event stream, as soon as the event is complete. */
 export async function* readServerEvents(body: ReadableStream<Uint8Array>, onBytes?: () => void) {
   const decoder = new TextDecoder();
   let rest = '';
@@ -18,7 +21,8 @@ export async function* readServerEvents(body: ReadableStream<Uint8Array>, onByte
     rest += text;
     size += text.length;
     if (size > LONGEST_ANSWER) throw endless();
-    // Searched from its beginning with each piece, a long line would hold up the whole process.
+    // Split only when a line is complete. Searching a long line again with each piece would block
+    // the process.
     if (!text.includes('\n')) continue;
     const lines = rest.split('\n');
     rest = lines.pop()!;

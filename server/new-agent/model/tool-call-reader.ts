@@ -4,10 +4,13 @@ import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
 import { endless } from './server-events.ts';
 
-/** Services allow no more at once either. */
+/** The most tool calls in one answer. Services have the same limit. */
 const MOST_CALLS = 128;
 
-/** Whoever is told of these knows what the others are: a long list would be sent on with each step. */
+/**
+ * The most errors that are reported for one call. They are sent again with each step, and the first
+ * ones are enough to see the mistake.
+ */
 const MOST_OBJECTIONS = 10;
 
 interface Call {
@@ -17,12 +20,15 @@ interface Call {
   written: string;
 }
 
-/** Puts tool calls together from the pieces in which they come. */
+/** Assembles tool calls from the pieces in which they arrive. */
 export function createToolCallReader({ tools = {}, messages }: ModelRequest) {
   const calls: Call[] = [];
   const usedIds = new Set(messages.flatMap(callIdsOf));
 
-  /** Some gateways number all calls alike, or not at all; then a new id begins a new call. */
+  /**
+   * The call that a piece belongs to. Some gateways give all calls the same index or none, so a new
+   * id also begins a new call.
+   */
   function callOf({ index, id }: Fields) {
     const call = calls.findLast((one) => one.index === index);
     if (call && (!id || id === call.id)) return call;
@@ -32,7 +38,10 @@ export function createToolCallReader({ tools = {}, messages }: ModelRequest) {
     return begun;
   }
 
-  /** A model may give the id of an earlier call again, and its result would pass for the new one's. */
+  /**
+   * A unique id for a call. A model may reuse the id of an earlier call, whose result would then be
+   * taken for the new one's.
+   */
   function uniqueId(id: string) {
     const unique = id && !usedIds.has(id) ? id : `call_${randomUUID()}`;
     usedIds.add(unique);

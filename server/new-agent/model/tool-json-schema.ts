@@ -1,9 +1,9 @@
 import { type ZodType, z } from 'zod';
 
 /**
- * The schema as models are told it, in the words that every service behind the gateway knows. Some
- * refuse a tool for a `oneOf`, a `const` or an `enum` of numbers. What is lost here, the schema
- * itself still checks once the call has come.
+ * Converts a schema to JSON Schema with only those keywords that all services behind the gateway
+ * accept. Some refuse `oneOf`, `const` or an `enum` of numbers. The original schema still checks
+ * the arguments of each call.
  */
 export function jsonSchemaOf(schema: ZodType) {
   const { $schema, ...told } = z.toJSONSchema(schema, {

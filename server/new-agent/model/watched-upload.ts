@@ -1,6 +1,6 @@
 const PIECE_BYTES = 64 * 1024;
 
-/** What `fetch` needs to send a text, and to tell of it while it does. */
+/** The options with which `fetch` sends a text in pieces and calls `onSending` for each. */
 export function watchedUpload(text: string, onSending: () => void) {
   const bytes = Buffer.from(text);
   function* pieces() {
@@ -13,7 +13,7 @@ export function watchedUpload(text: string, onSending: () => void) {
   return {
     body: ReadableStream.from(pieces()),
     duplex: 'half' as const,
-    /** Without it the text would go out in chunks, which not every server takes. */
+    /** Without a length, the text would be sent in chunks, which not all servers accept. */
     length: bytes.length,
   };
 }

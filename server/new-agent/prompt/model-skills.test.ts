@@ -24,7 +24,10 @@ test('every model that has a skill finds it', () => {
   expect(MODEL_SKILL_IDS).toEqual(expect.arrayContaining([...new Set(wanted)]));
 });
 
-/** Whoever changes the catalog finds here the lines that the skill has to say now. */
+/**
+ * The lines that a model's skill must contain, made from the catalog. After a change of the
+ * catalog, the test shows the new ones.
+ */
 test.each(MODEL_SKILL_IDS)('%s names the limits that its model has in the catalog', (skillId) => {
   const [advice = '', limits] =
     loadTrustedSkillById(skillId).instructions.split('\n\n## Limits\n\n');
@@ -35,7 +38,7 @@ test.each(MODEL_SKILL_IDS)('%s names the limits that its model has in the catalo
 const servedWith = <Model extends Entry>(models: readonly Model[], skillId: string) =>
   models.filter(({ id, name }) => resolveModelSkillId(id, name) === skillId);
 
-/** Nothing for a model that no service offers. */
+/** Undefined for a model that no provider offers. */
 function describeLimits(skillId: string) {
   const videos = servedWith(VIDEO_MODELS, skillId);
   const images = servedWith(IMAGE_MODELS, skillId);
@@ -56,7 +59,10 @@ function describeLimits(skillId: string) {
   return videos.length + images.length ? lines.map((line) => `- ${line}`).join('\n') : undefined;
 }
 
-/** Options that the same services have stand together, with the services unless all have them. */
+/**
+ * Providers with the same options share a line. Their names are left out if all providers have
+ * them.
+ */
 function compare<Model extends Entry>(
   models: readonly Model[],
   optionsOf: (model: Model) => readonly string[],
@@ -113,7 +119,7 @@ const ratiosOf = ({ id, aspectRatios }: Entry) =>
 const SIZE = /(?<![\d:])\d+(?:\.\d+)?:\d+(?:\.\d+)?|\b(?:\d{3,4}p|\d(?:\.\d)?K)\b/gi;
 const AMOUNT = /\b(\d+) (seconds|pictures|clips|sounds)\b/g;
 
-/** A line may also speak of another model, if it names its skill. */
+/** A line may also describe another model, if it names that model's skill. */
 function findWrongNumbers(line: string, skillId: string) {
   const skillIds = [skillId, ...(line.match(/model-[a-z\d-]+/g) ?? [])];
   const videos = skillIds.flatMap((id) => servedWith(VIDEO_MODELS, id));

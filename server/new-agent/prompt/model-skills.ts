@@ -1,4 +1,7 @@
-/** Which skill is about a model: the first pattern that fits, so every tier stands before its family. */
+/**
+ * The skill for each model. The first pattern that matches counts, so variants come before their
+ * family.
+ */
 const MODEL_SKILLS: readonly (readonly [skillId: string, pattern: RegExp])[] = [
   ['model-gemini-omni-flash', /gemini[^\n]*omni|omni[^\n]*gemini/],
   ['model-wan-3-0', /wan[- .@/]*3(?:[- .]?0)?/],

@@ -14,10 +14,13 @@ const MOST_NODES = 40;
 const MOST_EDGES = 40;
 const MOST_ASSETS = 40;
 const LONGEST_PROMPT = 120;
-/** Of the selected nodes together: whoever is to revise a text has to know all of it. */
+/**
+ * The most characters of the selected nodes' prompts together. They are given in full, since the
+ * user may want them revised.
+ */
 const LONGEST_SELECTED_PROMPTS = 12_000;
 
-/** What is on the canvas, as its window told it when the turn began. */
+/** Describes the canvas as it was when the turn began. */
 export function describeCanvas(canvas: Fields) {
   const nodes = listOf(canvas.nodes).map(fieldsOf);
   const affordances = fieldsOf(canvas.nodeAffordances);
@@ -78,7 +81,9 @@ function describeNode(node: Fields, hasResult: boolean) {
   ].join('');
 }
 
-/** "parent->child", once for each connection, whichever of its forms a record has. */
+/**
+ * The connections as "parent->child", each once, from any of the forms in which records store them.
+ */
 export function formatGraphEdges(edges: readonly unknown[]) {
   const formatted = edges.map(fieldsOf).flatMap((edge) => {
     const source = textOf(edge.sourceId ?? edge.parentId ?? endOf(edge.source));

@@ -14,7 +14,7 @@ const LONGEST_STATE = 100;
 const lastOf = (value: unknown, most: number) => listOf(value).slice(-most).map(fieldsOf);
 const presence = (url: unknown) => (url ? ' result=present' : '');
 
-/** What was wanted and done on this canvas in earlier turns and steps. */
+/** Describes the goals and results of earlier turns on this canvas. */
 export function describeMemory(state: Fields) {
   const evidence = fieldsOf(state.evidence);
   const created = Object.entries(fieldsOf(evidence.createdNodeIds));

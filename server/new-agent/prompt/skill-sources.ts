@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { APPLICATION_FOLDER } from '../../application-folder.ts';
 
-/** What skills say of services that change quickly rests on these. */
+/** The notes on which the skills for quickly changing services are based. */
 const SOURCES = [
   'src/agent-skills/notes/seedance-2-model.md',
   'src/agent-skills/notes/seedance-2-services.md',
@@ -10,7 +10,7 @@ const SOURCES = [
 const MAX_AGE_DAYS = 30;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Whether somebody has compared the sources with the services lately. */
+/** Checks that all notes were compared with their services recently. */
 export function evaluateSkillSourceFreshness(now = new Date(), folder = APPLICATION_FOLDER) {
   const errors: string[] = [];
   const checked = SOURCES.map((path) => {
@@ -30,7 +30,7 @@ function retrievalDate(path: string) {
   try {
     return /^Retrieved: (\d{4}-\d{2}-\d{2})\s*$/m.exec(readFileSync(path, 'utf8'))?.[1];
   } catch {
-    // An installed application may have come without its sources.
+    // An installed application doesn't contain the notes.
     return undefined;
   }
 }

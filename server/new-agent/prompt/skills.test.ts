@@ -26,7 +26,7 @@ function write(files: Record<string, string>) {
   return folder;
 }
 
-/** All that a schema names: fields, and the values to choose from. */
+/** All names in a schema: its fields and their possible values. */
 function namesIn(schema: unknown): string[] {
   if (typeof schema !== 'object' || !schema) return [];
   const { properties = {}, enum: choices = [] } = schema as {
@@ -40,7 +40,7 @@ const tools = Object.entries(getNewAgentAISDKTools());
 const KNOWN_NAMES = new Set([
   ...tools.flatMap(([name, { inputSchema }]) => [name, ...namesIn(jsonSchemaOf(inputSchema))]),
   ...ALL_MODEL_IDS,
-  // What the assistant reads of models and results.
+  // Names that the assistant reads in descriptions of models and results.
   'inputModes',
   'maxReferenceImages',
   'appliedNodeControls',

@@ -9,7 +9,7 @@ import { evaluateSkillSourceFreshness } from './skill-sources.ts';
 const VERSION = '2026-08-14';
 const SKILLS_FOLDER = join(APPLICATION_FOLDER, 'src/agent-skills');
 
-/** The skills that ship with the application. What comes to the folder later counts after a restart. */
+/** The skills that are part of the application. The folder is read once, at the start. */
 export const TRUSTED_SKILL_IDS: readonly string[] = globSync('*/SKILL.md', { cwd: SKILLS_FOLDER })
   .map(dirname)
   .sort();
@@ -25,11 +25,11 @@ export function loadTrustedSkillById(skillId: string): TrustedSkill {
   return skill;
 }
 
-/** Skills of models are found by the names of the models. */
+/** The skills that are not about a model. Those are found by the model's name. */
 const craftCatalogue = () =>
   getSkillCatalogSummary().filter((line) => !/^(?:model-|skill-index:)/.test(line));
 
-/** One line a skill. A broken one must not keep the others from being found. */
+/** One line for each skill. A skill that can't be read is left out. */
 export const getSkillCatalogSummary = () =>
   TRUSTED_SKILL_IDS.flatMap((id) => {
     try {

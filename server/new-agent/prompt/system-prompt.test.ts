@@ -5,7 +5,7 @@ import { buildNewAgentSystemPrompt, type PromptInputs } from './system-prompt.ts
 
 const linesFor = (inputs: object) => buildNewAgentSystemPrompt(inputs as PromptInputs).split('\n');
 
-/** The lines below a heading that belong to it. */
+/** The lines that belong to a heading. */
 function below(heading: string, lines: readonly string[]) {
   const rest = lines.slice(lines.indexOf(heading) + 1);
   const end = rest.findIndex((line) => !/^(?:- | {2})/.test(line));

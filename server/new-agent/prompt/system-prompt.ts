@@ -38,7 +38,7 @@ interface ProjectDocument {
   truncated?: boolean;
 }
 
-/** All that the assistant has to know for its next step. */
+/** Builds the system prompt for the assistant's next step. */
 export function buildNewAgentSystemPrompt({
   message = '',
   canvasContext,
@@ -76,7 +76,7 @@ export function buildNewAgentSystemPrompt({
     .toWellFormed();
 }
 
-/** A skill may have gone since it was read. */
+/** Skills that have been removed since are left out. */
 function loadSkills(ids: readonly unknown[]) {
   return [...new Set(ids.slice(-MOST_SKILLS))].flatMap((id) => {
     try {
@@ -110,5 +110,8 @@ function describeDocument({ name, content, truncated }: ProjectDocument) {
   ];
 }
 
-/** A document that held its own end could go on as if it were one of us. */
+/**
+ * Changes lines that look like our own document markers. With them, a document could pretend to
+ * have ended.
+ */
 const MARKER_LINE = /^.*(?:BEGIN|END)\W{1,9}PROJECT\W{1,9}DOC.*$/gim;

@@ -1,14 +1,14 @@
 import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
 import type { RunStore } from '../store/run-store.ts';
-import { isLeftToUs } from './live-run.ts';
+import { needsContinuation } from './live-run.ts';
 import type { RunLoop } from './run-loop.ts';
 
 const LOOK_EVERY_MS = 1000;
 
 /**
- * An earlier process may have ended between taking the last result and going on. The window knows that
- * its result arrived, so nobody else moves such a run on. That takes a sign-in, which the shell brings
- * in a moment.
+ * Continues runs for which an earlier process received the last tool result but no longer took the
+ * next step. The window doesn't send the result again, so nothing else would continue them. It
+ * waits for the sign-in, which the shell passes on shortly after the start.
  */
 export function createAnsweredRuns({
   runs,
@@ -19,11 +19,11 @@ export function createAnsweredRuns({
   loop: RunLoop;
   heldSignIn(): SignInContext;
 }) {
-  return function takeUpAnsweredRuns() {
+  return function continueAnsweredRuns() {
     const timer = setInterval(() => {
       const answered = runs
         .activeRuns()
-        .filter((run) => run.status === 'waiting_for_tool_results' && isLeftToUs(run));
+        .filter((run) => run.status === 'waiting_for_tool_results' && needsContinuation(run));
       if (!answered.length) return clearInterval(timer);
       if (!heldSignIn().idToken) return;
       for (const run of answered) loop.scheduleAgentContinuation(run);

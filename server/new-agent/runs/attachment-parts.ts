@@ -14,7 +14,9 @@ import {
 
 const MAX_ATTACHMENT_IMAGE_PARTS = 6;
 
-/** Shows the model what was attached: the first pictures themselves, everything else in words. */
+/**
+ * Prepares the attachments for the model: the first pictures as images, everything else as text.
+ */
 export async function buildAttachmentModelParts(
   attachments: readonly AgentRunAttachment[],
   canvas: AgentCanvasContext,

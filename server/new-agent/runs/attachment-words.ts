@@ -4,7 +4,7 @@ import { oneLine, title, word } from '../prompt/prompt-text.ts';
 
 const LONGEST_NODE_SUMMARY = 900;
 
-/** What a model gets to know of an attachment that it isn't shown, and how it can look at it. */
+/** Describes an attachment that the model can't see, and how it can look at it. */
 export function describeAttachment(attachment: AgentRunAttachment, canvas?: AgentCanvasContext) {
   const { name } = attachment;
   switch (mediumOf(attachment)) {
@@ -58,7 +58,7 @@ export function introduce(
     .join(' ');
 }
 
-/** By their addresses, which inline pictures don't have. */
+/** The tool to look at a picture, with the picture's address or, for an inline one, its node. */
 export function tellHowToLook({ nodeId }: AgentRunAttachment, urls: readonly string[]) {
   const addresses = urls.filter((url) => !url.startsWith('data:')).map(word);
   if (addresses.length) {

@@ -4,7 +4,7 @@ import { sanitizeRunAttachments } from './run-attachments.ts';
 
 const LONGEST_HISTORY = 12;
 
-/** The latest words of both sides, with what was attached to them. */
+/** The latest messages of both sides, with their attachments. */
 export function sanitizeConversationHistory(entries: readonly unknown[]): ConversationEntry[] {
   return entries
     .flatMap((entry): ConversationEntry[] => {

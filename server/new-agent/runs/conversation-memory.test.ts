@@ -30,7 +30,7 @@ function converse(...answers: Reply[]) {
       });
       return assistant.runs.getRun(runId)!;
     },
-    /** What the model was told at its latest step of what was said. */
+    /** The conversation that the model received in its latest step. */
     told: () =>
       asked.at(-1)!.messages.flatMap(({ content }) => (typeof content === 'string' ? content : [])),
   };

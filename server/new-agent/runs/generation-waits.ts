@@ -9,7 +9,7 @@ import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
 import { liveRunOf } from './live-run.ts';
 
-/** Lets a run wait until all that it had generated has settled, however long that takes. */
+/** Makes a run wait until all its generations have finished or failed. */
 export function createGenerationWaits({
   runs,
   queue,
@@ -25,7 +25,7 @@ export function createGenerationWaits({
       );
     }
     const { workflowId } = run;
-    const { signal } = liveRunOf(run).end;
+    const { signal } = liveRunOf(run).abortController;
     let announced: string | undefined;
     let status = queue.getQueueRunStatus(workflowId, queueRunId, { expectedNodeIds });
     while (!status.terminal) {
@@ -62,7 +62,7 @@ export function createGenerationWaits({
   };
 }
 
-/** What the run has had generated without having seen yet how it went. */
+/** The queued generations whose results the run hasn't seen yet. */
 export function openReceipts({ events }: AgentRunRecord): AgentToolResult[] {
   const observed = new Set(
     events.flatMap((event) => (event.type === 'generation_observed' ? event.toolCallId : [])),
@@ -75,7 +75,7 @@ export function openReceipts({ events }: AgentRunRecord): AgentToolResult[] {
   });
 }
 
-/** What run and model need of a queue's status. */
+/** The parts of a queue's status that the run and the model need. */
 export const compactGenerationEvidence = (status: GenerationEvidence): GenerationEvidence =>
   withoutUndefined({
     queueRunId: status.queueRunId,

@@ -17,7 +17,10 @@ const QUEUE_COMPLETION_NUDGE_TEXT =
   'You created or updated generation-ready Image/Video nodes this run, and the user asked for content, not only node setup. Call queueNodes on those nodes now, or state the concrete reason you cannot queue them.';
 const NUDGE: ModelMessage = { role: 'user', content: QUEUE_COMPLETION_NUDGE_TEXT };
 
-/** What the model is told at a step: the conversation, the new message and all that was done for it. */
+/**
+ * The messages for the next step: the conversation, the new message, and all tool calls and results
+ * since.
+ */
 export async function buildModelMessages(run: AgentRunRecord): Promise<ModelMessage[]> {
   const calls = answeredCalls(run);
   const settled = run.events.filter((event) => event.type === 'generation_observed');
@@ -26,7 +29,7 @@ export async function buildModelMessages(run: AgentRunRecord): Promise<ModelMess
     { role: 'user', content: await currentMessage(run) },
     ...(calls.length ? exchangeOf(calls, run.toolResults) : []),
     ...(settled.length ? [tellOfGenerations(settled)] : []),
-    ...(liveRunOf(run).wasNudged ? [NUDGE] : []),
+    ...(liveRunOf(run).wasRemindedToQueue ? [NUDGE] : []),
   ];
 }
 
@@ -38,11 +41,11 @@ function earlierMessages({ conversationHistory, message, attachments }: AgentRun
     last.content.trim() === message.trim() &&
     isDeepStrictEqual(last.attachments ?? [], attachments);
   return (isSentAgain ? history.slice(0, -1) : history)
-    .map(inWords)
+    .map(withAttachmentText)
     .filter(({ content }) => content);
 }
 
-const inWords = ({ role, content, attachments = [] }: ConversationEntry) => ({
+const withAttachmentText = ({ role, content, attachments = [] }: ConversationEntry) => ({
   role,
   content: [content, ...attachments.map((one) => describeAttachment(one))]
     .filter((text) => text.trim())
@@ -62,7 +65,7 @@ async function currentMessage(run: AgentRunRecord): Promise<string | UserPart[]>
   return [{ type: 'text', text: text || 'Use the attached canvas items.' }, ...shown];
 }
 
-/** Each call of a tool with what came of it, whichever step made it. */
+/** The tool calls of all steps with their results. */
 const exchangeOf = (
   calls: readonly AgentToolCall[],
   results: ReadonlyMap<string, AgentToolResult>,
@@ -104,7 +107,7 @@ const tellOfGenerations = (
   content: `Accepted generation attempts have now settled. Use these actual outcomes to inspect or explain the results; do not treat the earlier queue receipt as completion:\n${JSON.stringify(settled.map(compactGenerationEvidence))}`,
 });
 
-/** What a model needs of a result. */
+/** The parts of a result that the model needs. */
 const compactToolResult = (result: AgentToolResult) => ({
   ok: result.ok,
   toolName: result.toolName,

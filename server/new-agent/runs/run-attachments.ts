@@ -5,7 +5,7 @@ const MOST_ATTACHMENTS = 12;
 const MOST_URLS = 8;
 const PREVIEW_KINDS = ['image', 'video', 'audio'] as const;
 
-/** What a run keeps of the things that were attached to its message. */
+/** Checks the attachments of a message and keeps only their known fields. */
 export function sanitizeRunAttachments(given: unknown): AgentRunAttachment[] {
   const attachments = Array.isArray(given) ? given : [];
   return attachments

@@ -24,7 +24,9 @@ async function dawdle({ chance }: Random) {
   while (chance(0.7)) await (chance(0.5) ? null : turn());
 }
 
-/** Calls what it likes, says something or nothing, and sometimes breaks off. */
+/**
+ * A model that calls random tools, says something or nothing, and sometimes loses its connection.
+ */
 function createModel(name: string) {
   const steps = new Map<string, number>();
   const randoms = new Map<string, Random>();
@@ -72,11 +74,14 @@ const start = (name: string, libraryDir?: string) =>
     },
   });
 
-/** A window, its person and its queue. They answer in any order, late and twice, and stop when they like. */
+/**
+ * A window with a user and a queue. They answer in random order, late or twice, and stop runs at
+ * random.
+ */
 function createWindow(runId: string, seed: number) {
   const random = createRandom(seed);
   const { chance, pick } = random;
-  /** Does only what has to be done. */
+  /** Does only what is necessary to finish. */
   const isTidy = seed % 2 === 0;
   const open = new Map<string, string>();
   const answered: string[] = [];
@@ -119,7 +124,7 @@ function createWindow(runId: string, seed: number) {
     if (chance(0.01)) assistant.cancelNewAgentRun(runId);
   }
 
-  /** Until the run has ended, or its process. */
+  /** Continues until the run or its process has ended. */
   async function play(assistant: Assistant, isKilled = () => false) {
     const run = assistant.runs.getRun(runId)!;
     for (const { toolCallId, toolName } of run.pendingToolCalls.values()) {
@@ -131,7 +136,7 @@ function createWindow(runId: string, seed: number) {
       if (event.type === 'tool_call' && event.frontendExecuted) {
         open.set(event.toolCallId, event.toolName);
       }
-      // Quicker than the run has stopped for it.
+      // The result may arrive before the run has begun to wait for it.
       while (event.type === 'awaiting_tool_results' && open.size && chance(0.7)) {
         answerCall(assistant);
       }
@@ -198,7 +203,7 @@ test('the same holds when the process is killed again and again', async () => {
   }
   const waiting = assistant.runs.activeRuns().map(({ status }) => status);
   expect(new Set(waiting).size).toBeGreaterThan(1);
-  // What was left in the middle is given up, and the window takes care of the others.
+  // Runs that were interrupted in a step have failed, and the window answers the others.
   assistant.recoverStaleModelStreams(Date.now() + 200_000);
   for (const { runId } of windows) await assistant.resumeNewAgentGenerationRun(runId, signIn);
   await Promise.all(windows.map(({ play }) => play(assistant)));

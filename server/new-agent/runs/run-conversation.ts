@@ -6,7 +6,7 @@ import type { RunStore } from '../store/run-store.ts';
 
 export type RunConversation = ReturnType<typeof createRunConversation>;
 
-/** Keeps what is said in a run, for the person and for later turns. */
+/** Stores the messages of a run, for the user and for later turns. */
 export function createRunConversation({
   runs,
   chat,
@@ -14,7 +14,7 @@ export function createRunConversation({
   runs: RunStore;
   chat: NewAgentChatRepository;
 }) {
-  /** A run goes on when its words can't be kept: whoever is there has read them. */
+  /** Stores a message. An error is only logged, since the user has already read the text. */
   function keep(run: AgentRunRecord, message: Omit<NewAgentChatMessage, 'conversationId'>) {
     const { runId, conversationId, workflowId } = run;
     const place = { runId, conversationId, workflowId, generationId: runId };
@@ -44,7 +44,7 @@ export function createRunConversation({
 
     keepAnswer,
 
-    /** What the person has read of an answer that is cut off now. */
+    /** Stores the part of an interrupted answer that the user has already read. */
     keepCutOffAnswer(run: AgentRunRecord) {
       const { events, transcript } = run;
       const start = events.findLastIndex(({ type }) => type === 'model_request_started');
@@ -57,7 +57,7 @@ export function createRunConversation({
       if (content && !isKept) keepAnswer(run, content, { source: 'new-agent' });
     },
 
-    /** Words of ours where the model has none. */
+    /** Adds a message written by us, for a run whose model says nothing. */
     appendAssistantText(run: AgentRunRecord, text: string) {
       runs.appendRunEvent(run, { type: 'assistant_delta', delta: text });
       keepAnswer(run, text, { source: 'new-agent-fallback' });

@@ -9,7 +9,10 @@ import { reportRun, telemetryIdsOf } from './run-telemetry.ts';
 
 export type RunEndings = ReturnType<typeof createRunEndings>;
 
-/** The three ways in which a run ends. Whatever comes later changes nothing any more. */
+/**
+ * The three ways to end a run: completed, failed and cancelled. A run that has ended never changes
+ * again.
+ */
 export function createRunEndings({
   runs,
   conversation,
@@ -23,13 +26,13 @@ export function createRunEndings({
     reportRun(run, 'completed');
   }
 
-  /** `shown` is what the person reads. */
+  /** Ends the run as failed. `shown` is the message for the user. */
   function fail(run: AgentRunRecord, shown: string, error: unknown = shown) {
     if (isFinishedRunStatus(run.status)) return;
     conversation.keepCutOffAnswer(run);
     runs.updateRunStatus(run, 'failed');
     runs.appendRunEvent(run, { type: 'run_error', error: shown });
-    liveRunOf(run).end.abort();
+    liveRunOf(run).abortController.abort();
     const failure = { model: run.model.modelName, isError: true, error };
     void observeAgentGeneration({ ...telemetryIdsOf(run), ...failure });
     reportRun(run, 'failed');
@@ -50,7 +53,7 @@ export function createRunEndings({
       conversation.keepCutOffAnswer(run);
       runs.updateRunStatus(run, 'cancelled');
       runs.appendRunEvent(run, { type: 'run_cancelled' });
-      liveRunOf(run).end.abort();
+      liveRunOf(run).abortController.abort();
       return { ok: true as const, status: run.status };
     },
   };

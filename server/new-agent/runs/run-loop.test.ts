@@ -13,7 +13,7 @@ import type { ModelRequest } from '../model-parts.ts';
 const loadSkill: Reply = { calls: [{ id: 'skill', name: 'loadSkill' }] };
 const calling = (name: string, id = name): Reply => ({ calls: [{ id, name }] });
 
-/** Plays one reply after the other, and keeps what the model was told. */
+/** A model that gives the listed replies in turn, and stores the requests it received. */
 function play(replies: (Reply | Promise<Reply>)[], options: Partial<AssistantOptions> = {}) {
   const asked: ModelRequest[] = [];
   const assistant = startAssistant({

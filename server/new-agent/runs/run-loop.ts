@@ -4,7 +4,7 @@ import type { StepResult } from '../step/model-step.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
 import { openReceipts } from './generation-waits.ts';
-import { isLeftToUs, liveRunOf } from './live-run.ts';
+import { liveRunOf, needsContinuation } from './live-run.ts';
 import { buildModelMessages } from './model-messages.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunEndings } from './run-endings.ts';
@@ -31,18 +31,21 @@ interface RunLoopParts {
 }
 
 /**
- * Moves runs on: a step of the model, then whatever it began. A run ends here, or is left waiting for
- * results of the window.
+ * Runs the assistant's steps: each asks the model and then runs the tools it calls. The loop ends
+ * with the run, or when the run has to wait for the window's results.
  */
 export function createRunLoop(parts: RunLoopParts) {
   const { runs, conversation, endings } = parts;
   const isActive = ({ status }: AgentRunRecord) => isActiveRunStatus(status);
 
-  /** Begins once the caller is through. Nothing happens for a run that is being moved on already. */
+  /**
+   * Starts the loop after the current function has finished. Does nothing if the loop is already
+   * active.
+   */
   function scheduleAgentContinuation(run: AgentRunRecord) {
     const live = liveRunOf(run);
-    if (live.isLooping) return;
-    live.isLooping = true;
+    if (live.agentLoopActive) return;
+    live.agentLoopActive = true;
     queueMicrotask(() => runAgentLoop(run));
   }
 
@@ -60,9 +63,10 @@ export function createRunLoop(parts: RunLoopParts) {
     } catch (error) {
       endings.failRun(run, error);
     } finally {
-      liveRunOf(run).isLooping = false;
-      // The last result came while the run was being left to the window, and woke nobody.
-      if (isLeftToUs(run)) scheduleAgentContinuation(run);
+      liveRunOf(run).agentLoopActive = false;
+      // The last result may have arrived while the loop was ending, when it could not start a new
+      // one.
+      if (needsContinuation(run)) scheduleAgentContinuation(run);
     }
   }
 
@@ -82,11 +86,11 @@ export function createRunLoop(parts: RunLoopParts) {
     parts.refreshRunSystemPrompt(run);
     const step = await parts.streamAssistantStep(run, await buildModelMessages(run));
     if (!step || step.hadToolActivity) return;
-    if (shouldNudgeQueueBeforeFinish(run)) liveRunOf(run).wasNudged = true;
+    if (shouldNudgeQueueBeforeFinish(run)) liveRunOf(run).wasRemindedToQueue = true;
     else finishAgentRun(run, step);
   }
 
-  /** Ends the run, unless something is still being generated for it. */
+  /** Ends the run, unless some of its generations are still running. */
   function finishAgentRun(
     run: AgentRunRecord,
     { assistantText }: Pick<StepResult, 'assistantText'>,
@@ -110,10 +114,14 @@ export function createRunLoop(parts: RunLoopParts) {
   return { scheduleAgentContinuation, finishAgentRun };
 }
 
-/** Whoever asks for a picture wants to see it, and a model may stop at the node for it. */
+/**
+ * Whether to remind the model to generate the nodes it has made. A user who asks for a picture
+ * wants to see it, and some models stop after creating the node.
+ */
 function shouldNudgeQueueBeforeFinish(run: AgentRunRecord) {
   const { events, message } = run;
-  if (liveRunOf(run).wasNudged || parseExecutionIntent(message) !== 'generate') return false;
+  if (liveRunOf(run).wasRemindedToQueue || parseExecutionIntent(message) !== 'generate')
+    return false;
   const hasQueued = events.some(
     (event) =>
       (event.type === 'tool_call' || event.type === 'tool_result') &&

@@ -3,7 +3,7 @@ import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-erro
 import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
-/** The latest failure of each tool that has not worked since. */
+/** The latest failure of each tool that hasn't succeeded since. */
 export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentToolResult[] {
   const failures = new Map<string, AgentToolResult>();
   for (const event of events) {
@@ -17,7 +17,7 @@ export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentTool
 export const toolFailureMessage = ({ error }: AgentToolResult) =>
   sanitizeUntrustedErrorMessage(error, { managed: false, fallback: 'A canvas tool failed.' });
 
-/** What the assistant says where the model has called tools and then kept silent. */
+/** The final message for a run whose model has called tools and then said nothing. */
 export function buildPostToolFallbackText(
   { workflowAgentState }: AgentRunRecord,
   [failure]: readonly AgentToolResult[],

@@ -4,15 +4,15 @@ import type { SignInContext } from '../../services/providers/managed-provider-cr
 import { readTokenClaims } from '../../utils/token-claims.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
-/** The account that a run began with, once its first step has been let through. */
+/** The event with the account that started the run. It exists after the first step was allowed. */
 export const ownerOf = ({ events }: AgentRunRecord) =>
   events.find((event) => event.type === 'generation_owner');
 
 export const subjectOf = (idToken: string | undefined) => textOf(readTokenClaims(idToken).sub);
 
 /**
- * The sign-in for a run's next step. That of its start lasts an hour, while a run may wait for its
- * person over night; the shell has renewed it then.
+ * The sign-in for the run's next step. The one from its start is valid for an hour, but a run may
+ * wait overnight, so the shell's renewed one is used then.
  */
 export function signInOf({ modelOptions }: AgentRunRecord, held: SignInContext): SignInContext {
   const { idToken, timezone } = modelOptions;
@@ -24,7 +24,10 @@ export function signInOf({ modelOptions }: AgentRunRecord, held: SignInContext):
     : { idToken, timezone };
 }
 
-/** Both the account service's and the gateway's name of the account have to be those of the start. */
+/**
+ * Throws unless the caller is the account that started the run, for both the account service and
+ * the gateway.
+ */
 export function requireOwner(run: AgentRunRecord, caller: { subject: string; userId?: string }) {
   const owner = ownerOf(run);
   if (!owner || !caller.subject || owner.subject !== caller.subject) {

@@ -4,7 +4,7 @@ import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
 
-/** Tells the model before each step what is known by then. */
+/** Updates the run's system prompt before each step. */
 export function createRunPrompt({
   runs,
   states,

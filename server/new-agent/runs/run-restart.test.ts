@@ -106,9 +106,9 @@ test('what a killed process left in the middle ends, and what can still go on do
   await until(assistant, begun.runId, 'waiting_for_tool_results');
   const parked = restart(assistant, options);
   assistant.submitNewAgentToolResult(begun.runId, 'make', receipt);
-  // Whoever answers has heard nothing yet of whether its answer arrived.
+  // The window hasn't heard whether its result arrived.
   const answered = restart(assistant, options);
-  // Or it has, and says nothing any more.
+  // Or it has, and doesn't send the result again.
   const left = restart(assistant, options);
 
   expect(atStart.recoverStaleModelStreams()).toBe(1);

@@ -10,8 +10,9 @@ import type { RunLoop } from './run-loop.ts';
 import { requireOwner, subjectOf } from './run-owner.ts';
 
 /**
- * Takes up a run that an earlier process left waiting for generations, for the account that began it. One
- * that waits for its person only gets the sign-in here: without a shell nobody else brings it.
+ * Resumes a run that an earlier process left waiting for generations, if the same account is signed
+ * in. A run that waits for tool results only gets the new sign-in, which nothing else provides when
+ * there is no shell.
  */
 export function createRunResume(parts: {
   runs: RunStore;
@@ -40,11 +41,11 @@ export function createRunResume(parts: {
     await parts.requireAgentDataConsent(signIn);
     const subject = subjectOf(idToken);
     requireOwner(run, { subject });
-    if (!liveRunOf(run).isLooping) {
+    if (!liveRunOf(run).agentLoopActive) {
       const account = await parts.repairManagedProviderCredentials({ scope: 'chat', ...signIn });
       requireOwner(run, { subject, userId: account.userId });
     }
-    // It may have been stopped while the account was asked.
+    // The run may have been stopped during the requests.
     if (!isWaiting() && !isLackingSignIn()) return answer(false);
     run.modelOptions = { ...run.modelOptions, ...signIn };
     parts.runs.saveRunRecord(run);

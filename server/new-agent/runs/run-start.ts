@@ -15,14 +15,16 @@ import type { RunConversation } from './run-conversation.ts';
 import type { RunLoop } from './run-loop.ts';
 import { reportRun, telemetryIdsOf } from './run-telemetry.ts';
 
-/** As it comes from outside; only canvas and words have to be there. */
+/** A request to start a run. Only the canvas and a message are required. */
 export type NewRunRequest = Pick<AgentRunRequest, 'workflowId' | 'canvasContext'> &
   Partial<Omit<AgentRunRequest, 'modelOptions'>> & {
     conversationId?: string;
     modelOptions?: RunModelOptions;
   };
 
-/** Begins one turn of a conversation. The run goes on by itself; the answer is how it stands now. */
+/**
+ * Starts one turn of a conversation. Returns the run's first state; the run continues by itself.
+ */
 export function createRunStart(parts: {
   runs: RunStore;
   states: WorkflowAgentStates;
@@ -34,7 +36,10 @@ export function createRunStart(parts: {
   generateConversationTitle: typeof generateConversationTitle;
 }) {
   const { runs, states, chat } = parts;
-  /** The next message may come before the first one has brought a title. */
+  /**
+   * The conversations for which a title is being made, since the next message may arrive before it
+   * is there.
+   */
   const beingNamed = new Set<string>();
 
   async function startNewAgentRun(request: NewRunRequest) {

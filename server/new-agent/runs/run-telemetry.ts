@@ -3,13 +3,13 @@ import { getManagedProviderCredential } from '../../services/providers/managed-p
 import type { AgentRunRecord } from '../store/run-record.ts';
 import { ownerOf } from './run-owner.ts';
 
-/** Tells the analytics service how a run does. Nobody waits for that. */
+/** Reports a run's status to the analytics service, without delaying the run. */
 export function reportRun(run: AgentRunRecord, status: 'started' | 'completed' | 'failed') {
   const { userId } = telemetryIdsOf(run);
   void trackAgentRun({ status, model: run.model.modelName, feature: 'new-agent' }, { userId });
 }
 
-/** Which run of whom something belongs to. */
+/** The run, the conversation and the user of an event. */
 export const telemetryIdsOf = (run: AgentRunRecord) => ({
   runId: run.runId,
   chatId: run.conversationId,
@@ -20,7 +20,7 @@ function heldUserId() {
   try {
     return getManagedProviderCredential().userId;
   } catch {
-    // The run will ask for a credential itself.
+    // There is no credential yet. The run will request one itself.
     return undefined;
   }
 }

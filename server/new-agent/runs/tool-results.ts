@@ -8,11 +8,14 @@ import type { ToolCalls } from '../step/tool-calls.ts';
 import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
-import { isLeftToUs } from './live-run.ts';
+import { needsContinuation } from './live-run.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunLoop } from './run-loop.ts';
 
-/** Takes what the window's tools have done, each result once, and moves the run on after the last. */
+/**
+ * Receives the results of the tools that the window runs. Each result counts once, and the last
+ * missing one continues the run.
+ */
 export function createToolResults({
   runs,
   conversation,
@@ -24,8 +27,11 @@ export function createToolResults({
   toolCalls: ToolCalls;
   loop: RunLoop;
 }) {
-  /** A call that the window was told of, though nobody noted that the run waits for it. */
-  function parkAgain(run: AgentRunRecord, toolCallId: string) {
+  /**
+   * Restores a call that was sent to the window but was not stored as pending when the process
+   * ended.
+   */
+  function restorePendingCall(run: AgentRunRecord, toolCallId: string) {
     const told = run.events.findLast(
       (event) => event.type === 'tool_call' && event.toolCallId === toolCallId,
     ) as AgentToolCall | undefined;
@@ -57,22 +63,23 @@ export function createToolResults({
     const known = run.toolResults.get(toolCallId) ?? toldResult(run, toolCallId);
     if (known) {
       run.toolResults.set(toolCallId, known);
-      // An earlier process may have ended between taking the result and going on.
-      if (run.status === 'waiting_for_tool_results' && isLeftToUs(run)) moveOn(run);
+      // An earlier process may have stored the result and ended before it continued the run.
+      if (run.status === 'waiting_for_tool_results' && needsContinuation(run)) moveOn(run);
       return accept({ duplicate: true });
     }
     if (isFinishedRunStatus(run.status)) return refuse(`Run is ${run.status}`);
-    const call = run.pendingToolCalls.get(toolCallId) ?? parkAgain(run, toolCallId);
+    const call = run.pendingToolCalls.get(toolCallId) ?? restorePendingCall(run, toolCallId);
     if (!call) return refuse('Run is not waiting for this tool result');
 
     const { toolName } = call;
-    // The whole canvas may come along. It would be kept and sent on with each event, for nobody.
+    // Leave out the canvas's nodes, which nothing uses: they would be stored and sent with each
+    // event.
     const { nodes: _, ...told } = given;
     const result = { ...told, toolCallId, toolName, ok: given.ok !== false };
     runs.resolvePendingToolCall(run, toolCallId, result);
     toolCalls.recordToolResult(run, call, result);
     conversation.keepToolResult(run, call, result);
-    if (!isLeftToUs(run)) return accept();
+    if (!needsContinuation(run)) return accept();
     if (isUserRejectedToolResult(result)) {
       const assistantText = `Okay, I did not run ${toolName}.`;
       conversation.appendAssistantText(run, assistantText);

@@ -1,7 +1,7 @@
 import type { LiveGenerationEntry } from '../../services/generationTracker.ts';
 import type { NewTakeReview, WorkflowAgentStates } from './workflow-agent-state.ts';
 
-/** Notes for the assistant that nobody has looked at a finished result yet. */
+/** Records that a finished result hasn't been reviewed yet. */
 export const createAutomaticTakeReview =
   (
     { recordTakeReview }: Pick<WorkflowAgentStates, 'recordTakeReview'>,

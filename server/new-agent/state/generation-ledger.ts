@@ -23,8 +23,8 @@ const PHASE: Record<string, string> = {
 };
 
 /**
- * Tells the ledger how an attempt to generate stands. Nothing when it knows: attempts are told anew
- * at every start of a run, and a provider that is asked how far it is mostly has nothing new.
+ * Adds the state of a generation to the ledger. Undefined when the ledger already has it, which is
+ * common, since generations are reported again with each run and each status request.
  */
 export function addGeneration(
   ledger: QueueLedger,
@@ -89,7 +89,10 @@ export function addGeneration(
 const workOf = ({ provider, model, providerTaskId, providerTaskKind }: GenerationJob) =>
   withoutUndefined({ provider, model, providerTaskId, providerTaskKind });
 
-/** What the attempt doesn't say stays as it was; only an error ends with the failure. */
+/**
+ * The ledger's entry for a generation. Fields that the generation doesn't have are kept; the error
+ * message is removed when the generation no longer fails.
+ */
 function describeJob(generation: GenerationJob, runId: string): LedgerJob {
   const { jobId, nodeId, type, updatedAt, resultUrls, providerGeneration } = generation;
   const { phase, providerId, providerState, label, detail, resultUrl } = generation;

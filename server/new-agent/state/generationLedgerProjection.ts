@@ -3,7 +3,9 @@ import type { WorkflowAgentStates } from './workflow-agent-state.ts';
 
 export type GenerationLedgerProjection = ReturnType<typeof createGenerationLedgerProjection>;
 
-/** Lets the assistant know of every generation with the person's own keys, whoever ordered it. */
+/**
+ * Reports all generations with the user's own keys to the assistant's ledger, whoever started them.
+ */
 export function createGenerationLedgerProjection({
   jobs,
   states,
@@ -15,7 +17,10 @@ export function createGenerationLedgerProjection({
     projectGenerationJobToAgentLedger: (job: GenerationJob) =>
       states.recordGenerationLedgerEntry(job.workflowId, job),
 
-    /** Tells what the ledger has missed, such as what ended while nobody could write it. */
+    /**
+     * Adds generations that the ledger has missed, for example because they ended while it couldn't
+     * be written.
+     */
     reconcileWorkflowGenerationLedger(givenId: string, limit = 200) {
       const workflowId = givenId.trim();
       if (!workflowId) return states.getWorkflowAgentState('');

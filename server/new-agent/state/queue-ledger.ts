@@ -16,7 +16,7 @@ import type {
   QueueLedger,
 } from './workflow-agent-state-types.ts';
 
-/** What the assistant got for nodes that it queued. */
+/** The result of queueing nodes for the assistant. */
 export interface QueueReceipt {
   runId?: string;
   queuedNodeIds?: readonly string[];
@@ -28,7 +28,7 @@ export interface QueueReceipt {
 
 const nowIso = () => new Date().toISOString();
 
-/** The window may have told of the run before, and knows better how its jobs stand. */
+/** Adds queued nodes to the ledger. Jobs that the window has already reported keep their state. */
 export function addQueueReceipt(ledger: QueueLedger, receipt: QueueReceipt): LedgerChange {
   const now = nowIso();
   const { origin = 'agent', sourceRunId, sourceToolCallId } = receipt;
@@ -71,7 +71,7 @@ export function addQueueReceipt(ledger: QueueLedger, receipt: QueueReceipt): Led
   };
 }
 
-/** Lays the window's queue over what is known of it; nothing when it says nothing. */
+/** Updates the ledger with the state of the window's queue. Undefined when that is empty. */
 export function addQueueSnapshot(ledger: QueueLedger, given: unknown): LedgerChange | undefined {
   const now = nowIso();
   const snapshot = fieldsOf(given);
@@ -107,7 +107,7 @@ export function addQueueSnapshot(ledger: QueueLedger, given: unknown): LedgerCha
   };
 }
 
-/** Runs stand as their jobs do, whatever the snapshot says of them. */
+/** Combines stored and reported runs. The status of a run is worked out from its jobs. */
 function mergeRuns(
   stored: readonly LedgerRun[],
   given: readonly Fields[],
@@ -136,7 +136,7 @@ function mergeRuns(
   return [...runs.values()];
 }
 
-/** A field without a value clears what was stored. */
+/** A job as the window reports it. Missing fields clear the stored ones. */
 function readSnapshotJob(job: Fields, stored: LedgerJob | undefined, now: string): LedgerJob {
   const status = textOf(job.status) || 'queued';
   const { expectedGenerationCount: count, inputSignature, order } = job;

@@ -6,13 +6,13 @@ import type { LedgerJob } from './workflow-agent-state-types.ts';
 const JOB_STATUSES = ['queued', 'running', 'succeeded', 'failed', 'blocked', 'cancelled'] as const;
 export type JobStatus = (typeof JOB_STATUSES)[number];
 
-/** How one node of a queue run does. */
+/** The state of one node in a queue run. */
 export interface QueueRunJob {
   jobId: string;
   nodeId: string;
   status: JobStatus;
   expectedGenerationCount?: number;
-  /** Fewer attempts than the queue was to make. */
+  /** Set when fewer generations were started than the queue had planned. */
   incompleteAttempts?: true;
   held?: true;
   generationJobIds?: string[];
@@ -24,7 +24,7 @@ export interface QueueRunJob {
 
 const MOST_RESULTS = 16;
 
-/** The window's own job of the node, rather than one of its parallel requests. */
+/** The node's own job in the window's queue, not one of its parallel requests. */
 export function findQueueJob(queued: LedgerJob[], queueRunId: string, nodeId: string): LedgerJob {
   const jobId = `${queueRunId}:${nodeId}`;
   const own = queued.filter((job) => job.nodeId === nodeId);
@@ -40,7 +40,7 @@ export function describeJob(job: LedgerJob, attempts: GenerationJob[]): QueueRun
   const runtimeStatus = readStatus(job.queueRuntimeStatus ?? '');
   const queueStatus = isStopped(runtimeStatus) ? runtimeStatus : readStatus(job.status);
   const expected = [1, 2, 4].find((count) => count === job.expectedGenerationCount);
-  // What the queue has given up stays so, whatever a provider still brings.
+  // Results that arrive after the queue has cancelled a job are ignored.
   const counting = isStopped(queueStatus) ? [] : attempts;
   const isIncomplete =
     counting.length > 0 &&
@@ -104,5 +104,5 @@ function errorOf(job: LedgerJob, attempts: GenerationJob[], isIncomplete: boolea
   );
 }
 
-/** Each once, by plain text order. */
+/** The values without duplicates, in alphabetical order. */
 export const sorted = (values: readonly string[]) => [...new Set(values)].sort();

@@ -14,7 +14,7 @@ interface GivenJob {
   errorMessage?: string;
 }
 
-/** The queue run "q" of the canvas "boat", as the window and the database tell of it. */
+/** The queue run "q" on the canvas "boat", as the window and the database report it. */
 function queueOf(queued: GivenJob[], attempts: Partial<GenerationJob>[] = []) {
   const bus = createAgentEventBus();
   const states = createWorkflowAgentStates({ folder: temporaryFolder('queue-runs'), bus });

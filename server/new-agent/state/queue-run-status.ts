@@ -16,14 +16,14 @@ export interface QueueRunState {
   workflowId: string;
   queueRunId: string;
   status: Exclude<JobStatus, 'blocked'> | 'pending' | 'held' | 'skipped';
-  /** Nothing more will happen. */
+  /** Whether all jobs have ended. */
   terminal: boolean;
   actionRequired: boolean;
   counts: Record<JobStatus | 'total' | 'held' | 'skipped', number>;
-  /** One page of them. */
+  /** One page of the jobs. */
   jobs: QueueRunJob[];
   skippedNodeIds: string[];
-  /** Another one as soon as anything above changes, on whatever page. */
+  /** Changes whenever any of the fields above changes, on any page. */
   revision: string;
   totalJobs: number;
   offset: number;
@@ -34,13 +34,13 @@ export interface QueueRunState {
 export interface StatusOptions {
   offset?: number;
   limit?: number;
-  /** Count as queued until the window has told of them. */
+  /** Nodes that count as queued until the window reports them. */
   expectedNodeIds?: readonly string[];
 }
 
 export interface WaitOptions extends StatusOptions {
   timeoutMs?: number;
-  /** What the caller has seen already. */
+  /** The revision that the caller already knows. */
   afterRevision?: string;
   signal?: AbortSignal;
   stopOnActionRequired?: boolean;
@@ -52,7 +52,7 @@ export type QueueRunStatus = ReturnType<typeof createQueueRunStatus>;
 const LONGEST_WAIT_MS = 25_000;
 const LOOK_EVERY_MS = 1000;
 
-/** How far the generations have come that somebody queued, and waiting for them. */
+/** Reads the progress of queued generations, and waits for changes. */
 export function createQueueRunStatus({
   states,
   jobs,
@@ -139,7 +139,7 @@ export function createQueueRunStatus({
       const isKnown = status.revision === afterRevision;
       const waitReason: WaitReason | undefined =
         (status.terminal && 'terminal') ||
-        // Who knows of a failure already waits for the rest.
+        // A caller that already knows of a failure waits for the other jobs.
         (status.actionRequired && stopOnActionRequired && !isKnown && 'action_required') ||
         (afterRevision !== undefined && !isKnown && 'changed') ||
         (isLate && 'timeout') ||
@@ -162,7 +162,8 @@ export function createQueueRunStatus({
     const unsubscribe = bus.subscribeToQueueChanges(workflowId, () => check());
     signal?.addEventListener('abort', cancel);
     const deadline = setTimeout(check, timeoutMs, true);
-    // Recovered generations change without the canvas's ledger hearing of it.
+    // Recovered generations change without a message to the canvas's ledger, so the status is also
+    // checked regularly.
     const poll = setInterval(check, LOOK_EVERY_MS);
     try {
       check(timeoutMs === 0);

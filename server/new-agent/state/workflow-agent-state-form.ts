@@ -16,7 +16,7 @@ const MOST_LEDGER_EVENTS = 200;
 const MOST_REVIEWS = 100;
 const MOST_ENDED_RUNS = 200;
 
-/** The state with everything it should have, in bounds; whatever else is stored with it stays. */
+/** The state with all its fields, each limited in size. Other stored fields are kept. */
 export function normalizeWorkflowAgentState(
   stored: unknown,
   workflowId: string,
@@ -65,7 +65,9 @@ export function normalizeWorkflowAgentState(
   };
 }
 
-/** The ledger is read and written with every change, so it can't keep all that was ever generated. */
+/**
+ * Removes the oldest finished runs, since the whole ledger is read and written with each change.
+ */
 function forgetOldRuns(ledger: QueueLedger): QueueLedger {
   const timeOf = ({ updatedAt }: LedgerRun) => textOf(updatedAt);
   const old = ledger.runs
@@ -83,7 +85,10 @@ function forgetOldRuns(ledger: QueueLedger): QueueLedger {
   };
 }
 
-/** Edges as tools and models write them, each once; none leads from a node to itself. */
+/**
+ * Converts edges from the forms that tools and models use. Duplicates and edges from a node to
+ * itself are removed.
+ */
 export function normalizeGraphEdges(edges: unknown) {
   const known = new Map<string, { sourceId: string; targetId: string }>();
   for (const edge of listOf(edges).map(fieldsOf)) {
@@ -99,7 +104,7 @@ export function normalizeGraphEdges(edges: unknown) {
 const endOf = (id: unknown, relation: unknown, end: unknown) =>
   [id, relation, fieldsOf(end).nodeId, end].find(isFilledText);
 
-/** What was noted by itself when a generation ended is worth having once. */
+/** A key for automatic reviews, by which a repeated one replaces the first. */
 export const automaticReviewKey = ({ source, nodeId, resultUrl }: TakeReview) =>
   source === 'automatic_generation_completion' && nodeId && resultUrl
     ? `${source}:${nodeId}:${resultUrl}`
@@ -114,7 +119,7 @@ const objectOf = (value: unknown) => asObject(value) ?? {};
 
 const isFilledText = (value: unknown): value is string => Boolean(textOf(value));
 
-/** Each text once. */
+/** The non-empty texts of a list, without duplicates. */
 export const textsOf = (value: unknown) => [...new Set(listOf(value).filter(isFilledText))];
 
 const textEntriesOf = (value: unknown) =>

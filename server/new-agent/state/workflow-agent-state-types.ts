@@ -1,6 +1,6 @@
 import type { TakeVerdict } from '../../../shared/agent/run.ts';
 
-/** What the assistant has learned about a canvas, over all its runs. */
+/** The assistant's knowledge of a canvas, from all its runs. */
 export interface WorkflowAgentState {
   version: 1;
   workflowId: string;
@@ -25,16 +25,16 @@ export interface Transition {
   createdAt: string;
 }
 
-/** What was queued for generation, by whom, and how it went. */
+/** The queued generations with their origin and their results. */
 export interface QueueLedger {
   runs: LedgerRun[];
   jobs: LedgerJob[];
   events: Record<string, unknown>[];
-  /** When the latest of the runs ended that are no longer listed. */
+  /** The end of the latest run that was removed from the list. */
   forgottenUntil?: string;
 }
 
-/** A new ledger, and what the canvas's history says about the change. */
+/** A changed ledger, with the entry for the canvas's history. */
 export interface LedgerChange {
   queueLedger: QueueLedger;
   phase: string;
@@ -66,7 +66,7 @@ export interface LedgerJob {
   [field: string]: unknown;
 }
 
-/** What keeps the clips of one film consistent. */
+/** The notes that keep the clips of one film consistent. */
 export interface VideoProjectCapsule {
   projectId: string;
   stateRevision: number;
@@ -95,7 +95,7 @@ export interface TakeReview {
 }
 
 export interface AgentEvidence {
-  /** The ids of created nodes under the names that the assistant gave them. */
+  /** The ids of created nodes, by the names (`clientRef`) that the assistant gave them. */
   createdNodeIds: Record<string, string>;
   latestCreatedNodeIds: string[];
   queuedNodeIds: string[];

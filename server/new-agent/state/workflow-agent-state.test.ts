@@ -106,7 +106,7 @@ test('each attempt to generate is told once, however often it is told', () => {
   const second = (time: number) => `2026-03-01T10:00:0${time}.000Z`;
   const first = attempt({ jobId: 'q:a:variation:1', phase: 'generating' });
   expect(tell(first)).toMatchObject({ saves: 1, phase: 'generation_updated' });
-  // Asked again, the provider says the same.
+  // A provider that is asked again returns the same state.
   expect(tell({ ...first, updatedAt: second(1) }).saves).toBe(0);
 
   const done = { status: 'succeeded', resultUrl: '/library/images/a.png' } as const;

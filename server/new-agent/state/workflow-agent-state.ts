@@ -25,13 +25,15 @@ const WRITE_CURSORS_AFTER_MS = 5000;
 const nowIso = () => new Date().toISOString();
 
 /**
- * What the assistant knows of each canvas, over all its runs, in a file for each. Every operation
- * answers the saved state and none throws: a run goes on when its notes can't be kept.
+ * Stores the assistant's knowledge of each canvas, in one file per canvas. All functions return the
+ * saved state. None throws, since a run continues even if its notes can't be saved.
  */
 export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus: AgentEventBus }) {
-  /** Their files are left alone until they can be read again. */
+  /** Canvases whose file can't be read. It isn't overwritten until it can. */
   const unreadable = new Set<string>();
-  /** How far streams have come, by canvas and run, where the file doesn't say it yet. */
+  /**
+   * The last event that each stream has sent, by canvas and run, where it isn't in the file yet.
+   */
   const cursors = new Map<string, Record<string, string>>();
   let cursorTimer: NodeJS.Timeout | undefined;
 
@@ -106,7 +108,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
 
   return {
     getWorkflowAgentState,
-    /** For a state that was read, changed and is handed back in one go. */
+    /** Saves a state. Read, change and save it without waiting in between. */
     saveWorkflowAgentState,
 
     resetWorkflowAgentConversationState(workflowId: string) {
@@ -122,7 +124,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
       return saveWorkflowAgentState(withTransition(rest, 'idle', 'new_conversation'));
     },
 
-    /** Notes which runs an earlier process left behind. */
+    /** Records the runs that an earlier process left unfinished. */
     recordHydratedRuns(runs: readonly { runId: string; workflowId: string }[]) {
       const runsOf = Map.groupBy(runs, ({ workflowId }) => workflowId);
       for (const [workflowId, hydrated] of runsOf) {
@@ -138,7 +140,10 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
       }
     },
 
-    /** Comes with every event of every stream: the file hears of it with its next change, or later. */
+    /**
+     * Records the last event of a stream. This happens for every event, so it is written with the
+     * next change, or after some seconds.
+     */
     recordReplayCursor(workflowId: string, runId: string, eventId: string) {
       if (!workflowId || !runId || !eventId) return;
       cursors.set(workflowId, { ...cursors.get(workflowId), [runId]: eventId });
@@ -160,7 +165,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
     recordQueueSnapshot: (workflowId: string, snapshot: unknown) =>
       changeLedger(workflowId, ({ queueLedger }) => addQueueSnapshot(queueLedger, snapshot)),
 
-    /** Takes many at once, oldest first, and writes once. */
+    /** Records several generations, the oldest first, with a single write. */
     recordGenerationLedgerEntry(workflowId: string, ...generations: readonly GenerationJob[]) {
       const stored = getWorkflowAgentState(workflowId);
       const state = generations.reduce((current, generation) => {
@@ -216,7 +221,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
       );
     },
 
-    /** Puts on the disk what still waits for it: the process ends. */
+    /** Writes everything that is still waiting, before the process ends. */
     close: writeCursors,
   };
 }

@@ -5,14 +5,23 @@ import { createDeltaBatch } from './delta-batch.ts';
 const TOOL_TAG = /<\s*\/?\s*(?:tool_call|function|parameter)\b/i;
 const LONGEST_TAG_START = 64;
 
-/** True for text in which a model spells a call out instead of making it. */
+/**
+ * Whether a text contains a tool call written as markup. Some models do that instead of making the
+ * call.
+ */
 const shouldSuppressAssistantText = (text: string) => TOOL_TAG.test(text);
 
-/** Tells what a model thinks and says while it does, up to where it begins to spell out a call. */
+/**
+ * Reports the model's reasoning and text as events, up to the point where it writes a tool call as
+ * markup.
+ */
 export function createAnswerEvents(tell: (event: NewRunEvent) => void) {
   const words = createDeltaBatch((delta) => tell({ type: 'assistant_delta', delta }));
   let text = '';
-  /** Cut off the whole text at each word, this would cost more with each. */
+  /**
+   * The last characters, in which a tag is searched. Searching the whole text for each word would
+   * take longer and longer.
+   */
   let ending = '';
   let isSuppressed = false;
   let hasReasoned = false;
@@ -39,7 +48,7 @@ export function createAnswerEvents(tell: (event: NewRunEvent) => void) {
       if (!hasStarted) tell({ type: 'model_stream_started', partType: type });
       hasStarted = true;
       if (type === 'text-delta') return addText(part.text);
-      // What comes next is told after the words before it.
+      // Send the collected words first, so that the events keep their order.
       words.flush();
       if (type === 'reasoning-start') tell({ type: 'reasoning_start', id: part.id });
       if (type === 'reasoning-end') tell({ type: 'reasoning_end', id: part.id });
@@ -53,5 +62,5 @@ export function createAnswerEvents(tell: (event: NewRunEvent) => void) {
   };
 }
 
-/** Says that the request was taken, and nothing of the model. */
+/** Whether the part only says that the request was accepted. */
 export const isTransport = ({ type }: ModelPart) => type === 'start' || type === 'start-step';

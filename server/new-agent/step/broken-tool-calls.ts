@@ -6,8 +6,8 @@ export const REPAIR_REASON =
   'Recovered malformed createNodes arguments from escaped tool-call keys.';
 
 /**
- * Some models write a node's fields as escaped text into one of its keys. Reads them out of there;
- * nothing when the nodes can't be made whole.
+ * Repairs a call of `createNodes`. Some models write a node's fields as escaped text into one of
+ * its keys. Undefined when the nodes can't be completed.
  */
 export function repairBrokenCreateNodesInput(input: unknown) {
   const { nodes } = fieldsOf(input);

@@ -1,7 +1,7 @@
 const FULL_AT = 256;
 const LONGEST_WAIT_MS = 100;
 
-/** Gathers the words of an answer for a moment: each event is stored and sent by itself. */
+/** Collects the words of an answer for a moment, since each event is stored and sent separately. */
 export function createDeltaBatch(send: (text: string) => void) {
   let gathered = '';
   let timer: NodeJS.Timeout | undefined;

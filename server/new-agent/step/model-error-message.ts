@@ -4,7 +4,7 @@ import { fieldsOf, textOf } from '../../../shared/fields.ts';
 
 const RETRY = 'Retry the turn; your canvas changes are preserved.';
 
-/** What a person reads of a failure on the way to a model. */
+/** The message that people see for an error of a managed model. */
 export function managedModelErrorMessage(error: unknown) {
   const message = messageOf(error) || 'Managed model request failed';
   const { data, cause, statusCode } = fieldsOf(error);

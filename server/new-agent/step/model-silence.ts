@@ -3,7 +3,7 @@ import {
   type NewRunEvent,
   RUN_WAS_INTERRUPTED,
 } from '../../../shared/agent/run.ts';
-import { isLeftToUs } from '../runs/live-run.ts';
+import { needsContinuation } from '../runs/live-run.ts';
 import type { RunEndings } from '../runs/run-endings.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
@@ -13,7 +13,10 @@ export type ModelSilence = ReturnType<typeof createModelSilence>;
 
 const RESULT_COMES_AGAIN_WITHIN_MS = 90_000;
 
-/** Fails runs whose model says nothing, and those that an earlier process left in the middle. */
+/**
+ * Ends runs whose model stops answering, and runs that an earlier process left in the middle of a
+ * step.
+ */
 export function createModelSilence({
   runs,
   endings,
@@ -55,12 +58,12 @@ export function createModelSilence({
 
   return {
     limits,
-    /** How often to look for stale runs. */
+    /** The interval for checking interrupted runs. */
     sweepMs: Math.max(5000, Math.min(10_000, Math.floor(idleMs / 2))),
     failPreFirstModelEvent,
     failIdleModelStream,
 
-    /** How many runs were given up. */
+    /** Ends the interrupted runs and returns their number. */
     recoverStaleModelStreams(now = Date.now()) {
       const stale = runs.activeRuns().filter((run) => isInterrupted(run, now));
       for (const run of stale) endings.fail(run, RUN_WAS_INTERRUPTED);
@@ -69,10 +72,10 @@ export function createModelSilence({
   };
 }
 
-/** Whether an earlier process left the run where nobody can go on with it. */
+/** Whether an earlier process left the run in a state from which it can't continue. */
 function isInterrupted(run: AgentRunRecord, now: number) {
-  if (!isLeftToUs(run)) return false;
-  // The window sends a result again when it hasn't heard that it arrived.
+  if (!needsContinuation(run)) return false;
+  // The window may still send a result again, if it didn't hear that the first one arrived.
   const mayHearAgain = run.status === 'waiting_for_tool_results';
   return !mayHearAgain || now - Date.parse(run.updatedAt) >= RESULT_COMES_AGAIN_WITHIN_MS;
 }

@@ -7,7 +7,7 @@ import type { SilenceLimits } from './silence-limits.ts';
 
 const PIECE_MS = 20;
 
-/** Each of the answer's pieces a little after the one before. */
+/** Sends the parts of an answer with a short pause before each. */
 function streamSlowly(deltas: object[]) {
   async function* events() {
     const choices = [
@@ -22,7 +22,7 @@ function streamSlowly(deltas: object[]) {
   return new Response(ReadableStream.from(events()));
 }
 
-/** As models write them: a few letters of the arguments at a time. */
+/** Splits the arguments of a call into pieces of a few letters, as models send them. */
 const callInPieces = (name: string, input: object) =>
   (JSON.stringify(input).match(/.{1,5}/gs) ?? []).map((written, piece) => ({
     tool_calls: [

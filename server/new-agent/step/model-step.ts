@@ -11,7 +11,9 @@ import { createStepRequest, type StepRequestParts } from './step-request.ts';
 import type { ToolCalls } from './tool-calls.ts';
 
 export interface StepResult {
-  /** Empty when the model called tools: its words before that are no answer. */
+  /**
+   * The model's answer. Empty when it called tools, since its text before that is not an answer.
+   */
   assistantText: string;
   hadToolActivity: boolean;
 }
@@ -26,7 +28,10 @@ export function createModelStep(parts: ModelStepParts) {
   const { runs, conversation, toolCalls, silence } = parts;
   const prepareStep = createStepRequest(parts);
 
-  /** Asks the model once, and does what it says. Nothing comes back of a run that has ended meanwhile. */
+  /**
+   * Sends one request to the model and runs the tools it calls. Undefined when the run has ended
+   * meanwhile.
+   */
   return async function streamAssistantStep(
     run: AgentRunRecord,
     messages: readonly ModelMessage[],
@@ -50,18 +55,22 @@ export function createModelStep(parts: ModelStepParts) {
     let hadToolActivity = false;
     try {
       const { model, request } = await prepareStep(run, messages);
-      const watched = { ...request, onSending: clock.telling, onReceiving: clock.alive };
+      const watched = {
+        ...request,
+        onSending: clock.requestIsSending,
+        onReceiving: clock.dataArrived,
+      };
       for await (const part of model.stream(watched)) {
         if (hasEnded()) return undefined;
-        if (!isTransport(part)) clock.heard();
+        if (!isTransport(part)) clock.modelAnswered();
         answer.take(part);
         if (part.type === 'finish-step') keepStep(run, part);
         if (part.type !== 'tool-call') continue;
         hadToolActivity = true;
-        // The model is through, and a tool may take its time.
+        // Stop the time limit: the model has finished, and a tool may take long.
         clock.pause();
         await toolCalls.handleToolCall(run, part);
-        clock.heard();
+        clock.modelAnswered();
       }
     } catch (error) {
       if (hasEnded()) return undefined;

@@ -1,4 +1,7 @@
-/** How long a model may keep silent; 0 or less for as long as it likes. */
+/**
+ * The longest time without an answer from the model, before its first event and after it. 0 or less
+ * means no limit.
+ */
 export interface SilenceLimits {
   firstEventMs: number;
   idleMs: number;

@@ -2,7 +2,7 @@ import type { SilenceLimits } from './silence-limits.ts';
 
 const MODEL_WAITING_NOTICE_MS = 15_000;
 
-/** Watches one answer of a model, first for its beginning and then for pauses. */
+/** Checks the time limits of one answer: first until it begins, then between its parts. */
 export function startStepClock(
   { firstEventMs, idleMs }: SilenceLimits,
   on: { waiting(elapsedMs: number): void; noFirstEvent(): void; idle(): void },
@@ -26,26 +26,26 @@ export function startStepClock(
   startNotice();
   startLimit();
   return {
-    /** The model has not been told everything yet. */
-    telling() {
+    /** The request is still being sent, so the limits start again. */
+    requestIsSending() {
       if (hasBegun) return;
       startNotice();
       startLimit();
     },
-    /** Something has come from there, if only a sign that somebody is at work. */
-    alive() {
+    /** Some data have arrived, even if they contain no text. */
+    dataArrived() {
       if (limit) startLimit();
     },
-    /** The model has said something. */
-    heard() {
+    /** The model has sent a part of its answer. */
+    modelAnswered() {
       hasBegun = true;
       clearTimeout(notice);
       startLimit();
     },
-    /** The model waits for us, not we for it. */
+    /** Stops the limit while the model waits for a tool. */
     pause,
     stop() {
-      // Whatever is still on its way out then would start the clock again.
+      // Parts that still arrive after the end must not start the limit again.
       hasBegun = true;
       clearTimeout(notice);
       pause();

@@ -13,17 +13,20 @@ import { getNewAgentAISDKTools } from '../tools/tool-contract.ts';
 export interface StepRequestParts {
   runs: RunStore;
   requireAgentDataConsent: typeof requireAgentDataConsent;
-  /** The newest sign-in that the shell has given the backend. */
+  /** The latest sign-in that the shell has passed to the backend. */
   heldSignIn(): SignInContext;
   createManagedAgentModel(options: ManagedModelOptions): Promise<ManagedAgentModel>;
 }
 
-/** Lets nobody's words out without their agreement, nor at another account's cost. */
+/**
+ * Prepares the request for a step. Throws if the user hasn't accepted the data agreement, or if
+ * another account would pay.
+ */
 export function createStepRequest(parts: StepRequestParts) {
   const { runs } = parts;
 
   return async function prepareStep(run: AgentRunRecord, messages: readonly ModelMessage[]) {
-    const { signal } = liveRunOf(run).end;
+    const { signal } = liveRunOf(run).abortController;
     const { runId, conversationId: chatId, modelOptions, userMessageOrder, model: status } = run;
     const signIn = signInOf(run, parts.heldSignIn());
     await parts.requireAgentDataConsent({ ...signIn, signal });
@@ -64,7 +67,7 @@ export function createStepRequest(parts: StepRequestParts) {
   };
 }
 
-/** A run begins with reading a skill, whatever the model would rather do. */
+/** The tools for this step. A run must begin with reading a skill. */
 function toolsFor({ events }: AgentRunRecord): Pick<ModelRequest, 'tools' | 'forcedTool'> {
   const tools = getNewAgentAISDKTools();
   const { loadSkill } = tools;

@@ -22,10 +22,12 @@ import type { ToolEvidence } from './tool-evidence.ts';
 export type ToolCalls = ReturnType<typeof createToolCalls>;
 type ToolCallOfModel = Extract<ModelPart, { type: 'tool-call' }>;
 
-/** Runs a tool of the backend, and throws when that fails or the run is stopped. */
+/** Runs one of the backend's tools. Throws when it fails or the run is stopped. */
 export type ExecuteServerTool = ReturnType<typeof createServerTools>;
 
-/** Brings each call of the model to whoever carries it out: the backend at once, the window in its time. */
+/**
+ * Handles the model's tool calls: the backend's tools run at once, the others wait for the window.
+ */
 export function createToolCalls({
   runs,
   recordToolEvidence,
@@ -44,12 +46,13 @@ export function createToolCalls({
     recordToolEvidence(run, call, result);
   }
 
-  /** The call waits for the window, with what the person chose in so many words put in its place. */
-  function park(run: AgentRunRecord, call: Omit<AgentToolCall, 'frontendExecuted'>) {
+  /** Stores a call for the window, with the settings that the user named in the message. */
+  function storeForWindow(run: AgentRunRecord, call: Omit<AgentToolCall, 'frontendExecuted'>) {
     const { capabilities } = run.canvasContext;
     const turnIntent = parseTurnIntent(run.message);
     const { toolName } = call;
-    // Which model a node has by now, only the window knows: it puts the choices into a change itself.
+    // The window itself applies these settings to changed nodes, since only it knows their current
+    // models.
     const input =
       toolName === 'updateNodes'
         ? call.input
@@ -59,11 +62,11 @@ export function createToolCalls({
     runs.appendRunEvent(run, { type: 'tool_call', ...parked });
   }
 
-  async function execute(run: AgentRunRecord, call: AgentToolCall) {
+  async function executeAndRecordServerTool(run: AgentRunRecord, call: AgentToolCall) {
     const { toolCallId, toolName } = call;
     runs.appendRunEvent(run, { type: 'tool_call', ...call });
     const { runId, workflowId, conversationId, userMessageOrder, modelOptions } = run;
-    const { signal } = liveRunOf(run).end;
+    const { signal } = liveRunOf(run).abortController;
     const options = { ...modelOptions, ...signInOf(run, heldSignIn()), signal };
     const caller = { runId, workflowId, conversationId, userMessageOrder, modelOptions: options };
     const result = await executeServerNewAgentTool(caller, call).catch(
@@ -87,7 +90,7 @@ export function createToolCalls({
   return {
     recordToolResult,
 
-    /** Settles once the model's call is answered, or waits for the window. */
+    /** Resolves when the call has a result, or is stored for the window. */
     async handleToolCall(run: AgentRunRecord, made: ToolCallOfModel) {
       const { toolCallId, toolName, input, invalid } = made;
       const call = { toolCallId, toolName, input };
@@ -96,11 +99,11 @@ export function createToolCalls({
           toolName === 'createNodes' ? repairBrokenCreateNodesInput(input) : undefined;
         if (!repaired) return refuse(run, made);
         const how = { repaired: true, repairReason: REPAIR_REASON };
-        return park(run, { ...call, input: repaired, ...how });
+        return storeForWindow(run, { ...call, input: repaired, ...how });
       }
       assertKnownNewAgentTool(toolName);
-      if (FRONTEND_EXECUTED_TOOLS.has(toolName)) return park(run, call);
-      return execute(run, { ...call, frontendExecuted: false });
+      if (FRONTEND_EXECUTED_TOOLS.has(toolName)) return storeForWindow(run, call);
+      return executeAndRecordServerTool(run, { ...call, frontendExecuted: false });
     },
   };
 }

@@ -13,7 +13,7 @@ const REMEMBERED_RESULTS = 10;
 
 export type ToolEvidence = ReturnType<typeof createToolEvidence>;
 
-/** Lets the canvas's memory of the assistant learn from each result of a tool. */
+/** Adds the result of each tool to the assistant's knowledge of the canvas. */
 export function createToolEvidence({
   runs,
   states,
@@ -82,7 +82,7 @@ function learn(known: AgentEvidence, call: AgentToolCall, result: AgentToolResul
   };
 }
 
-/** The connections that the assistant has made and not undone. */
+/** The connections that the assistant has made and that still exist. */
 function edgesAfter(
   { graphEdges, createdNodeIds }: AgentEvidence,
   { toolName, input }: AgentToolCall,
@@ -108,6 +108,6 @@ interface Link {
   target: NodeRef;
 }
 
-/** Saying no to a call is no failure of the tool. */
+/** Whether the user declined the call. That doesn't count as a failure of the tool. */
 export const isUserRejectedToolResult = ({ ok, error }: AgentToolResult) =>
   !ok && /\buser rejected\b/i.test(error ?? '');

@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/agent/run.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 
-/** What a tool has done, in one line: the assistant reads it in its later steps and runs. */
+/** One line about a tool's result, which the assistant reads in later steps and runs. */
 export function summarizeToolResult(call: AgentToolCall, result: AgentToolResult) {
   const { toolName } = call;
   if (!result.ok) return result.error || `${toolName} failed`;

@@ -7,7 +7,7 @@ import { createRunStore } from './run-store.ts';
 
 export type AgentStores = ReturnType<typeof openAgentStores>;
 
-/** All that the assistant remembers on this computer, and the bus that tells of its changes. */
+/** Opens the assistant's stored data, and the bus that reports its changes. */
 export function openAgentStores(libraryDir: string, { NEW_AGENT_RUNS_DIR } = process.env) {
   const folder = NEW_AGENT_RUNS_DIR || join(libraryDir, 'new-agent-runs');
   const bus = createAgentEventBus();
@@ -17,12 +17,12 @@ export function openAgentStores(libraryDir: string, { NEW_AGENT_RUNS_DIR } = pro
     bus,
     runs,
     states,
-    /** Once this process is the one that serves the library. */
+    /** Call this once this process is the only one that works on the library. */
     begin() {
       removeUnfinishedWrites(folder);
       states.recordHydratedRuns(runs.listRuns());
     },
-    /** Writes what may have waited until now. */
+    /** Writes all waiting changes. */
     close() {
       runs.close();
       states.close();
@@ -30,7 +30,7 @@ export function openAgentStores(libraryDir: string, { NEW_AGENT_RUNS_DIR } = pro
   };
 }
 
-/** Left behind by processes that were killed while they wrote. */
+/** Deletes the unfinished files of killed processes. */
 function removeUnfinishedWrites(folder: string) {
   try {
     for (const name of globSync('**/*.tmp', { cwd: folder })) rmSync(join(folder, name));

@@ -8,7 +8,7 @@ import {
 import { textOf } from '../../../shared/fields.ts';
 import type { AgentRunRecord, RunHead } from './run-record.ts';
 
-/** What a run is called where it stands among the others of its conversation. */
+/** The title and the first message of a run's conversation. */
 export interface RunLabels {
   title?: string;
   firstUserMessage?: string;
@@ -49,7 +49,10 @@ export const serializeRun = (run: AgentRunRecord, labels?: RunLabels): AgentRun 
   conversationHistory: run.conversationHistory,
 });
 
-/** The whole log of an active run; of a finished one what its transcript doesn't tell. */
+/**
+ * The events that are sent to the window: all events of an active run, but only those of a finished
+ * one that its transcript doesn't contain.
+ */
 export function compactEvents({ status, events }: AgentRunRecord): AgentRunEvent[] {
   if (isActiveRunStatus(status)) return events;
   const told = events.filter(({ type }) => type !== 'assistant_delta');

@@ -8,7 +8,10 @@ import { normalizeWorkflowAgentState } from '../state/workflow-agent-state-form.
 import { cleanTitle, compactEvents } from './run-client-form.ts';
 import type { AgentRunRecord, RunHead, RunModelOptions } from './run-record.ts';
 
-/** A run as its file holds it: without the person's sign-in, and with its events once it has ended. */
+/**
+ * The content of a run's file: without the user's sign-in, and with the events only after the run
+ * has ended.
+ */
 export function toRunFile(run: AgentRunRecord) {
   const { effectiveMessage, canvasContext, attachments, systemPrompt } = run;
   return {
@@ -54,7 +57,10 @@ export function headOf(run: AgentRunRecord): RunHead {
 
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-/** Nothing when the file is not the run that its name says: the id leads to files again. */
+/**
+ * Reads the data of a run that lists show. Undefined when the id in the file differs from the
+ * file's name.
+ */
 export function readRunHead(stored: unknown, runId: string): RunHead | undefined {
   const run = fieldsOf(stored) as Fields & Partial<RunHead>;
   if (run.runId !== runId || !UUID.test(runId)) return undefined;

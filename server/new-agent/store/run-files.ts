@@ -12,8 +12,8 @@ const HEAD_BYTES = 16 * 1024;
 export type RunFiles = ReturnType<typeof createRunFiles>;
 
 /**
- * A file for each run. The events of an active one are in a log beside it, so that neither takes longer
- * to write when the other grows; at its end the run has all in its file.
+ * Stores each run in a file. The events of an active run are in a log beside it, so that neither
+ * slows the other down. At its end, the events are moved into the file.
  */
 export function createRunFiles(folder: string) {
   const fileOf = (runId: string) => join(folder, runId + SUFFIX);
@@ -21,7 +21,7 @@ export function createRunFiles(folder: string) {
 
   function readWhole(runId: string) {
     const run = readRunRecord(readJson(fileOf(runId)), runId);
-    // A finished one may have been killed before its log was removed.
+    // The log may remain if the process was killed before deleting it.
     if (!run || isFinishedRunStatus(run.status)) return run;
     const events = readLog(runId);
     return { ...run, events, updatedAt: events.at(-1)?.createdAt ?? run.updatedAt };
@@ -35,13 +35,17 @@ export function createRunFiles(folder: string) {
         const event = JSON.parse(line);
         events.set(event.eventId, event);
       } catch {
-        // Cut off by a killed process or a full disk; then it came again, or nobody was told of it.
+        // The line is incomplete because the process was killed or the disk was full. Its event was
+        // written again, or was never reported.
       }
     }
     return [...events.values()];
   }
 
-  /** Runs add up over the years, and what lists show stands in the first lines of their files. */
+  /**
+   * Reads only the beginning of a run's file, which contains all that lists show. There may be many
+   * runs after some years.
+   */
   function readHead(runId: string) {
     const start = readStart(fileOf(runId), HEAD_BYTES);
     const end = start.indexOf(',\n  "events": ');
@@ -71,8 +75,8 @@ export function createRunFiles(folder: string) {
 
     read: (runId: string) => unlessDamaged(() => readWhole(runId)),
 
-    /** Finished runs by their head, the others whole. */
-    readAll(): (RunHead | AgentRunRecord)[] {
+    /** Finished runs with only the data for lists, active ones completely. */
+    loadPersistedRuns(): (RunHead | AgentRunRecord)[] {
       const names = unlessDamaged(() => {
         mkdirSync(folder, { recursive: true });
         return readdirSync(folder).filter((name) => name.endsWith(SUFFIX));
@@ -87,7 +91,7 @@ export function createRunFiles(folder: string) {
   };
 }
 
-/** What can't be read hides nothing else. */
+/** Returns undefined for a run that can't be read, so that the others are still loaded. */
 function unlessDamaged<Found>(read: () => Found) {
   try {
     return read();

@@ -12,7 +12,7 @@ import type {
 } from '../../../shared/agent/run.ts';
 import type { WorkflowAgentState } from '../state/workflow-agent-state-types.ts';
 
-/** What lists of runs show. */
+/** The data of a run that lists show. */
 export interface RunHead {
   runId: string;
   conversationId: string;
@@ -26,7 +26,7 @@ export interface RunHead {
   model: AgentModelStatus;
 }
 
-/** One turn of a conversation, with all that it takes to go on after a restart. */
+/** One turn of a conversation, with everything needed to continue it after a restart. */
 export interface AgentRunRecord extends RunHead {
   conversationHistory: ConversationEntry[];
   effectiveMessage: string;
@@ -45,7 +45,7 @@ export interface AgentRunRecord extends RunHead {
 }
 
 export interface RunModelOptions extends AgentModelOptions {
-  /** In memory only: no file ever holds it. */
+  /** The user's sign-in token. It is kept in memory only and never written to a file. */
   idToken?: string;
   userId?: string;
 }

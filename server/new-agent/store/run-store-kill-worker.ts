@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { openAgentStores } from './agent-stores.ts';
 import { callOf, newRun, resultOf } from './testing.ts';
 
-/** Works on a run until it is killed, and tells each of its events to the standard output. */
+/** Works on a run until the process is killed, and prints each event. */
 const [library = '', first] = process.argv.slice(2);
 const { runs, states, bus } = openAgentStores(library, {});
 const run = runs.activeRuns()[0] ?? runs.createRunRecord(newRun());

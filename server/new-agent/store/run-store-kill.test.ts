@@ -5,7 +5,7 @@ import { runUntilKilled } from '../../testing/kill.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { openAgentStores } from './agent-stores.ts';
 
-/** `MORLAVEX_KILL_ROUNDS=1000 npx vitest run server/new-agent/store/run-store-kill.test.ts` for a long run. */
+/** Set `MORLAVEX_KILL_ROUNDS=1000` for a long run of this test. */
 const rounds = Number(process.env.MORLAVEX_KILL_ROUNDS) || 5;
 const worker = fileURLToPath(new URL('./run-store-kill-worker.ts', import.meta.url));
 
@@ -36,7 +36,8 @@ test('killed at any moment, a run has lost nothing that anybody was told, but th
         'toolCallId' in entry ? entry.toolCallId : entry.eventId,
       );
       const wanted = new Set(idsOf(told, type));
-      // In their order and each once; a few more may have been kept than the process could tell.
+      // All reported events are there, in their order and without duplicates. A few more may have
+      // been stored than reported.
       expect(
         ids.filter((id) => wanted.has(id)),
         type,

@@ -17,7 +17,7 @@ function openStore(folder = temporaryFolder('morlavex-runs')) {
 
 const reopen = (folder: string) => openStore(folder).store;
 
-/** A run whose model thinks, and then begins to answer. */
+/** A run whose model reasons and then begins to answer. */
 function beginAnswer(store = openStore().store) {
   const run = store.createRunRecord(newRun());
   store.updateRunStatus(run, 'running');

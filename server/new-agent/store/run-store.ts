@@ -30,7 +30,7 @@ export interface RunFilter {
   conversationId?: string;
 }
 
-/** What a run begins with. */
+/** The data for a new run. */
 export type NewRun = Pick<
   AgentRunRecord,
   'workflowId' | 'message' | 'canvasContext' | 'systemPrompt' | 'model' | 'workflowAgentState'
@@ -48,13 +48,18 @@ export type NewRun = Pick<
     >
   >;
 
-/** They come by the hundred, and the next one tells as much as the one that was lost. */
+/**
+ * The events for pieces of an answer. They are not written at once, since there are hundreds of
+ * them, and losing the last ones does little harm.
+ */
 const PIECES_OF_AN_ANSWER: readonly AgentRunEvent['type'][] = [
   'assistant_delta',
   'reasoning_delta',
 ];
 
-/** As long as its window may still ask for each word of a run. */
+/**
+ * How long a finished run stays in memory completely, since the window may still read its events.
+ */
 const KEPT_AFTER_END_MS = 10 * 60_000;
 
 const nowIso = () => new Date().toISOString();
@@ -62,14 +67,14 @@ const conversationOf = ({ conversationId, runId }: RunHead) => conversationId ||
 const isWhole = (run: RunHead): run is AgentRunRecord => 'events' in run;
 
 /**
- * All runs of the assistant, each with its file. What a run has done is on the disk before anybody is
- * told; pieces of a streamed answer and changes between two events follow within half a second. Of runs
- * that ended a while ago only the head is in memory.
+ * Stores all runs of the assistant, each in its own file. An event is written before it is
+ * reported; only pieces of an answer and changes between events are written up to half a second
+ * later. Runs that ended some time ago are kept in memory only with the data for lists.
  */
 export function createRunStore({ folder, bus }: { folder: string; bus: AgentEventBus }) {
   const files = createRunFiles(folder);
   const writer = createRunWriter(files);
-  const runs = new Map(files.readAll().map((run) => [run.runId, run]));
+  const runs = new Map(files.loadPersistedRuns().map((run) => [run.runId, run]));
 
   const isKept = (run: AgentRunRecord) => runs.get(run.runId) === run;
 
@@ -155,13 +160,15 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
     },
 
     getRun,
-    /** Those that have not ended, whether or not anybody works on them. */
+    /** The runs that have not ended, whether this process works on them or not. */
     activeRuns: () =>
       [...runs.values()].filter(isWhole).filter(({ status }) => isActiveRunStatus(status)),
-    /** For changes made to the record itself. */
+    /** Call this after changing a run's record directly. */
     saveRunRecord,
 
-    /** A run that has ended stays as it ended, and waits for nothing. */
+    /**
+     * Changes a run's status. A run that has ended doesn't change any more, and waits for nothing.
+     */
     updateRunStatus(run: AgentRunRecord, status: AgentRunStatus) {
       if (run.status === status || isFinishedRunStatus(run.status)) return;
       run.status = status;
@@ -194,7 +201,10 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
       saveAtOnce(run);
     },
 
-    /** The call that the result belongs to; nothing when nobody waits for it. */
+    /**
+     * Stores the result of a call. Returns the call, or undefined when the run isn't waiting for
+     * it.
+     */
     resolvePendingToolCall(run: AgentRunRecord, toolCallId: string, result: AgentToolResult) {
       const call = run.pendingToolCalls.get(toolCallId);
       if (!call) return undefined;
@@ -208,7 +218,10 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
     serializeRunSummary,
     listRuns,
 
-    /** Whoever still works on a deleted run changes nothing any more, on the disk or for listeners. */
+    /**
+     * Deletes runs. Code that still works on a deleted run then has no effect on files and
+     * listeners.
+     */
     deleteRuns(filter: RunFilter = {}) {
       const deleted = matching(filter);
       for (const { runId } of deleted) {
@@ -237,7 +250,7 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
       return title;
     },
 
-    /** Puts on the disk what still waits for it: the process ends. */
+    /** Writes everything that is still waiting, before the process ends. */
     close: writer.writeAll,
   };
 }

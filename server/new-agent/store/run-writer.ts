@@ -8,39 +8,39 @@ const WRITE_EVERY_MS = 500;
 interface Unwritten {
   run: AgentRunRecord;
   events: AgentRunEvent[];
-  /** More than events has changed. */
-  isWhole: boolean;
+  /** The run itself has changed, so its whole file is written, not only its events. */
+  needsWholeFile: boolean;
   timer?: NodeJS.Timeout;
 }
 
 /**
- * Brings changes of runs to the disk, twice a second however fast they come: events alone into the
- * run's log, anything else by writing its file anew. `write` does at once what can't wait.
+ * Writes the changes of runs to the disk, at most twice a second. New events are added to the run's
+ * log; for other changes its whole file is written. `write` does that at once.
  */
 export function createRunWriter(files: RunFiles) {
   const unwritten = new Map<string, Unwritten>();
 
   function changesOf(run: AgentRunRecord) {
-    const changes = unwritten.get(run.runId) ?? { run, events: [], isWhole: false };
+    const changes = unwritten.get(run.runId) ?? { run, events: [], needsWholeFile: false };
     changes.timer ??= setTimeout(() => write(run), WRITE_EVERY_MS).unref();
     unwritten.set(run.runId, changes);
     return changes;
   }
 
-  /** Whether all of the run is on the disk now. */
+  /** Writes the waiting changes. True when the run is completely on the disk. */
   function write(run: AgentRunRecord) {
     const changes = unwritten.get(run.runId);
     if (!changes) return true;
     forget(run.runId);
     try {
       const hasEnded = isFinishedRunStatus(run.status);
-      if (changes.isWhole || hasEnded) files.write(run);
-      changes.isWhole = false;
+      if (changes.needsWholeFile || hasEnded) files.write(run);
+      changes.needsWholeFile = false;
       if (!hasEnded) files.addToLog(run.runId, changes.events);
       return true;
     } catch (error) {
       console.error('[New Agent] failed to persist run:', messageOf(error));
-      // The next change takes it along.
+      // Keep the changes, so that they are written with the next one.
       unwritten.set(run.runId, { ...changes, timer: undefined });
       return false;
     }
@@ -56,7 +56,7 @@ export function createRunWriter(files: RunFiles) {
       changesOf(run).events.push(event);
     },
     noteChange(run: AgentRunRecord) {
-      changesOf(run).isWhole = true;
+      changesOf(run).needsWholeFile = true;
     },
     write,
     writeAll() {

@@ -3,7 +3,7 @@ import type { AgentModelStatus, AgentToolCall } from '../../../shared/agent/run.
 import { normalizeWorkflowAgentState } from '../state/workflow-agent-state-form.ts';
 import type { NewRun } from './run-store.ts';
 
-/** One turn about a film of a paper boat. */
+/** The data for a test run about a film of a paper boat. */
 export const newRun = (fields: Partial<NewRun> = {}): NewRun => ({
   workflowId: 'boat',
   conversationId: 'chat',

@@ -16,7 +16,7 @@ export const IMAGE_PERCEPTION_MODEL = MORLAVEX_LUNA_CHAT_MODEL.gatewayId;
 
 interface Perception {
   analysis: string;
-  /** The one that answered. */
+  /** The model that answered. */
   model: string;
 }
 
@@ -44,7 +44,7 @@ const SENSES = {
   },
 };
 
-/** What a picture shows: an inline one, or one of the library. */
+/** Describes a picture, given as a data URL or by its library address. */
 export const readImage = (imageUrl: string, prompt?: string, options?: ManagedModelOptions) =>
   perceiveMedia('image', imageUrl, prompt, options);
 

@@ -13,13 +13,13 @@ import type { ManagedModelOptions } from '../model/index.ts';
 import { loadTrustedSkillById, type TrustedSkill } from '../prompt/skills.ts';
 import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
 import { analyzeVideo, readImage } from './perception.ts';
-import { makeModelTakeReview, noteTake, type TakeToReview } from './take-review.ts';
+import { makeModelTakeReview, recordTakeWithoutModel, type TakeToReview } from './take-review.ts';
 
-/** Whose call it is: a run of the assistant, or an outside agent. */
+/** The caller of a tool: a run of the assistant or an outside agent. */
 export interface ToolCaller {
-  /** The canvas whose nodes are meant. */
+  /** The canvas that the tool works on. */
   workflowId: string;
-  /** Where it is noted what has been learned, if that isn't the canvas itself. */
+  /** The canvas for which results are recorded, if it is a different one. */
   stateWorkflowId?: string;
   runId: string;
   conversationId?: string;
@@ -28,10 +28,10 @@ export interface ToolCaller {
 }
 
 type ServerToolCall = Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input'>;
-/** What a tool answers beside its name. */
+/** The result of a tool, without the fields that all results have. */
 type Outcome = Omit<AgentToolResult, 'ok' | 'toolCallId' | 'toolName'>;
 
-/** The tools that need no window. Their inputs have passed the tools' contract. */
+/** The tools that the backend runs. Their inputs have already been checked. */
 export function createServerTools({
   libraryDir,
   states,
@@ -86,10 +86,14 @@ export function createServerTools({
 
     async reviewGeneratedTake(caller, input, toolCallId) {
       const given = input as unknown as TakeToReview;
-      // Without an address it has looked itself: a second look would cost, and overrule it.
+      // Without an address, the assistant has already looked at the take itself. Another review
+      // would cost money and overrule it.
       const review = given.resultUrl
         ? await makeModelTakeReview(given, await agreedOptions(caller))
-        : noteTake({ ...given, resultUrl: findMedia(caller.workflowId, given.nodeId, mediaOf) });
+        : recordTakeWithoutModel({
+            ...given,
+            resultUrl: findMedia(caller.workflowId, given.nodeId, mediaOf),
+          });
       caller.modelOptions?.signal?.throwIfAborted();
       const source = { sourceRunId: caller.runId, sourceToolCallId: toolCallId };
       const state = states.recordTakeReview(stateIdOf(caller), { ...review, ...source });
@@ -98,7 +102,10 @@ export function createServerTools({
     },
   };
 
-  /** The window saves a little later than a generation ends. */
+  /**
+   * The address of a node's media. The window saves the canvas a little after a generation ends, so
+   * the generation itself is checked first.
+   */
   function findMedia(
     workflowId: string,
     nodeId: unknown,
@@ -125,7 +132,7 @@ export function createServerTools({
     }
   }
 
-  /** Runs one tool, and throws when that fails or the run is stopped. */
+  /** Runs one tool. Throws when it fails or the run is stopped. */
   return async function executeServerNewAgentTool(
     caller: ToolCaller,
     { toolCallId, toolName, input }: ServerToolCall,
@@ -148,15 +155,15 @@ const stateIdOf = ({ stateWorkflowId, workflowId }: ToolCaller) => stateWorkflow
 const withNode = (done: string, nodeId: unknown) =>
   [done, textOf(nodeId)].filter(Boolean).join(' ');
 
-/** What the node has made: its clip, else the picture that it shows. */
+/** The node's result: its video, or else the picture that it shows. */
 const mediaOf = (node: WorkflowNode | undefined) =>
   node && isVideoNode(node) ? node.resultUrl : pictureOf(node);
 
-/** The picture that the node shows: a moment of a clip, or what one has leafed to. */
+/** The picture that the node shows: a chosen frame, or the current one of several. */
 function pictureOf(node: WorkflowNode | undefined) {
   const { selectedVideoFrameUrl, imageVariations = [], carouselIndex = 0 } = node ?? {};
   const { resultUrls, resultUrl, lastFrame } = node ?? {};
-  // Those that failed have a place among them, which they don't have among the results.
+  // Failed variations have a position here, but not among the results.
   const isThere = ({ status, url }: ImageVariation) => status === 'success' && url;
   const variation =
     imageVariations.slice(carouselIndex, carouselIndex + 1).find(isThere) ??
@@ -166,7 +173,7 @@ function pictureOf(node: WorkflowNode | undefined) {
   );
 }
 
-/** Media leave this computer only for people who have accepted that. */
+/** The options for a model call. Throws if the user hasn't accepted that media are sent. */
 async function agreedOptions(caller: ToolCaller): Promise<ManagedModelOptions> {
   const { modelOptions = {}, conversationId, runId, userMessageOrder } = caller;
   const { idToken, timezone, signal } = modelOptions;
@@ -180,7 +187,7 @@ async function agreedOptions(caller: ToolCaller): Promise<ManagedModelOptions> {
   };
 }
 
-/** What of a skill the model needs. */
+/** The parts of a skill that the model needs. */
 function compactSkill(skill: TrustedSkill) {
   const { id, category, version, description, instructions, references } = skill;
   return { id, category, version, description, instructions, references };

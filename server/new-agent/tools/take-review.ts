@@ -5,7 +5,7 @@ import type { ManagedModelOptions } from '../model/index.ts';
 import type { NewTakeReview } from '../state/workflow-agent-state.ts';
 
 export interface TakeToReview extends NewTakeReview {
-  /** A picture that stands for the whole clip. */
+  /** A picture that represents the whole clip. */
   reviewFrameUrl?: string;
 }
 
@@ -29,12 +29,12 @@ function baseReview(take: TakeToReview, source: string): NewTakeReview {
   });
 }
 
-/** Notes that a take exists. No model is asked. */
+/** Records that a take exists, without asking a model. */
 export const makeAutomaticTakeReview = (take: TakeToReview) =>
   baseReview(take, 'automatic_generation_completion');
 
-/** Keeps what the assistant says of a take. No model looks at it. */
-export const noteTake = (take: TakeToReview): NewTakeReview => ({
+/** Records the assistant's own review, without asking another model. */
+export const recordTakeWithoutModel = (take: TakeToReview): NewTakeReview => ({
   ...baseReview(take, 'agent_tool'),
   visualReview: {
     status: 'skipped',
@@ -42,13 +42,13 @@ export const noteTake = (take: TakeToReview): NewTakeReview => ({
   },
 });
 
-/** Has a model look at the take. When none can, what is known without it still counts. */
+/** Asks a model to review a take. If none is available, the known facts are recorded. */
 export async function makeModelTakeReview(
   take: TakeToReview,
   options: ManagedModelOptions = {},
 ): Promise<NewTakeReview> {
   const { resultUrl, reviewFrameUrl } = take;
-  if (!resultUrl) return noteTake(take);
+  if (!resultUrl) return recordTakeWithoutModel(take);
   const review = baseReview(take, 'agent_tool');
   const isClip = isVideoAddress(resultUrl);
   const frame = isClip ? reviewFrameUrl : undefined;
@@ -79,7 +79,7 @@ export async function makeModelTakeReview(
 const isVideoAddress = (url: string) =>
   /^[^?#]*\.(mp4|mov|webm|m4v)($|[?#])/i.test(url) || url.includes('/videos/');
 
-/** Models like to set the label or the word in bold. */
+/** Finds the verdict in the model's answer, which may use bold text. */
 function verdictIn(analysis: string) {
   const [, word = ''] =
     new RegExp(`\\bverdict[\\s*]*:[\\s*]*(${TAKE_VERDICTS.join('|')})\\b`, 'i').exec(analysis) ??

@@ -74,7 +74,7 @@ test('people are told which tools the window runs, and which one asks first', ()
   expect(asking).toEqual(['deleteNodes']);
 });
 
-/** What the services behind the gateway have in common. */
+/** The schema keywords that all services behind the gateway accept. */
 const KNOWN_WORDS = new Set([
   'type',
   'description',

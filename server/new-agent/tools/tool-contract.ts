@@ -22,7 +22,10 @@ import { TOOL_DESCRIPTIONS } from './tool-descriptions.ts';
 const text = z.string();
 const filled = z.string().min(1);
 
-/** Node types with the same settings share one form: each more is told to the model at every step. */
+/**
+ * Node types with the same settings share one schema, since the schemas are sent to the model with
+ * each step.
+ */
 const createEntry = z.discriminatedUnion('type', [
   createEntryOf('Text'),
   createEntryOf('Image'),
@@ -60,7 +63,10 @@ function updateEntryOf(...types: [AgentNodeType, ...AgentNodeType[]]) {
   });
 }
 
-/** Memory shows these two in every later turn. Nothing depends on them, so any value will do. */
+/**
+ * A field of the project's notes that later turns see. Any value is accepted, since nothing depends
+ * on it.
+ */
 const capsuleField = (description: string) =>
   z.unknown().meta({ type: 'string', description }).optional();
 
@@ -121,7 +127,7 @@ interface AgentTool extends ModelTool {
   inputSchema: z.ZodObject;
 }
 
-/** What a chat model gets to choose from. Whoever reads its answer runs the calls. */
+/** The tools that are offered to the chat model. */
 export const getNewAgentAISDKTools = () =>
   Object.fromEntries(
     NEW_AGENT_TOOL_NAMES.map((name): [AgentToolName, AgentTool] => {

@@ -1,9 +1,9 @@
 import type { AgentToolName } from '../../../shared/agent/tool-names.ts';
 
 interface ToolDescription {
-  /** What the tool does, for people too. */
+  /** What the tool does, also shown to people. */
   role: string;
-  /** When and how to call it, for the model alone. */
+  /** When and how to call it, only for the model. */
   guidance: string;
 }
 

@@ -4,10 +4,13 @@ import { join } from 'node:path';
 import { splitDataUrl } from '../../utils/data-url.ts';
 import { readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
 
-/** What a model is sent at most. */
+/** The largest video that is sent to a model, in bytes. */
 const LARGEST_COPY = 14 * 1024 ** 2;
 
-/** From the best picture to the smallest file. Rates in bits a second. */
+/**
+ * The settings for the copy, from the best quality to the smallest file. Rates are in bits per
+ * second.
+ */
 const PROFILES = [
   profile('480p-30fps', 480, 30, 24, '1800k', '3600k', '64k'),
   profile('480p-30fps-compact', 480, 30, 28, '1000k', '2000k', '48k'),
@@ -62,7 +65,7 @@ const EXTENSIONS: Record<string, string> = {
   'video/webm': 'webm',
 };
 
-/** A copy of the video that a model takes, as a data URL. */
+/** A copy of the video that is small enough for a model, as a data URL. */
 export async function resizeVideoForAnalysis(
   dataUrl: string,
   signal?: AbortSignal,
@@ -78,7 +81,10 @@ export async function resizeVideoForAnalysis(
   });
 }
 
-/** The same of a file, which may be larger than any text can be; nothing when it holds no film. */
+/**
+ * The same for a video file, which may be too large for a data URL. Undefined when it contains no
+ * video.
+ */
 export async function resizeVideoFileForAnalysis(file: string, signal?: AbortSignal) {
   const recording = await readRecording(file).catch(() => undefined);
   return recording?.video && inTemporaryFolder((folder) => makeSmallCopy(file, folder, signal));
