@@ -23,6 +23,22 @@ const history = async () => {
 const openPicture = (name: string) =>
   sharp(join(running.profile.libraryDir, 'images', name.split('/').at(-1)!.split('?')[0]!));
 
+const EDIT = 'POST /v1/images/edits';
+const RESERVE = 'POST /managed/usage/reservations';
+const RELEASE = 'POST /managed/usage/reservations/:id/release';
+
+const misbehave = (fault: object) =>
+  fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: EDIT, ...fault }),
+  });
+
+async function count(service: 'cloud' | 'gateway', route: string) {
+  const received = await fetch(`${running.profile[service].url}/sandbox/requests`);
+  const requests = (await received.json()) as { route: string }[];
+  return requests.filter((one) => one.route === route).length;
+}
+
 async function restart() {
   await running.application.stop('SIGKILL');
   running.application = await startApplication(running.profile);
@@ -86,10 +102,7 @@ test('a refused extension costs nothing, and one that came is there after the ed
   await find('outpaint-aspect-toggle').click();
   await find('outpaint-aspect-1-1').click();
 
-  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/edits', status: 503 }),
-  });
+  await misbehave({ status: 503 });
   await find('apply-outpaint').click();
   await find('error').getByText('AI image tools are temporarily unavailable.').waitFor();
   expect(await isOffered('apply-outpaint')).toBe(true);
@@ -107,9 +120,30 @@ test('a refused extension costs nothing, and one that came is there after the ed
     height: 600,
   });
 
-  const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
-  const requests = (await received.json()) as { route: string }[];
-  const count = (route: string) => requests.filter((one) => one.route === route).length;
-  expect(count('POST /managed/usage/reservations')).toBe(2);
-  expect(count('POST /managed/usage/reservations/:id/release')).toBe(1);
+  expect(await count('cloud', RESERVE)).toBe(2);
+  expect(await count('cloud', RELEASE)).toBe(1);
+}, 120_000);
+
+test('an edit whose application was killed before the answer costs one use when it is ordered again', async () => {
+  const resultUrl = picturePath('lake', 600, 400);
+  await pasteNodes(running, makeNode('picture', 'Image', { status: 'success', resultUrl }));
+  await running.application.window.getByText('Saved', { exact: true }).waitFor();
+  async function upscale() {
+    const { window } = running.application;
+    await window.getByTestId('canvas-node').click({ button: 'right' });
+    await window.getByTestId('context-menu-item-edit').click();
+    await find('tool-upscale').click();
+    await find('apply-upscale').click();
+  }
+  await misbehave({ stall: true });
+  await upscale();
+  await expect.poll(() => count('gateway', EDIT), PATIENCE).toBe(1);
+  await restart();
+  await expect.poll(() => count('cloud', RELEASE), PATIENCE).toBe(1);
+
+  await upscale();
+  const result = () => find('upscale-upscaled').getAttribute('aria-label');
+  await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
+  expect(await count('cloud', RESERVE)).toBe(2);
+  expect(await count('cloud', RELEASE)).toBe(1);
 }, 120_000);

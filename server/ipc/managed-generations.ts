@@ -5,18 +5,20 @@ import { Failure, messageOf } from '../../shared/failure.ts';
 import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { ValidPayload } from '../../shared/ipc-contracts.ts';
 import {
-  describeGenerations,
   type ManagedGeneration,
-  type ManagedResult,
   managedGenerationStatus,
   type NewGeneration,
 } from '../../shared/managed-generations.ts';
 import {
+  ASK_AGAIN_MS,
+  answerKnownJob,
+  createGenerationRuns,
+  remember,
+} from '../../shared/managed-media/generation-runs.ts';
+import {
   createMorlavexManagedMediaClient,
   type ManagedMediaOptions,
 } from '../../shared/managed-media/morlavex-managed-media.ts';
-import { hasTaskEnded, LONGEST_TASK_MS } from '../../shared/services/follow-task.ts';
-import type { OrderWatch } from '../../shared/services/paid-request.ts';
 import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../db/write-before-order.ts';
 import {
@@ -31,7 +33,6 @@ import {
   onManagedCredentials,
   repairManagedProviderCredentials,
 } from '../services/providers/managed-provider-credentials.ts';
-import type { ProviderStatusEvent } from '../services/providers/provider-adapter.ts';
 import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
@@ -46,13 +47,8 @@ import { createWaitingOrders } from './waiting-orders.ts';
 /** Each may be a whole clip to download. */
 const RESUMED_AT_ONCE = 4;
 
-const ASK_AGAIN_MS = 30_000;
 /** The whole clip has to come again. */
 const FULL_DISK_PAUSE_MS = 60_000;
-const ageOf = ({ startedAt }: ManagedGeneration) => Date.now() - Date.parse(startedAt);
-
-/** The kind of task that is nothing but the addresses of finished pictures. */
-const IMAGE_LINKS = 'image-links';
 
 const OTHER_ACCOUNT = {
   message: 'Another account ordered this. Sign in with that account to fetch the result.',
@@ -97,7 +93,17 @@ export function createManagedGenerations(
     );
     return opened;
   };
-  const underWay = new Map<string, { recall: AbortController; report?: ProviderStatusEvent }>();
+  const runs = createGenerationRuns({
+    client,
+    records: {
+      find: (jobId) => records().find(jobId),
+      keepTask: (jobId, task) => records().keepTask(jobId, signedInUser() ?? '', task),
+      succeed: (jobId, result) => records().succeed(jobId, result),
+      fail: (jobId, failure) => records().fail(jobId, failure),
+    },
+    describeFailure,
+    resumeLater: () => setTimeout(() => remember(resumeTasks), ASK_AGAIN_MS).unref(),
+  });
   const resumeSlot = limitConcurrency(RESUMED_AT_ONCE);
   const waiting = createWaitingOrders();
 
@@ -111,49 +117,7 @@ export function createManagedGenerations(
     if (!isKnown) await waiting.awaitTurn(job);
     const isNew = writeBeforeOrder(() => records().begin(job));
     if (!isNew) return answerAgain(records().find(job.jobId)!, job);
-    const keepTask = (providerTaskKind: string, providerTaskId: string) =>
-      remember(() =>
-        records().keepTask(job.jobId, signedInUser() ?? '', { providerTaskId, providerTaskKind }),
-      );
-    return run(job.jobId, (watch) =>
-      type === 'image'
-        ? client.generateImage(payload, {
-            ...watch,
-            orderId: job.jobId,
-            onLinks: (links) => keepTask(IMAGE_LINKS, links.join(' ')),
-          })
-        : client.generateVideo(payload, {
-            ...watch,
-            onTask: ({ providerTaskId, providerTaskKind }) =>
-              keepTask(providerTaskKind, providerTaskId),
-          }),
-    );
-  }
-
-  /** The service's own last word ends a task, or a day without one; until then it is asked for. */
-  async function run(
-    jobId: string,
-    work: (watch: OrderWatch) => Promise<ManagedResult>,
-  ): Promise<GenerationResult> {
-    const recall = new AbortController();
-    const onStatus = (report: ProviderStatusEvent) => underWay.set(jobId, { recall, report });
-    underWay.set(jobId, { recall });
-    try {
-      const result = await work({ recall: recall.signal, onStatus });
-      remember(() => records().succeed(jobId, result));
-      return result;
-    } catch (error) {
-      const known = records().find(jobId);
-      if (known?.providerTaskId && !hasTaskEnded(error) && ageOf(known) < LONGEST_TASK_MS) {
-        console.warn('[Generation] A managed task is asked for again:', messageOf(error));
-        setTimeout(() => remember(resumeTasks), ASK_AGAIN_MS).unref();
-        return describeGenerations([known]) as GenerationResult;
-      }
-      remember(() => records().fail(jobId, failureOf(error)));
-      throw error;
-    } finally {
-      underWay.delete(jobId);
-    }
+    return runs.order(type, job.jobId, payload);
   }
 
   /** Goes on with the signed-in user's tasks that an earlier run of the application left. */
@@ -162,31 +126,21 @@ export function createManagedGenerations(
     if (user === undefined) return;
     for (const generation of records().openTasksOf(user)) {
       const { jobId } = generation;
-      if (underWay.has(jobId)) continue;
-      underWay.set(jobId, { recall: new AbortController() });
-      resumeSlot(() => run(jobId, (watch) => resume(generation, watch))).catch((error) => {
+      if (runs.isRunning(jobId)) continue;
+      runs.reserve(jobId);
+      resumeSlot(() => runs.resume(generation)).catch((error) => {
         console.error('[Generation] A resumed generation failed:', messageOf(error));
       });
     }
   }
 
-  function resume(
-    { type, model, prompt, providerTaskId }: ManagedGeneration,
-    { onStatus }: OrderWatch,
-  ) {
-    const task = providerTaskId!;
-    return type === 'image'
-      ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') }, { onStatus })
-      : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task }, { onStatus });
-  }
-
   /** Only the account that ordered a clip can fetch it: nobody else should wait for it. */
   function asSeenBy(user: string | undefined, generation: ManagedGeneration): ManagedGeneration {
     const { status, userId, jobId } = generation;
-    const isForeign = status === 'running' && userId && userId !== user && !underWay.has(jobId);
+    const isForeign = status === 'running' && userId && userId !== user && !runs.isRunning(jobId);
     return user && isForeign
       ? { ...generation, status: 'failed', failure: OTHER_ACCOUNT }
-      : { report: underWay.get(jobId)?.report, ...generation };
+      : { report: runs.reportOf(jobId), ...generation };
   }
 
   const ofNode = (nodeId: string, workflowId?: string) => [
@@ -201,12 +155,10 @@ export function createManagedGenerations(
     /** Keeps an order from going out; what the service has comes into the media history. */
     recall(orderId: string) {
       waiting.recall(orderId);
-      for (const [jobId, { recall }] of underWay)
-        if (belongsToOrder(jobId, orderId)) recall.abort();
+      runs.recall(orderId);
     },
     /** How many are under way that nobody could go on with after a restart. */
-    countWithoutTask: () =>
-      [...underWay.keys()].filter((jobId) => !records().find(jobId)?.providerTaskId).length,
+    countWithoutTask: runs.countWithoutTask,
     /** Of the given order, else of the node's latest one. */
     status({ nodeId, workflowId, jobId }: ValidPayload<'generation-status'>) {
       const user = signedInUser();
@@ -257,12 +209,10 @@ function answerAgain(known: ManagedGeneration, asked: NewGeneration) {
       statusCode: 409,
     });
   }
-  if (!known.failure) return describeGenerations([known]) as GenerationResult;
-  const { message, ...fields } = known.failure;
-  throw new Failure(message, fields);
+  return answerKnownJob(known);
 }
 
-function failureOf(error: unknown) {
+function describeFailure(error: unknown) {
   const { message, code, statusCode, details } = normalizeIpcError('managed-generation', error);
   return { message, code, statusCode, retryAfterMs: details.retryAfterMs };
 }
@@ -272,14 +222,5 @@ function signedInUser() {
     return getManagedProviderCredential('media').userId;
   } catch {
     return undefined;
-  }
-}
-
-/** A paid result is worth more than its record: a full disk must not take it from the user. */
-function remember(write: () => void) {
-  try {
-    write();
-  } catch (error) {
-    console.error('[Generation] The record of managed generations failed:', messageOf(error));
   }
 }

@@ -3,10 +3,16 @@ import type { GenerationResult } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import {
   describeGenerations,
+  type ManagedFailure,
   type ManagedGeneration,
-  type ManagedResult,
   managedGenerationStatus,
 } from '../../../shared/managed-generations.ts';
+import {
+  ASK_AGAIN_MS,
+  answerKnownJob,
+  createGenerationRuns,
+  remember,
+} from '../../../shared/managed-media/generation-runs.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { belongsToOrder } from '../../../shared/variation-jobs.ts';
@@ -17,10 +23,6 @@ import { askBackend } from './ask-backend.ts';
 import { generationRecords as records } from './generation-records.ts';
 import { mediaCredential, refuseForeignModel } from './managed-session.ts';
 
-const IMAGE_LINKS = 'image-links';
-const ASK_AGAIN_MS = 30_000;
-/** No service works on a task any longer. */
-const LONGEST_TASK_MS = 24 * 60 * 60_000;
 const INTERRUPTED =
   'The page was closed before the model service answered. This run may have been charged without a result, so look at your usage there before you run it again.';
 
@@ -78,18 +80,29 @@ const client = createMorlavexManagedMediaClient({
     }),
 });
 
-type Watch = NonNullable<Parameters<typeof client.generateVideo>[1]>;
+/** The generations that run in this page. Other tabs may run others. */
+const runs = createGenerationRuns({
+  client,
+  records: {
+    find: records.find,
+    keepTask: records.change,
+    succeed: (jobId, result) => records.change(jobId, { status: 'succeeded', result }),
+    fail: markFailed,
+  },
+  describeFailure(error) {
+    const { code, statusCode } = error as FailureDetails;
+    return { message: messageOf(error), code, statusCode };
+  },
+  resumeLater: (generation) => setTimeout(() => lookAfter(generation), ASK_AGAIN_MS),
+});
 
-/** What this page works on itself; other pages of the browser may be at work on others. */
-const underWay = new Map<
-  string,
-  { recall: AbortController; report?: ManagedGeneration['report'] }
->();
+function markFailed(jobId: string, failure: ManagedFailure) {
+  records.change(jobId, { status: 'failed', failure });
+}
 
 /** A picture comes with the answer to its order, and would be lost with the page that waits for it. */
 window.addEventListener('beforeunload', (event) => {
-  const isLosable = (jobId: string) => !records.find(jobId)?.providerTaskId;
-  if ([...underWay.keys()].some(isLosable)) event.preventDefault();
+  if (runs.countWithoutTask() > 0) event.preventDefault();
 });
 
 /** One page at a time works on an order. The browser gives it free when that page goes. */
@@ -105,25 +118,13 @@ export async function generateManaged(
   const known = records.find(jobId);
   if (known) return answerAgain(known);
   refuseForeignModel(model);
-  records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
-  const keepTask = (providerTaskKind: string, providerTaskId: string) =>
-    records.change(jobId, { providerTaskKind, providerTaskId });
-  const order = () =>
-    run(jobId, (watch) =>
-      type === 'image'
-        ? client.generateImage(request, {
-            ...watch,
-            onLinks: (links) => keepTask(IMAGE_LINKS, links.join(' ')),
-          })
-        : client.generateVideo(request, {
-            ...watch,
-            onTask: (task) => keepTask(task.providerTaskKind, task.providerTaskId),
-          }),
-    );
-  // Two tabs with the same queue may come to this order in the same moment.
-  return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, (lock) => {
+  // Two tabs with the same queue may order this at the same moment.
+  return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, async (lock) => {
     const begun = records.find(jobId);
-    return lock || !begun ? order() : (describeGenerations([begun]) as GenerationResult);
+    if (begun) return describeGenerations([begun]) as GenerationResult;
+    if (!lock) return { status: 'pending' };
+    records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
+    return runs.order(type, jobId, request);
   });
 }
 
@@ -131,51 +132,12 @@ type Video = Payload<'video-generation'>;
 
 async function answerAgain(known: ManagedGeneration) {
   await lookAfter(known);
-  const { failure, ...now } = records.find(known.jobId) ?? known;
-  if (failure) throw new Failure(failure.message, { ...failure });
-  return describeGenerations([{ ...now, failure }]) as GenerationResult;
-}
-
-async function run(
-  jobId: string,
-  work: (watch: Watch) => Promise<ManagedResult>,
-): Promise<GenerationResult> {
-  const recall = new AbortController();
-  underWay.set(jobId, { recall });
-  try {
-    const onStatus: Watch['onStatus'] = (report) => underWay.set(jobId, { recall, report });
-    const result = await work({ recall: recall.signal, onStatus });
-    remember(jobId, { status: 'succeeded', result });
-    return result;
-  } catch (error) {
-    const known = records.find(jobId);
-    const { taskEnded, code, statusCode } = error as FailureDetails;
-    if (known?.providerTaskId && !taskEnded && ageOf(known) < LONGEST_TASK_MS) {
-      setTimeout(() => lookAfter(known), ASK_AGAIN_MS);
-      return describeGenerations([known]) as GenerationResult;
-    }
-    const failure = { message: messageOf(error), code, statusCode };
-    remember(jobId, { status: 'failed', failure });
-    throw error;
-  } finally {
-    underWay.delete(jobId);
-  }
-}
-
-const ageOf = ({ startedAt }: ManagedGeneration) => Date.now() - Date.parse(startedAt);
-
-/** A result is worth more than its record: a full storage must not take it from the person. */
-function remember(jobId: string, change: Partial<ManagedGeneration>) {
-  try {
-    records.change(jobId, change);
-  } catch (error) {
-    console.error('[Generation] The record of a managed generation failed:', messageOf(error));
-  }
+  return answerKnownJob(records.find(known.jobId) ?? known);
 }
 
 /** Goes on with an order whose page has gone, or says that nobody can. */
 async function lookAfter({ jobId, status }: ManagedGeneration) {
-  if (status !== 'running' || underWay.has(jobId)) return;
+  if (status !== 'running' || runs.isRunning(jobId)) return;
   await new Promise<void>((isClear) => {
     navigator.locks
       .request(lockOf(jobId), { ifAvailable: true }, async (lock) => {
@@ -183,9 +145,9 @@ async function lookAfter({ jobId, status }: ManagedGeneration) {
         if (!lock || left?.status !== 'running') return;
         if (!left.providerTaskId) {
           const failure = { message: INTERRUPTED, code: 'GENERATION_INTERRUPTED' };
-          return remember(jobId, { status: 'failed', failure });
+          return remember(() => markFailed(jobId, failure));
         }
-        const going = run(jobId, (watch) => resume(left, watch));
+        const going = runs.resume(left);
         isClear();
         await going;
       })
@@ -194,13 +156,6 @@ async function lookAfter({ jobId, status }: ManagedGeneration) {
       )
       .finally(isClear);
   });
-}
-
-function resume({ type, model, prompt, providerTaskId }: ManagedGeneration, watch: Watch) {
-  const task = providerTaskId ?? '';
-  return type === 'image'
-    ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') }, watch)
-    : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task }, watch);
 }
 
 /** Of the given order, else of the node's latest one; nothing where no managed model was asked. */
@@ -212,11 +167,9 @@ export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'gene
     records
       .ofNode(nodeId)
       .filter(isMeant)
-      .map((one) => ({ ...one, report: underWay.get(one.jobId)?.report })),
+      .map((one) => ({ ...one, report: runs.reportOf(one.jobId) })),
   );
 }
 
 /** Keeps an order from going out. What the service has already comes into the media history. */
-export function recallManaged(orderId: string) {
-  for (const [jobId, { recall }] of underWay) if (belongsToOrder(jobId, orderId)) recall.abort();
-}
+export const recallManaged = runs.recall;

@@ -1,0 +1,145 @@
+import { Failure, messageOf } from '../failure.ts';
+import type { GenerationResult } from '../generation-answers.ts';
+import {
+  describeGenerations,
+  type ManagedFailure,
+  type ManagedGeneration,
+  type ManagedResult,
+} from '../managed-generations.ts';
+import { hasTaskEnded, LONGEST_TASK_MS } from '../services/follow-task.ts';
+import type { OrderWatch } from '../services/paid-request.ts';
+import { belongsToOrder } from '../variation-jobs.ts';
+import type {
+  createMorlavexManagedMediaClient,
+  ManagedVideoTask,
+} from './morlavex-managed-media.ts';
+
+/** The kind of a task that consists of the addresses of finished pictures. */
+const IMAGE_LINKS = 'image-links';
+
+/** The pause before an unfinished task is asked for again after a failure. */
+export const ASK_AGAIN_MS = 30_000;
+
+interface Run {
+  recall: AbortController;
+  report?: ManagedGeneration['report'];
+}
+
+/** The stored records of the generations. */
+interface GenerationRecords {
+  find(jobId: string): ManagedGeneration | undefined;
+  keepTask(
+    jobId: string,
+    task: Pick<ManagedVideoTask, 'providerTaskId'> & { providerTaskKind: string },
+  ): void;
+  succeed(jobId: string, result: ManagedResult): void;
+  fail(jobId: string, failure: ManagedFailure): void;
+}
+
+interface Options {
+  client: ReturnType<typeof createMorlavexManagedMediaClient>;
+  records: GenerationRecords;
+  describeFailure(error: unknown): ManagedFailure;
+  /** Called when a task failed to answer but may still finish. It should be resumed after a pause. */
+  resumeLater(generation: ManagedGeneration): void;
+}
+
+/**
+ * Runs generations with managed models and records how they go. Each has its record before it starts,
+ * so that it can be resumed after a crash instead of being paid for again.
+ */
+export function createGenerationRuns({ client, records, describeFailure, resumeLater }: Options) {
+  const running = new Map<string, Run>();
+
+  /** Sends the order of a generation and waits for its result. */
+  function order(type: 'image' | 'video', jobId: string, request: object) {
+    const keepTask = (providerTaskKind: string, providerTaskId: string) =>
+      remember(() => records.keepTask(jobId, { providerTaskId, providerTaskKind }));
+    return run(jobId, (watch) =>
+      type === 'image'
+        ? client.generateImage(request, {
+            ...watch,
+            orderId: jobId,
+            onLinks: (links) => keepTask(IMAGE_LINKS, links.join(' ')),
+          })
+        : client.generateVideo(request, {
+            ...watch,
+            onTask: (task) => keepTask(task.providerTaskKind, task.providerTaskId),
+          }),
+    );
+  }
+
+  /** Waits for the result of a task that was started before a crash or a failure. */
+  function resume({ jobId, type, model, prompt, providerTaskId }: ManagedGeneration) {
+    const task = providerTaskId ?? '';
+    return run(jobId, (watch) =>
+      type === 'image'
+        ? client.resumeImage({ imageModel: model, prompt, links: task.split(' ') }, watch)
+        : client.resumeVideo({ videoModel: model, prompt, providerTaskId: task }, watch),
+    );
+  }
+
+  /** A known task fails only when the service says so, or after a day. Other errors leave it open. */
+  async function run(
+    jobId: string,
+    work: (watch: OrderWatch) => Promise<ManagedResult>,
+  ): Promise<GenerationResult> {
+    const recall = new AbortController();
+    running.set(jobId, { recall });
+    try {
+      const result = await work({
+        recall: recall.signal,
+        onStatus: (report) => running.set(jobId, { recall, report }),
+      });
+      remember(() => records.succeed(jobId, result));
+      return result;
+    } catch (error) {
+      const known = records.find(jobId);
+      if (known?.providerTaskId && !hasTaskEnded(error) && ageOf(known) < LONGEST_TASK_MS) {
+        console.warn('[Generation] A managed task is asked for again:', messageOf(error));
+        resumeLater(known);
+        return describeGenerations([known]) as GenerationResult;
+      }
+      remember(() => records.fail(jobId, describeFailure(error)));
+      throw error;
+    } finally {
+      running.delete(jobId);
+    }
+  }
+
+  return {
+    order,
+    resume,
+    isRunning: (jobId: string) => running.has(jobId),
+    /** Marks a generation as running while it waits for its turn. */
+    reserve: (jobId: string) => running.set(jobId, { recall: new AbortController() }),
+    reportOf: (jobId: string) => running.get(jobId)?.report,
+    /** Stops orders that haven't been sent. The results of others are saved in the media history. */
+    recall(orderId: string) {
+      for (const [jobId, { recall }] of running) {
+        if (belongsToOrder(jobId, orderId)) recall.abort();
+      }
+    },
+    /** The number of running generations that can't be resumed after a restart. */
+    countWithoutTask: () =>
+      [...running.keys()].filter((jobId) => !records.find(jobId)?.providerTaskId).length,
+  };
+}
+
+const ageOf = ({ startedAt }: ManagedGeneration) => Date.now() - Date.parse(startedAt);
+
+/** The answer to an order whose job is already known. It throws the stored failure of a failed one. */
+export function answerKnownJob(known: ManagedGeneration) {
+  if (!known.failure) return describeGenerations([known]) as GenerationResult;
+  const { message, ...fields } = known.failure;
+  throw new Failure(message, fields);
+}
+
+/** Updates a record of a paid generation. A full disk must not stop the generation itself. */
+export function remember(write: () => void) {
+  try {
+    write();
+  } catch (error) {
+    console.error('[Generation] The record of managed generations failed:', messageOf(error));
+  }
+}
