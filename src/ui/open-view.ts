@@ -4,9 +4,9 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 
 /** The pictures and clips in the media viewer. */
 export interface OpenMedia {
-  urls: readonly string[];
-  /** The index of the first one to show. */
-  index: number;
+  mediaUrls: readonly string[];
+  /** The index of the medium to show first. */
+  initialIndex: number;
   /** The nodes that these media belong to. */
   nodeIds: readonly string[];
 }
@@ -27,7 +27,7 @@ interface OpenView {
   editedPicture?: EditedPicture;
   /** Whether the editor has unsaved edits. */
   isPictureEdited?: boolean;
-  isAssistantOpen?: boolean;
+  isChatOpen?: boolean;
   /** What to attach to the next message to the assistant. A new object for each request. */
   forAssistant?: { attachments: readonly AgentRunAttachment[] };
 }
@@ -41,18 +41,17 @@ export const closeViews = () => setState({}, true);
 
 export const openMedia = (media: OpenMedia) => setState({ media });
 export const closeMedia = () => setState({ media: undefined });
-export const openAssetLibrary = () => setState({ isAssetLibraryOpen: true });
-export const closeAssetLibrary = () => setState({ isAssetLibraryOpen: false });
+export const openAssetLibraryModal = () => setState({ isAssetLibraryOpen: true });
+export const closeAssetLibraryModal = () => setState({ isAssetLibraryOpen: false });
 export const openCreateAsset = (assetNodeId: string) => setState({ assetNodeId });
 export const closeCreateAsset = () => setState({ assetNodeId: undefined });
 export const openImageEditor = (editedPicture?: EditedPicture) => setState({ editedPicture });
 export const closeImageEditor = () =>
   setState({ editedPicture: undefined, isPictureEdited: false });
 export const tellPictureEdited = (isPictureEdited: boolean) => setState({ isPictureEdited });
-export const closeAssistant = () => setState({ isAssistantOpen: false });
+export const closeChat = () => setState({ isChatOpen: false });
 /** Opens the assistant with these attachments, ready for writing a message. */
 export const addToChat = (attachments: readonly AgentRunAttachment[]) =>
-  setState({ isAssistantOpen: true, forAssistant: { attachments } });
-export const openAssistant = () => addToChat([]);
-export const toggleAssistant = () =>
-  useOpenView.getState().isAssistantOpen ? closeAssistant() : openAssistant();
+  setState({ isChatOpen: true, forAssistant: { attachments } });
+export const openChat = () => addToChat([]);
+export const toggleChat = () => (useOpenView.getState().isChatOpen ? closeChat() : openChat());

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import type { MenuAction } from '../../shared/page-bridge.ts';
 import { openApiProviders } from '../screens/api-providers/open-state.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
-import { toggleAssistant, useOpenView } from '../ui/open-view.ts';
+import { toggleChat, useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 
 /**
@@ -25,7 +25,7 @@ export function useMenuActions(startNew: () => void) {
         if (!useOpenView.getState().editedPicture) startNew();
       },
       'save-canvas': project.save,
-      'toggle-chat': toggleAssistant,
+      'toggle-chat': toggleChat,
       'toggle-theme': toggleCanvasTheme,
       'open-api-providers': openApiProviders,
     };

@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { acceptAgreement } from '../../session/agreement.ts';
 import { PolicyLinks } from '../../session/PolicyLinks.tsx';
 import { Button } from '../../ui/button.tsx';
-import { openAssistant } from '../../ui/open-view.ts';
+import { openChat } from '../../ui/open-view.ts';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
@@ -21,7 +21,7 @@ export function DataAgreement() {
       await acceptAgreement();
       if (isDraft(assistant.store.getState().unsentTurn)) clearDraft();
       // The focus returns to the message field, unless the panel was closed meanwhile.
-      if (agreeButton.current) openAssistant();
+      if (agreeButton.current) openChat();
       await assistant.sendUnsentTurn();
     } catch (failure) {
       const error = messageOf(failure) || 'Could not save the Agent data agreement';

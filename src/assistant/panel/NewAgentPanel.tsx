@@ -7,7 +7,7 @@ import { useNodes, useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { closeAssistant, openAssistant, useOpenView } from '../../ui/open-view.ts';
+import { closeChat, openChat, useOpenView } from '../../ui/open-view.ts';
 import { playClickSound } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
@@ -32,7 +32,7 @@ const AGENT_PANEL_CLOSE_MS = 360;
 
 /** The assistant's panel beside the canvas. The assistant goes on working while it is closed. */
 export function NewAgentPanel() {
-  const isOpen = useOpenView((view) => view.isAssistantOpen);
+  const isOpen = useOpenView((view) => view.isChatOpen);
   const { shown, isLeaving } = useLingering(isOpen || undefined, AGENT_PANEL_CLOSE_MS);
   const [width, setWidth] = useState(AGENT_PANEL_DEFAULT_WIDTH);
   return shown && <OpenPanel isLeaving={isLeaving} width={width} onResize={setWidth} />;
@@ -81,7 +81,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
         event.stopPropagation();
         // Escape first closes an open menu, wherever the focus is.
         const hasMenu = event.currentTarget.querySelector(':popover-open') !== null;
-        if (event.key === 'Escape' && !event.defaultPrevented && !hasMenu) closeAssistant();
+        if (event.key === 'Escape' && !event.defaultPrevented && !hasMenu) closeChat();
       }}
     >
       <AgentPanelResizeHandle
@@ -94,14 +94,14 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
           testId="new-agent-new-conversation-button"
           onClick={() => {
             assistant.startNewConversation();
-            openAssistant();
+            openChat();
           }}
         >
           <MessageSquarePlus size={16} aria-hidden />
         </IconButton>
         <h2>Ask Morly</h2>
         <HistoryMenu />
-        <IconButton label="Close agent" testId="new-agent-close" onClick={closeAssistant}>
+        <IconButton label="Close agent" testId="new-agent-close" onClick={closeChat}>
           <X size={16} aria-hidden />
         </IconButton>
       </header>

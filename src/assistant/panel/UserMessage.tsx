@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button } from '../../ui/button.tsx';
-import { openAssistant } from '../../ui/open-view.ts';
+import { openChat } from '../../ui/open-view.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { assistant } from '../assistant.ts';
 import { CopyMessageButton } from '../chat/CopyMessageButton.tsx';
@@ -77,7 +77,7 @@ function EditBox({ message }: { message: AgentChatMessage }) {
   const close = () => {
     endEditing();
     // The focus returns to the message field.
-    openAssistant();
+    openChat();
   };
 
   async function send() {

@@ -18,6 +18,6 @@ export const viewMedia: CanvasAction = {
     const media = mediaOf(nodeIds);
     const [first] = media;
     if (!first) return;
-    openMedia({ urls: media.flatMap(({ urls }) => urls), index: first.index, nodeIds });
+    openMedia({ mediaUrls: media.flatMap(({ urls }) => urls), initialIndex: first.index, nodeIds });
   },
 };

@@ -1,6 +1,10 @@
 import { Spline } from 'lucide-react';
 import { useAppearance } from '../../ui/appearance.ts';
-import { type Connector, openConnectorMenu, startConnecting } from '../gestures/connect-nodes.ts';
+import {
+  type Connector,
+  handleConnectorPointerDown,
+  openConnectorMenu,
+} from '../gestures/connect-nodes.ts';
 import styles from './connectors.module.css';
 
 interface ConnectorButtonProps {
@@ -43,7 +47,7 @@ export function ConnectorButton({
       data-shown={persistent ? 'always' : hideOnHover ? undefined : 'on-hover'}
       onPointerDown={(event) => {
         event.stopPropagation();
-        startConnecting(event.nativeEvent, connectorOf());
+        handleConnectorPointerDown(event.nativeEvent, connectorOf());
       }}
       // A click by the keyboard has no press before it, so no line was started.
       onClick={(event) => event.detail === 0 && openConnectorMenu(connectorOf(), undefined, true)}

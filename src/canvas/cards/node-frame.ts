@@ -3,7 +3,7 @@ import { indexNodes } from '../../document/node-index.ts';
 import type { Scene } from '../../document/store.ts';
 import { useSceneValues } from '../../document/use-scene-values.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
-import { pressNode } from '../gestures/press-node.ts';
+import { handleNodePointerDown } from '../gestures/press-node.ts';
 import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
 import { useIsSelected } from './selected-cards.ts';
@@ -53,7 +53,7 @@ export function useNodeFrame(id: string) {
       'data-node-generating': frame.isGenerating || undefined,
       'data-selected': isSelected || undefined,
       'data-highlighted': frame.isHighlighted || isTarget || undefined,
-      onPointerDown: (event: PointerEvent) => pressNode(event.nativeEvent, id),
+      onPointerDown: (event: PointerEvent) => handleNodePointerDown(event.nativeEvent, id),
     }
   );
 }

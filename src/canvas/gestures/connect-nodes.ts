@@ -29,7 +29,10 @@ export interface Connector {
 }
 
 /** Draws a line from a connector to the pointer, and connects the nodes when the pointer is released. */
-export function startConnecting(event: PointerEvent, { nodeIds, side, bounds }: Connector) {
+export function handleConnectorPointerDown(
+  event: PointerEvent,
+  { nodeIds, side, bounds }: Connector,
+) {
   const [nodeId] = nodeIds;
   if (event.button !== 0 || !nodeId) return;
   const started = performance.now();

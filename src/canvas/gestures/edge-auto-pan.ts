@@ -1,7 +1,11 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
 import { panViewport } from '../../document/places/viewport.ts';
-import { pushViewport, screenPointOf, visibleArea } from '../surface/surface-element.ts';
+import {
+  screenPointOf,
+  setViewportWithResistance,
+  visibleArea,
+} from '../surface/surface-element.ts';
 import { isDragging, useGestures } from './gesture-store.ts';
 
 /**
@@ -55,7 +59,7 @@ export function startEdgeAutoPan() {
     velocity = approach(velocity, edgeVelocity(pointer, area), elapsed);
     const [dx, dy] = [(velocity.x * elapsed) / FRAME, (velocity.y * elapsed) / FRAME];
     if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return;
-    pushViewport((viewport) => panViewport(viewport, dx, dy));
+    setViewportWithResistance((viewport) => panViewport(viewport, dx, dy));
   };
   const start = () => {
     velocity = { x: 0, y: 0 };

@@ -1,6 +1,6 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { panViewport } from '../../document/places/viewport.ts';
-import { pushViewport, screenPointOf } from '../surface/surface-element.ts';
+import { screenPointOf, setViewportWithResistance } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
@@ -17,7 +17,7 @@ export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint)
       isCanvasPanning = true;
       const [dx, dy] = [point.x - last.x, point.y - last.y];
       last = point;
-      if (dx || dy) pushViewport((viewport) => panViewport(viewport, dx, dy));
+      if (dx || dy) setViewportWithResistance((viewport) => panViewport(viewport, dx, dy));
     },
     end(point, cancelled, release) {
       useGestures.setState({ isCanvasPanning: false });

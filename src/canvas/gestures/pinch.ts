@@ -7,7 +7,11 @@ import {
   panViewport,
   zoomViewport,
 } from '../../document/places/viewport.ts';
-import { pushViewport, screenPointOf, surfaceSize } from '../surface/surface-element.ts';
+import {
+  screenPointOf,
+  setViewportWithResistance,
+  surfaceSize,
+} from '../surface/surface-element.ts';
 import { useTouchMode } from '../touch-mode.ts';
 import { cancelPointers } from './follow-pointer.ts';
 
@@ -40,7 +44,12 @@ export function attachCanvasPinchZoom(element: HTMLElement) {
 
   const follow = (event: TouchEvent) => {
     const [first, second] = event.touches;
-    if (!useTouchMode.getState().isOn || event.touches.length !== 2 || !first || !second) {
+    if (
+      !useTouchMode.getState().isTouchModeEnabled ||
+      event.touches.length !== 2 ||
+      !first ||
+      !second
+    ) {
       last = undefined;
       return;
     }
@@ -51,7 +60,7 @@ export function attachCanvasPinchZoom(element: HTMLElement) {
     else {
       const before = last;
       const { width, height } = surfaceSize();
-      pushViewport((viewport) =>
+      setViewportWithResistance((viewport) =>
         applyPinch(viewport, before, now, { x: width / 2, y: height / 2 }),
       );
     }

@@ -10,7 +10,7 @@ const isPicking = (keys?: Keys) => keys?.shiftKey || keys?.metaKey || isTouchSel
  * Handles a press on a card. With Shift or Meta it adds the node to the selection or removes it;
  * otherwise it selects the node and starts a drag.
  */
-export function pressNode(event: PointerEvent, id: string) {
+export function handleNodePointerDown(event: PointerEvent, id: string) {
   if (event.button !== 0) return;
   const { selectedNodeIds } = canvas.getState();
   const isSelected = selectedNodeIds.includes(id);

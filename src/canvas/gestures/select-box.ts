@@ -7,7 +7,7 @@ import { followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
 
 /** Draws a selection box with the pointer and selects all nodes that it touches. */
-export function startSelecting(event: PointerEvent) {
+export function startSelection(event: PointerEvent) {
   let start = screenPointOf(event);
   let end = start;
   const show = () => useGestures.setState({ selectionBox: { start, end } });

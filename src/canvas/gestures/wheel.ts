@@ -1,10 +1,10 @@
 import { applyWheelStep, type WheelStep } from '../../document/places/viewport.ts';
-import { pushViewport } from '../surface/surface-element.ts';
+import { setViewportWithResistance } from '../surface/surface-element.ts';
 import { onFrame } from './on-frame.ts';
 
 const steps: WheelStep[] = [];
 const apply = onFrame(() => {
-  pushViewport((viewport) => steps.splice(0).reduce(applyWheelStep, viewport));
+  setViewportWithResistance((viewport) => steps.splice(0).reduce(applyWheelStep, viewport));
 });
 
 /**

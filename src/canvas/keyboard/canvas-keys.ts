@@ -11,7 +11,7 @@ import { canvas, isOnlySelected } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { writeContent } from '../actions/write-content.ts';
 import { openMenu } from '../menus/menu-store.ts';
-import { pushViewport, surfaceSize } from '../surface/surface-element.ts';
+import { setViewportWithResistance, surfaceSize } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from './card-focus.ts';
 import { lastCardId, nodeToReturnTo, noteTabbedOut } from './last-card.ts';
@@ -113,7 +113,7 @@ function move({ x, y }: Direction, focused: string | undefined, step: number) {
   const { selectedNodeIds: ids, viewport } = canvas.getState();
   if (ids.length === 0) {
     const distance = -step * PAN_FACTOR;
-    return pushViewport((view) => panViewport(view, x * distance, y * distance));
+    return setViewportWithResistance((view) => panViewport(view, x * distance, y * distance));
   }
   const distance = step / viewport.zoom;
   // Several presses in a row are one undo step.
@@ -125,7 +125,7 @@ function move({ x, y }: Direction, focused: string | undefined, step: number) {
 
 function zoom(factor: number) {
   const { width, height } = surfaceSize();
-  pushViewport((view) =>
+  setViewportWithResistance((view) =>
     zoomViewport(view, clamp(view.zoom * factor, LEAST_ZOOM, MOST_ZOOM), {
       x: width / 2,
       y: height / 2,

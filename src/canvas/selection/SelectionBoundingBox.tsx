@@ -38,7 +38,10 @@ export function SelectionBoundingBox({
     if (nativeEvent.button === 1) return;
     nativeEvent.stopPropagation();
     canvas.select(nodeIds);
-    if (useTouchMode.getState().isOn && (!isTouchSelecting() || nativeEvent.button !== 0)) {
+    if (
+      useTouchMode.getState().isTouchModeEnabled &&
+      (!isTouchSelecting() || nativeEvent.button !== 0)
+    ) {
       startPanning(nativeEvent);
     } else if (nativeEvent.button === 0) startMovingNodes(nativeEvent, nodeIds);
   };

@@ -13,7 +13,7 @@ import { followLongPress } from '../gestures/long-press.ts';
 import { startPanning } from '../gestures/pan-canvas.ts';
 import { attachCanvasPinchZoom } from '../gestures/pinch.ts';
 import { framePickedNodes } from '../gestures/press-node.ts';
-import { startSelecting } from '../gestures/select-box.ts';
+import { startSelection } from '../gestures/select-box.ts';
 import { viewOnDoubleClick } from '../gestures/view-on-double-click.ts';
 import { handleWheel } from '../gestures/wheel.ts';
 import { handleCanvasKey } from '../keyboard/canvas-keys.ts';
@@ -105,5 +105,5 @@ function pressCanvas({ target, currentTarget, nativeEvent }: PointerEvent) {
   } else if (isTouchPanning()) {
     canvas.select([]);
     startPanning(nativeEvent);
-  } else startSelecting(nativeEvent);
+  } else startSelection(nativeEvent);
 }

@@ -113,7 +113,7 @@ export function contentBounds(nodes = canvas.getState().nodes) {
 export const setViewport = (viewport: Viewport) => canvas.edit({ kind: 'viewport', viewport });
 
 /** Moves the view, but more slowly the further the nodes are out of sight. */
-export function pushViewport(next: (viewport: Viewport) => Viewport) {
+export function setViewportWithResistance(next: (viewport: Viewport) => Viewport) {
   const { viewport } = canvas.getState();
   setViewport(constrainViewport(viewport, next(viewport), surfaceSize(), contentBounds()));
 }

@@ -8,7 +8,7 @@ export function EmptyHint() {
   const isEmpty = useNodes((nodes) => nodes.length === 0);
   const isAtRest = useIsCanvasAtRest();
   // The open assistant has its own greeting, and would cover half of this one.
-  const isTalking = useOpenView((view) => view.isAssistantOpen);
+  const isTalking = useOpenView((view) => view.isChatOpen);
   if (!isEmpty || !isAtRest || isTalking) return null;
   return (
     <p className={styles.hint} data-testid="empty-hint">

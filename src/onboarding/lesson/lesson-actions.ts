@@ -4,7 +4,7 @@ import { canvas } from '../../document/store.ts';
 import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
 import { session } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
-import { openAssistant } from '../../ui/open-view.ts';
+import { openChat } from '../../ui/open-view.ts';
 import { tutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { copySampleToLibrary } from '../samples.ts';
@@ -48,7 +48,7 @@ export const lessonActions: LessonActions = {
   closeApiProviders,
   retryManagedModels: session.actions.retryManagedProvider,
   draftForMorly(prompt) {
-    openAssistant();
+    openChat();
     appendToDraft(prompt);
   },
 };

@@ -16,7 +16,7 @@ const usual: Situation = {
   isConnectorMenuOpen: false,
   isSettingsMenuOpen: false,
   isApiProvidersOpen: false,
-  isAssistantOpen: true,
+  isChatOpen: true,
   hasDraftForMorly: true,
   isMorlyBuilding: false,
   isAgreementAwaited: false,

@@ -33,7 +33,7 @@ export interface Situation {
   isConnectorMenuOpen: boolean;
   isSettingsMenuOpen: boolean;
   isApiProvidersOpen: boolean;
-  isAssistantOpen: boolean;
+  isChatOpen: boolean;
   /** Whether there is an unsent message for the assistant. */
   hasDraftForMorly: boolean;
   isMorlyBuilding: boolean;
@@ -289,7 +289,7 @@ export function getTutorialStepContent(
             title: 'Try Morly Agent',
             body: 'Ask Morly to build a second connected shot for you.',
             helperText: 'You can skip and try out later if needed.',
-            targetSelector: byTestId(now.isAssistantOpen ? 'new-agent-panel' : 'ask-morly-button'),
+            targetSelector: byTestId(now.isChatOpen ? 'new-agent-panel' : 'ask-morly-button'),
             ...later,
           }
         : {
@@ -305,9 +305,7 @@ export function getTutorialStepContent(
       return {
         title: 'Add the Morly prompt',
         body: 'Take the prepared instruction. You can look it over and change it before it is sent.',
-        targetSelector: byTestId(
-          now.isAssistantOpen ? 'new-agent-prompt-input' : 'ask-morly-button',
-        ),
+        targetSelector: byTestId(now.isChatOpen ? 'new-agent-prompt-input' : 'ask-morly-button'),
         primaryLabel: 'Add Example Prompt',
         onPrimary() {
           actions.draftForMorly(TUTORIAL_EXAMPLE_PROMPTS.morly);
@@ -317,7 +315,7 @@ export function getTutorialStepContent(
       };
 
     case 'morly_nodes_created_and_connected':
-      if (now.isAgreementAwaited && now.isAssistantOpen) {
+      if (now.isAgreementAwaited && now.isChatOpen) {
         return {
           title: 'One question first',
           body: 'Morly asks once what it may do with your data. Agree, and the prompt is sent.',
@@ -335,9 +333,7 @@ export function getTutorialStepContent(
         : {
             title: 'Send the prompt',
             body: 'Send the prepared prompt. Morly then makes a new Video node and connects it to the Image.',
-            targetSelector: byTestId(
-              now.isAssistantOpen ? 'new-agent-send-button' : 'ask-morly-button',
-            ),
+            targetSelector: byTestId(now.isChatOpen ? 'new-agent-send-button' : 'ask-morly-button'),
             besideSelector: byTestId('new-agent-prompt-input'),
             ...later,
           };

@@ -10,7 +10,7 @@ import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
 import { focusCanvasConnection } from '../../canvas/view/focus.ts';
 import { canvas } from '../../document/store.ts';
 import { blockGeneration } from '../../queue/generation-gate.ts';
-import { closeAssistant, useOpenView } from '../../ui/open-view.ts';
+import { closeChat, useOpenView } from '../../ui/open-view.ts';
 import { TUTORIAL_EXAMPLE_PROMPTS, type TutorialStepId } from '../quickstart.ts';
 import type { TutorialGuide } from '../tutorial.ts';
 import { keepInSight } from './keep-in-sight.ts';
@@ -94,9 +94,9 @@ export function watchTutorialSteps(guide: TutorialGuide) {
       case 'video_result_applied':
         return video?.status === 'success' && done();
       case 'morly_opened':
-        if (!useOpenView.getState().isAssistantOpen) return;
+        if (!useOpenView.getState().isChatOpen) return;
         // This step teaches opening the assistant, so it is closed first.
-        return isNew ? closeAssistant() : done();
+        return isNew ? closeChat() : done();
       case 'morly_nodes_created_and_connected': {
         if (!orbit || !hasMorlyCreatedNodes()) return;
         giveModel(orbit, MORLAVEX_VIDEO_OMNI_MODEL.id, { videoDuration: ORBIT_SECONDS });

@@ -47,7 +47,7 @@ export function useSituation(): Situation {
     isConnectorMenuOpen: useOpenMenu(({ menu }) => menu?.kind === 'node-connector'),
     isSettingsMenuOpen: useSettingsMenuOpen(),
     isApiProvidersOpen: useApiProvidersOpen(),
-    isAssistantOpen: useOpenView((view) => view.isAssistantOpen === true),
+    isChatOpen: useOpenView((view) => view.isChatOpen === true),
     hasDraftForMorly: useDraft(({ text }) => text.trim() !== ''),
     isAgreementAwaited: useStore(assistant.store, (state) => state.unsentTurn !== undefined),
     isMorlyBuilding: useStore(assistant.store, (state) => state.isRunning),

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { arrowsAmong } from '../../ui/arrows-among.ts';
-import { closeAssetLibrary, useOpenView } from '../../ui/open-view.ts';
+import { closeAssetLibraryModal, useOpenView } from '../../ui/open-view.ts';
 import { Window, WindowHeader } from '../../ui/window.tsx';
 import { closeSidePanel } from '../side-panels/open-panel.ts';
 import { SidePanel } from '../side-panels/SidePanel.tsx';
@@ -23,7 +23,7 @@ export function AssetLibraryPanel() {
         isOpen={isWindow}
         className={styles.window}
         testId="asset-library-window"
-        onClose={closeAssetLibrary}
+        onClose={closeAssetLibraryModal}
       >
         <WindowHeader
           title="Asset Library"
@@ -38,7 +38,7 @@ export function AssetLibraryPanel() {
         >
           {tabs}
         </div>
-        <AssetLibraryGrid tab={tab} onUse={closeAssetLibrary} />
+        <AssetLibraryGrid tab={tab} onUse={closeAssetLibraryModal} />
       </Window>
     </>
   );

@@ -28,21 +28,21 @@ export function FullscreenMediaPreview() {
       closedBy="closerequest"
       onClose={closeMedia}
     >
-      {media && <Media key={media.urls.join()} {...media} />}
+      {media && <Media key={media.mediaUrls.join()} {...media} />}
     </Window>
   );
 }
 
-function Media({ urls, index, nodeIds }: OpenMedia) {
-  const [place, setPlace] = useState(() => clampIndex(index, urls.length));
-  const url = urls[place] ?? '';
+function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
+  const [place, setPlace] = useState(() => clampIndex(initialIndex, mediaUrls.length));
+  const url = mediaUrls[place] ?? '';
   const [lostUrl, setLostUrl] = useState<string>();
   const viewer = useRef<HTMLDivElement>(null);
   const looking = useMediaView(viewer, url);
   const { view, zoomTo, reset } = looking;
   const step =
-    urls.length > 1
-      ? (by: number) => setPlace((now) => (now + by + urls.length) % urls.length)
+    mediaUrls.length > 1
+      ? (by: number) => setPlace((now) => (now + by + mediaUrls.length) % mediaUrls.length)
       : undefined;
 
   const keys: Record<string, (() => void) | undefined> = {
@@ -150,7 +150,7 @@ function Media({ urls, index, nodeIds }: OpenMedia) {
       <div className={styles.bar}>
         {step && (
           <output className={styles.place}>
-            {place + 1} / {urls.length}
+            {place + 1} / {mediaUrls.length}
           </output>
         )}
         <div className={styles.zoom}>

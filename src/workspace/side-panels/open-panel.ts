@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { closeAssistant, useOpenView } from '../../ui/open-view.ts';
+import { closeChat, useOpenView } from '../../ui/open-view.ts';
 
 /** The side panels beside the toolbar. Only one can be open. */
 export type SidePanelName = 'asset-library' | 'history' | 'blueprint';
@@ -12,8 +12,8 @@ export const toggleSidePanel = (name: SidePanelName) =>
 
 // In a small window the assistant's panel would cover a side panel, so opening one closes the other.
 useOpenPanel.subscribe(({ name }) => {
-  if (name) closeAssistant();
+  if (name) closeChat();
 });
-useOpenView.subscribe(({ isAssistantOpen }, before) => {
-  if (isAssistantOpen && !before.isAssistantOpen) closeSidePanel();
+useOpenView.subscribe(({ isChatOpen }, before) => {
+  if (isChatOpen && !before.isChatOpen) closeSidePanel();
 });

@@ -25,7 +25,10 @@ export function AccountButton({ session }: { session: DesktopAuth }) {
           openSettings();
         }}
       >
-        <Picture photo={firebaseUser?.photoURL} userId={user?.firebaseUid || user?.id} />
+        <Picture
+          profilePhotoUrl={firebaseUser?.photoURL}
+          profileUserId={user?.firebaseUid || user?.id}
+        />
         {error && <span className={styles.trouble} role="img" aria-label="Needs attention" />}
       </button>
     </Tooltip>
@@ -33,13 +36,24 @@ export function AccountButton({ session }: { session: DesktopAuth }) {
 }
 
 /** The account's photo, or else a generated picture that changes every day. */
-function Picture({ photo, userId }: { photo?: string | null; userId?: string }) {
-  const [brokenPhoto, setBrokenPhoto] = useState<string>();
-  if (photo && photo !== brokenPhoto) {
+function Picture({
+  profilePhotoUrl,
+  profileUserId,
+}: {
+  profilePhotoUrl?: string | null;
+  profileUserId?: string;
+}) {
+  const [brokenPhotoUrl, setBrokenPhotoUrl] = useState<string>();
+  if (profilePhotoUrl && profilePhotoUrl !== brokenPhotoUrl) {
     return (
-      <img className={styles.photo} src={photo} alt="" onError={() => setBrokenPhoto(photo)} />
+      <img
+        className={styles.photo}
+        src={profilePhotoUrl}
+        alt=""
+        onError={() => setBrokenPhotoUrl(profilePhotoUrl)}
+      />
     );
   }
   const today = new Date().toISOString().slice(0, 10);
-  return <SeededAvatar seed={`${userId || 'guest'}:${today}`} pattern="dither" radius={8} />;
+  return <SeededAvatar seed={`${profileUserId || 'guest'}:${today}`} pattern="dither" radius={8} />;
 }

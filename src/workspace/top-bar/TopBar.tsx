@@ -29,7 +29,7 @@ export function TopBar() {
   };
   useMenuActions(startNewCanvasFlow);
   // The open assistant covers the right part of the bar.
-  const isAssistantOpen = useOpenView((view) => view.isAssistantOpen);
+  const isChatOpen = useOpenView((view) => view.isChatOpen);
   return (
     <header className={styles.bar} data-testid="topbar">
       <div className={styles.left} {...menuSounds}>
@@ -44,7 +44,7 @@ export function TopBar() {
         </MenuButton>
         <CanvasTitle />
       </div>
-      {!isAssistantOpen && (
+      {!isChatOpen && (
         <div className={styles.right} data-canvas-overlay {...menuSounds}>
           {window.morlavex && <BackendStatus />}
           <TouchSelectButton />

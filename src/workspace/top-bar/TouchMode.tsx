@@ -6,15 +6,15 @@ import styles from './top-bar.module.css';
 
 /** Turns touch mode on and off. In touch mode, fingers move the canvas instead of selecting. */
 export function TouchModeEntry() {
-  const isOn = useTouchMode((mode) => mode.isOn);
+  const isTouchModeEnabled = useTouchMode((mode) => mode.isTouchModeEnabled);
   return (
     <MenuItem
       testId="topbar-settings-touch-mode"
-      className={isOn ? styles.touching : undefined}
+      className={isTouchModeEnabled ? styles.touching : undefined}
       icon={<Pointer size={15} />}
-      note={<span className={styles.onOff}>{isOn ? 'On' : 'Off'}</span>}
+      note={<span className={styles.onOff}>{isTouchModeEnabled ? 'On' : 'Off'}</span>}
       scramble="slow"
-      onClick={() => setTouchMode(!isOn)}
+      onClick={() => setTouchMode(!isTouchModeEnabled)}
     >
       Touch Mode
     </MenuItem>
@@ -23,17 +23,17 @@ export function TouchModeEntry() {
 
 /** Lets fingers select in touch mode. */
 export function TouchSelectButton() {
-  const { isOn, selects } = useTouchMode();
-  if (!isOn) return null;
-  const label = selects ? 'Select mode on' : 'Select mode off';
+  const { isTouchModeEnabled, isTouchSelectMode } = useTouchMode();
+  if (!isTouchModeEnabled) return null;
+  const label = isTouchSelectMode ? 'Select mode on' : 'Select mode off';
   return (
     <IconButton
       className={styles.touchSelect}
       label={label}
       title={label}
-      aria-pressed={selects}
+      aria-pressed={isTouchSelectMode}
       testId="topbar-touch-select"
-      onClick={() => setTouchSelecting(!selects)}
+      onClick={() => setTouchSelecting(!isTouchSelectMode)}
     >
       <SquareDashedMousePointer size={16} />
     </IconButton>

@@ -1,4 +1,4 @@
-import changelog from './changelog.md?raw';
+import RELEASE_NOTES_TEXT from './changelog.md?raw';
 
 export interface ReleaseNotesGroup {
   /** Null for items before the first heading. */
@@ -38,7 +38,7 @@ function readGroups(body: string) {
   return groups;
 }
 
-export const RELEASE_NOTES = parseReleaseNotes(changelog);
+export const RELEASE_NOTES = parseReleaseNotes(RELEASE_NOTES_TEXT);
 
 /** The date in the person's own format, without changing the day by a time zone. */
 export function formatReleaseDate(date: string) {
