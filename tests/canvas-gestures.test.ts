@@ -235,16 +235,12 @@ test('a card without words is not queued: it says what it lacks, and takes the w
   await page.getByTestId('node-status').getByText('Queued').waitFor();
 });
 
-test('undo that has to wait says why', async () => {
+test('undo that has to wait does nothing, and its menu says why', async () => {
   await add('image', 400, 300);
   await page.getByTestId('node-prompt-input').fill('A fox');
   await page.getByTestId('node-queue-button').click();
   await page.keyboard.press('Control+z');
-  await page
-    .getByTestId('alert')
-    .getByText('wait while something is generating or queued')
-    .waitFor();
-  expect(await nodes()).toMatchObject([{ prompt: 'A fox' }]);
+  expect(await nodes()).toMatchObject([{ prompt: 'A fox', status: 'queued' }]);
 
   for (const x of [800, 1300]) {
     await page.mouse.click(x, 700, { button: 'right' });

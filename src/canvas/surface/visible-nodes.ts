@@ -90,6 +90,10 @@ export function useDrawnNodes() {
           state.nodes !== before.nodes ||
           state.selectedNodeIds !== before.selectedNodeIds;
         if (moved) update.ask();
+        // Somebody who adds a text may type at once. On a busy computer the next frame comes too late.
+        const [added, ...others] = state.selectedNodeIds;
+        const isAlone = added !== undefined && others.length === 0;
+        if (isAlone && moved && !current.some(({ id }) => id === added)) update.flush();
       }),
       useGestures.subscribe(({ connection }, before) => {
         if (connection?.nodeId !== before.connection?.nodeId) update.ask();
