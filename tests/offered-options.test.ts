@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Failure } from '../shared/failure.ts';
 import { pickModelSettings } from '../shared/generation-settings.ts';
-import { getImageChoices, VARIATION_OPTIONS } from '../shared/models/image-choices.ts';
 import { getNodeModelId } from '../shared/models/model-settings.ts';
-import { getVideoChoices } from '../shared/models/video-choices.ts';
+import { getOrderOptions } from '../shared/models/orders.ts';
+import { getVideoOptions } from '../shared/models/video-choices.ts';
 import { ALL_MODEL_IDS, IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
 import type { NodePatch, VideoMode, WorkflowNode } from '../shared/workflow-node.ts';
 import {
@@ -68,37 +68,20 @@ async function pressGenerate(canvas: Canvas, id = 'node') {
   return requests;
 }
 
-const each = <Value>(name: keyof NodePatch, values: readonly Value[]): NodePatch[] =>
+const each = (name: string, values: readonly unknown[]): NodePatch[] =>
   values.map((value) => ({ [name]: value }));
-const toggle = (name: keyof NodePatch, isThere: unknown) =>
-  isThere ? each(name, [true, false]) : [];
 
 /** The controls of the node's panel, each with all that it can set. */
-function controlsOf(canvas: Canvas): NodePatch[][] {
+function controlsOf(canvas: Canvas, type: 'Image' | 'Video'): NodePatch[][] {
   const node = canvas.getNode('node')!;
   const feed = getNodeFeed(node, indexNodes(canvas.getState().nodes));
   const modelId = getNodeModelId(node);
-  if (node.type === 'Image') {
-    const choices = getImageChoices(modelId, feed.inputs.length, active);
-    return [
-      each('aspectRatio', choices.aspectRatios),
-      each('resolution', choices.resolutions),
-      each('imageQuality', choices.qualities),
-      each('variationCount', choices.hasVariations ? VARIATION_OPTIONS : []),
-      each('thinkingLevel', choices.extra.thinkingLevels ?? []),
-      toggle('webSearch', choices.extra.webSearch),
-      toggle('transparentBackground', choices.hasTransparency),
-    ];
-  }
-  const choices = getVideoChoices({ modelId, ...pickModelSettings(node) }, feed, active);
-  const { model, fastMode, lockedRatio, lockedDuration } = choices;
+  const settings = pickModelSettings(node);
+  const options = Object.entries(getOrderOptions({ type, modelId, settings, feed }));
+  const { model, fastMode } = getVideoOptions({ modelId, ...settings }, feed);
   return [
-    each('aspectRatio', lockedRatio ? [] : choices.aspectRatios),
-    each('resolution', choices.resolutions),
-    each('videoDuration', lockedDuration ? [] : choices.durations),
+    ...options.map(([name, values]) => each(name, values)),
     each('videoModel', fastMode && model ? [model.id, fastMode.alias] : []),
-    toggle('generateAudio', choices.hasAudio),
-    toggle('webSearch', choices.hasWebSearch),
   ];
 }
 
@@ -149,7 +132,7 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
         // A clip made without one of them would be a paid result of something else.
         expect(await orderWith({}, index), `${id} without input ${index + 1}`).not.toBe(usual);
       }
-      for (const options of controlsOf(canvas)) {
+      for (const options of controlsOf(canvas, type)) {
         const told = new Set<string>();
         const telling = options.filter((option) => !isAutomatic(option));
         for (const option of telling) told.add(await orderWith(option));

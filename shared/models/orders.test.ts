@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { IMAGE_MODELS, VIDEO_MODELS } from '../providers.ts';
 import { feedFrom } from './node-feed.ts';
 import { checkOrder, getKeptOfSource, getOrderOptions, type Order } from './orders.ts';
 
@@ -33,11 +34,39 @@ test.each<[Order, string[]]>([
     ['Veo 3.1 doesn’t take the duration 4 here. Use 8.'],
   ],
   [
+    video('fal-minimax-h3-max-turbo', {}, ['Image'], 'reference'),
+    ['“fal-minimax-h3-max-turbo” takes no references. Use “fal-minimax-h3-max”.'],
+  ],
+  [
     video('fal-seedance-2-5', { aspectRatio: '1:1' }, ['Video'], 'video-edit'),
     ['Seedance 2.5 takes the aspect ratio from what it starts with.'],
   ],
 ])('%o: %j', (order, reasons) => {
   expect(checkOrder(order).map(({ reason }) => reason)).toEqual(reasons);
+});
+
+test.each<Parameters<typeof feedFrom>>([
+  [[]],
+  [['Image']],
+  [['Image', 'Image']],
+  [['Image'], 'reference'],
+  [['Video']],
+  [['Video'], 'video-edit'],
+])('from %j %s, every option of every model fits', (...given) => {
+  const feed = { ...feedFrom(...given), ratio: 4 / 3 };
+  const models = [
+    ...IMAGE_MODELS.map(({ id }) => ({ type: 'Image' as const, modelId: id, feed })),
+    ...VIDEO_MODELS.map(({ id }) => ({ type: 'Video' as const, modelId: id, feed })),
+  ];
+  const able = models.filter((order) => checkOrder(order).length === 0);
+  expect(able.length).toBeGreaterThan(0);
+  for (const order of able) {
+    for (const [name, values] of Object.entries(getOrderOptions(order))) {
+      for (const value of values) {
+        expect(checkOrder({ ...order, settings: { [name]: value } }), order.modelId).toEqual([]);
+      }
+    }
+  }
 });
 
 test('what a service refuses is no option', () => {

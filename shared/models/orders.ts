@@ -13,6 +13,7 @@ import { feedFrom, type NodeFeed } from './node-feed.ts';
 import {
   canMakeVideo,
   getVideoOptions,
+  lacksReferences,
   repairVideoSettings,
   type VideoOptions,
 } from './video-choices.ts';
@@ -142,6 +143,10 @@ export function checkOrder(order: Order): OrderChange[] {
   }
   const trouble = refuseInputs(model, feed) ?? refuseCount(model, feed);
   if (trouble) return [{ what: 'model', reason: `${model.name} ${trouble}.` }];
+  if (isVideoModel(model) && modelId !== model.id && lacksReferences(modelId, feed)) {
+    const reason = `“${modelId}” takes no references. Use “${model.id}”.`;
+    return [{ what: 'model', instead: model.id, reason }];
+  }
 
   const fitting = { ...settings, ...repairSettings(order) };
   // Another size may leave fewer lengths.
