@@ -1,6 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { exceedsReferenceLimits } from '../../../shared/providers.ts';
+import { exceedsReferenceLimits, findVideoModel } from '../../../shared/providers.ts';
 import { accepted, type FalModelCall, lower } from './model-call.ts';
 
 /**
@@ -23,15 +23,20 @@ export interface FalVideoInputs {
   generateAudio: boolean;
 }
 
-type CallRule = (inputs: FalVideoInputs) => FalModelCall;
+/** What the catalog says of a model. */
+interface Limits {
+  /** Without "Auto" and "Adaptive", of which each model is told in its own way. */
+  shapes: readonly string[];
+  /** The shortest and the longest clip. */
+  seconds: readonly [number, number];
+}
+
+type CallRule = (inputs: FalVideoInputs, limits: Limits) => FalModelCall;
 
 interface FalVideoModel {
   maxReferenceImages: number;
-  call: CallRule;
+  call(inputs: FalVideoInputs): FalModelCall;
 }
-
-/** The aspect ratios that all models support. Some support more. */
-const RATIOS = ['21:9', '16:9', '4:3', '1:1', '3:4', '9:16'];
 
 export function mapFalVideoDuration(duration: unknown, otherwise: number) {
   const seconds = Number(duration);
@@ -40,7 +45,7 @@ export function mapFalVideoDuration(duration: unknown, otherwise: number) {
 
 function secondsWithin(
   { duration }: FalVideoInputs,
-  [least, most]: [number, number],
+  { seconds: [least, most] }: Limits,
   otherwise: number,
 ) {
   return clamp(mapFalVideoDuration(duration, otherwise), least, most);
@@ -67,7 +72,7 @@ const whenAny = (addresses: string[]) => (addresses.length ? addresses : undefin
 
 const wan3 =
   (prefix: string): CallRule =>
-  (inputs) => {
+  (inputs, limits) => {
     const { prompt, firstFrame, lastFrame, aspectRatio, resolution, generateAudio } = inputs;
     const { referenceImages, referenceVideos, referenceAudios } = inputs;
     if (isTooMuch('fal-wan-3', referenceImages, inputs)) {
@@ -76,12 +81,11 @@ const wan3 =
     if (lastFrame && hasReferences(inputs)) {
       throw new Failure('Fal Wan 3 cannot combine first/last frames with reference media.');
     }
-    const ratios = ['16:9', '4:3', '1:1', '3:4', '9:16'];
     const settings = {
       prompt,
       resolution: accepted(lower(resolution), ['480p', '720p'], '1080p'),
-      aspect_ratio: accepted(lower(aspectRatio), ratios, 'adaptive'),
-      duration: Math.round(secondsWithin(inputs, [2, 30], 5)),
+      aspect_ratio: accepted(lower(aspectRatio), limits.shapes, 'adaptive'),
+      duration: Math.round(secondsWithin(inputs, limits, 5)),
       audio: generateAudio,
       enable_prompt_expansion: true,
       enable_safety_checker: true,
@@ -121,7 +125,7 @@ function flux3Operation(inputs: FalVideoInputs): FalModelCall {
 
 const flux3 =
   ({ isDraft }: { isDraft: boolean }): CallRule =>
-  (inputs) => {
+  (inputs, limits) => {
     const { endpoint, input } = flux3Operation(inputs);
     const { prompt, aspectRatio, resolution, generateAudio } = inputs;
     return {
@@ -129,8 +133,8 @@ const flux3 =
       input: {
         ...input,
         prompt,
-        aspect_ratio: accepted(aspectRatio, [...RATIOS, '2:1'], 'auto'),
-        duration: Math.round(secondsWithin(inputs, [5, 20], 5)),
+        aspect_ratio: accepted(aspectRatio, limits.shapes, 'auto'),
+        duration: Math.round(secondsWithin(inputs, limits, 5)),
         generate_audio: generateAudio,
         resolution: isDraft ? undefined : accepted(resolution, ['1080p'], '720p'),
       },
@@ -145,7 +149,7 @@ export const enhanceFalDraft = (draftId: string): FalModelCall => ({
 
 const minimaxH3 =
   (variant: 'h3' | 'h3-max' | 'h3-max-turbo'): CallRule =>
-  (inputs) => {
+  (inputs, limits) => {
     const { prompt, firstFrame, lastFrame, referenceVideos, referenceAudios } = inputs;
     const { aspectRatio, resolution } = inputs;
     const images = frameThenReferences(inputs);
@@ -158,13 +162,13 @@ const minimaxH3 =
     const isMax = variant !== 'h3';
     const settings = {
       prompt,
-      duration: Math.round(secondsWithin(inputs, [5, 15], 5)),
+      duration: Math.round(secondsWithin(inputs, limits, 5)),
       resolution: isMax
         ? accepted(resolution, ['480P'], '768P')
         : accepted(resolution, ['768P'], '2K'),
       prompt_expansion_mode: isMax ? 'balanced' : undefined,
     };
-    const aspect_ratio = accepted(aspectRatio, RATIOS, '16:9');
+    const aspect_ratio = accepted(aspectRatio, limits.shapes, '16:9');
 
     if (hasReferences(inputs)) {
       if (variant === 'h3-max-turbo') {
@@ -234,7 +238,7 @@ const veo =
       : { endpoint: prefix, input: settings };
   };
 
-const geminiOmni: CallRule = (inputs) => {
+const geminiOmni: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, lastFrame, sourceVideo, referenceImages, referenceVideos } = inputs;
   const prefix = 'google/gemini-omni-flash/v1.1';
   const resolution = accepted(lower(inputs.resolution), ['360p', '1080p', '4k'], '720p');
@@ -245,7 +249,7 @@ const geminiOmni: CallRule = (inputs) => {
   const settings = {
     prompt,
     aspect_ratio: accepted(inputs.aspectRatio, ['9:16'], '16:9'),
-    duration: secondsWithin(inputs, [3, 10], 8),
+    duration: secondsWithin(inputs, limits, 8),
     resolution,
   };
   if (referenceImages.length || referenceVideos.length) {
@@ -284,7 +288,7 @@ function seedanceDuration(duration: FalVideoInputs['duration']) {
   return Number.isInteger(seconds) && seconds >= 4 && seconds <= 30 ? String(seconds) : undefined;
 }
 
-const seedance25: CallRule = (inputs) => {
+const seedance25: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, lastFrame, sourceVideo, referenceVideos, referenceAudios } = inputs;
   const { aspectRatio, generateAudio } = inputs;
   const prefix = 'bytedance/seedance-2.5';
@@ -316,7 +320,7 @@ const seedance25: CallRule = (inputs) => {
     prompt,
     resolution: accepted(lower(inputs.resolution), ['480p', '1080p'], '720p'),
     duration: isEdit ? 'auto' : duration,
-    aspect_ratio: accepted(lower(aspectRatio), RATIOS, 'auto'),
+    aspect_ratio: accepted(lower(aspectRatio), limits.shapes, 'auto'),
     generate_audio: generateAudio,
   };
   if (hasMedia) {
@@ -343,13 +347,13 @@ const seedance25: CallRule = (inputs) => {
 
 const seedance2 =
   (prefix: string): CallRule =>
-  (inputs) => {
+  (inputs, limits) => {
     const { prompt, firstFrame, lastFrame, referenceImages, generateAudio } = inputs;
     const settings = {
       prompt,
       resolution: accepted(inputs.resolution, ['480p'], '720p'),
-      duration: String(secondsWithin(inputs, [4, 15], 5)),
-      aspect_ratio: accepted(inputs.aspectRatio, RATIOS, '16:9'),
+      duration: String(secondsWithin(inputs, limits, 5)),
+      aspect_ratio: accepted(inputs.aspectRatio, limits.shapes, '16:9'),
       generate_audio: generateAudio,
     };
     if (referenceImages.length && !(firstFrame && lastFrame)) {
@@ -367,14 +371,14 @@ const seedance2 =
     return { endpoint: `${prefix}/text-to-video`, input: settings };
   };
 
-const happyHorse: CallRule = (inputs) => {
+const happyHorse: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, referenceImages } = inputs;
   const prefix = 'alibaba/happy-horse/v1.1';
   const settings = {
     prompt,
-    aspect_ratio: accepted(inputs.aspectRatio, [...RATIOS, '9:21', '5:4', '4:5'], '16:9'),
+    aspect_ratio: accepted(inputs.aspectRatio, limits.shapes, '16:9'),
     resolution: accepted(inputs.resolution, ['720p'], '1080p'),
-    duration: secondsWithin(inputs, [3, 15], 5),
+    duration: secondsWithin(inputs, limits, 5),
     enable_safety_checker: true,
   };
   if (referenceImages.length) {
@@ -388,12 +392,17 @@ const happyHorse: CallRule = (inputs) => {
     : { endpoint: `${prefix}/text-to-video`, input: settings };
 };
 
-const klingDuration = (inputs: FalVideoInputs) => String(secondsWithin(inputs, [3, 15], 5));
+const klingDuration = (inputs: FalVideoInputs, limits: Limits) =>
+  String(secondsWithin(inputs, limits, 5));
 
-const kling3: CallRule = (inputs) => {
+const kling3: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, lastFrame, generateAudio } = inputs;
   const prefix = 'fal-ai/kling-video/v3/standard';
-  const settings = { prompt, duration: klingDuration(inputs), generate_audio: generateAudio };
+  const settings = {
+    prompt,
+    duration: klingDuration(inputs, limits),
+    generate_audio: generateAudio,
+  };
   if (!firstFrame) return { endpoint: `${prefix}/text-to-video`, input: settings };
   return {
     endpoint: `${prefix}/image-to-video`,
@@ -401,10 +410,10 @@ const kling3: CallRule = (inputs) => {
   };
 };
 
-const kling3Turbo: CallRule = (inputs) => {
+const kling3Turbo: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, lastFrame } = inputs;
   const prefix = 'fal-ai/kling-video/v3/turbo/standard';
-  const settings = { prompt, duration: klingDuration(inputs) };
+  const settings = { prompt, duration: klingDuration(inputs, limits) };
   if (!firstFrame) return { endpoint: `${prefix}/text-to-video`, input: settings };
   if (lastFrame) throw new Failure('Fal Kling 3 Turbo does not accept a last-frame input.');
   return { endpoint: `${prefix}/image-to-video`, input: { ...settings, image_url: firstFrame } };
@@ -428,7 +437,7 @@ const kling3MotionControl: CallRule = ({ prompt, firstFrame, sourceVideo }) => {
   };
 };
 
-const grokImagineVideo: CallRule = (inputs) => {
+const grokImagineVideo: CallRule = (inputs, limits) => {
   const { prompt, firstFrame, resolution } = inputs;
   if (!firstFrame) throw new Failure('Fal Grok Imagine Video 1.5 requires an image input.');
   return {
@@ -436,7 +445,7 @@ const grokImagineVideo: CallRule = (inputs) => {
     input: {
       prompt,
       image_url: firstFrame,
-      duration: secondsWithin(inputs, [5, 15], 6),
+      duration: secondsWithin(inputs, limits, 6),
       resolution: accepted(resolution, ['480p', '1080p'], '720p'),
     },
   };
@@ -463,9 +472,18 @@ const CALLS: Record<string, CallRule> = {
   'fal-wan-3-prime': wan3('alibaba/wan-3.0-prime'),
 };
 
+function limitsOf(modelId: string): Limits {
+  const { aspectRatios, durations } = findVideoModel(modelId)!;
+  return {
+    shapes: aspectRatios.filter((ratio) => ratio.includes(':')),
+    seconds: [Math.min(...durations), Math.max(...durations)],
+  };
+}
+
 export const FAL_VIDEO_MODELS: ReadonlyMap<string, FalVideoModel> = new Map(
-  Object.entries(CALLS).map(([id, call]) => [
-    id,
-    { call, maxReferenceImages: id === 'fal-seedance-2-5' ? 31 : 14 },
-  ]),
+  Object.entries(CALLS).map(([id, call]) => {
+    const limits = limitsOf(id);
+    const maxReferenceImages = id === 'fal-seedance-2-5' ? 31 : 14;
+    return [id, { maxReferenceImages, call: (inputs) => call(inputs, limits) }];
+  }),
 );
