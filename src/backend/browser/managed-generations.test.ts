@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+
+const stored = new Map<string, string>();
+let onWrite = () => {};
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem(key: string, value: string) {
+    stored.set(key, value);
+    onWrite();
+  },
+};
+vi.stubGlobal('window', { addEventListener() {} });
+vi.stubGlobal(
+  'localStorage',
+  new Proxy(storage, {
+    ownKeys: () => [...stored.keys()],
+    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+  }),
+);
+
+/** Each tab has modules of its own. The storage and the locks are shared. */
+async function openTab() {
+  vi.resetModules();
+  const { expectManagedSession } = await import('./managed-session.ts');
+  const credentials = { media: { apiKey: 'key' } };
+  const gateway = { baseUrl: 'http://127.0.0.1', userId: 'ada' };
+  expectManagedSession()({ managedProvider: { ...gateway, status: 'ready', credentials } });
+  return import('./managed-generations.ts');
+}
+
+test('an order is sent although another tab asks for its status as soon as it is recorded', async () => {
+  const request = vi.fn(async () => new Response('{}', { status: 400 }));
+  vi.stubGlobal('fetch', request);
+  const [tab, other] = [await openTab(), await openTab()];
+  onWrite = () => {
+    onWrite = () => {};
+    void other.managedStatus({ nodeId: 'node' });
+  };
+  const order = { imageModel: 'morlavex-nano-banana-2', prompt: 'A fox', nodeId: 'node' };
+  await tab.generateManaged('image', { ...order, jobId: 'job' }).catch(() => {});
+  const address = 'http://127.0.0.1/v1/images/generations';
+  expect(request).toHaveBeenCalledWith(address, expect.anything());
+});
