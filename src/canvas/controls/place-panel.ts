@@ -27,13 +27,13 @@ export function placePanel(
   visible: Box,
   before: Side = 'below',
 ): ScreenPoint & { side: Side } {
-  const x = within((card.left + card.right - panel.width) / 2, panel.width, [
+  const x = clampInside((card.left + card.right - panel.width) / 2, panel.width, [
     visible.left,
     visible.right,
   ]);
   const below = card.bottom + GAP;
   const above = card.top - card.nameHeight - GAP - panel.height;
-  const inside = (y: number) => within(y, panel.height, [visible.top, visible.bottom]);
+  const inside = (y: number) => clampInside(y, panel.height, [visible.top, visible.bottom]);
   const places: Record<Side, number> = {
     below: clamp(inside(below), Math.min(card.top, below), below),
     above: clamp(inside(above), above, Math.max(above, card.bottom - panel.height)),
@@ -51,5 +51,5 @@ export function placePanel(
 }
 
 /** Moves a stretch inside these limits, as far as it fits, with a margin at the edges. */
-export const within = (start: number, length: number, [from, to]: readonly [number, number]) =>
+export const clampInside = (start: number, length: number, [from, to]: readonly [number, number]) =>
   clamp(start, from + EDGE, Math.max(from + EDGE, to - EDGE - length));

@@ -90,20 +90,28 @@ function nodeUnder(point: ScreenPoint, except: readonly string[]) {
     ?.id;
 }
 
-export function connect(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
+export function connectionChanges(
+  nodeIds: readonly string[],
+  side: 'left' | 'right',
+  hovered: string,
+) {
   const { nodes } = canvas.getState();
   return side === 'right'
     ? connectNodes(nodeIds, hovered, nodes)
     : nodeIds.flatMap((id) => connectNodes([hovered], id, nodes));
 }
 
-export const pairsOf = (nodeIds: readonly string[], side: 'left' | 'right', hovered: string) =>
+export const connectionPairs = (
+  nodeIds: readonly string[],
+  side: 'left' | 'right',
+  hovered: string,
+) =>
   nodeIds.map((id) =>
     side === 'right' ? { parentId: id, childId: hovered } : { parentId: hovered, childId: id },
   );
 
-export function drawConnection(...drawn: Parameters<typeof connect>) {
-  canvas.edit(connect(...drawn));
+export function drawConnection(...drawn: Parameters<typeof connectionChanges>) {
+  canvas.edit(connectionChanges(...drawn));
   const [nodeIds, side, hovered] = drawn;
   tellWhatIsUnused(side === 'right' ? [hovered] : nodeIds);
 }
@@ -129,10 +137,10 @@ function tellWhatIsUnused(childIds: readonly string[]) {
 /** The reason why the hovered node can't be connected; undefined when it can. */
 function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
   // Of several nodes, one that can be connected is enough.
-  if (nodeIds.some((id) => connect([id], side, hovered).length > 0)) return undefined;
+  if (nodeIds.some((id) => connectionChanges([id], side, hovered).length > 0)) return undefined;
   const { nodes } = canvas.getState();
   const index = indexNodes(nodes);
-  const pairs = pairsOf(nodeIds, side, hovered);
+  const pairs = connectionPairs(nodeIds, side, hovered);
   const isConnected = pairs.some(({ parentId, childId }) =>
     index.get(childId)?.parentIds.includes(parentId),
   );
@@ -164,7 +172,7 @@ export function openConnectorMenu(
   const menu = { kind: 'node-connector', side, point, isByKeys } as const;
   if (nodeIds.length === 1) return openMenu({ ...menu, nodeIds });
   if (!isByKeys && (side === 'left' || !point))
-    return showNote('Drag this to a node to connect all selected ones.');
+    return showNote('Drag this to a node to connectionChanges all selected ones.');
   const index = indexNodes(canvas.getState().nodes);
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);

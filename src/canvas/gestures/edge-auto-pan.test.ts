@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { approach, edgeVelocity } from './edge-auto-pan.ts';
+import { easeVelocity, edgeVelocity } from './edge-auto-pan.ts';
 
 const area = { left: 0, top: 0, right: 1000, bottom: 600 };
 
@@ -15,6 +15,6 @@ test.each([
 
 test('the view gains speed within 60 ms', () => {
   const target = { x: 10, y: 0 };
-  const speeds = [0, 30, 60].map((elapsed) => approach({ x: 0, y: 0 }, target, elapsed).x);
+  const speeds = [0, 30, 60].map((elapsed) => easeVelocity({ x: 0, y: 0 }, target, elapsed).x);
   expect(speeds).toEqual([0, 5, 10]);
 });

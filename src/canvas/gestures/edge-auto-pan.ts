@@ -31,7 +31,11 @@ export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
  * The next speed on the way to the target speed. After a pause of the page, the step is no longer than
  * usual.
  */
-export function approach(current: ScreenPoint, target: ScreenPoint, elapsed: number): ScreenPoint {
+export function easeVelocity(
+  current: ScreenPoint,
+  target: ScreenPoint,
+  elapsed: number,
+): ScreenPoint {
   const t = Math.min(1, elapsed / 60);
   const share = t * t * (3 - 2 * t);
   return {
@@ -56,7 +60,7 @@ export function startEdgeAutoPan() {
     const elapsed = Math.min(32, now - last);
     last = now;
     if (!pointer || !area) return;
-    velocity = approach(velocity, edgeVelocity(pointer, area), elapsed);
+    velocity = easeVelocity(velocity, edgeVelocity(pointer, area), elapsed);
     const [dx, dy] = [(velocity.x * elapsed) / FRAME, (velocity.y * elapsed) / FRAME];
     if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return;
     setViewportWithResistance((viewport) => panViewport(viewport, dx, dy));

@@ -5,7 +5,7 @@ import { toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS } from '../../ui/arrow-keys.ts';
 import { sideMiddle } from '../edges/edge-path.ts';
-import { connect, drawConnection, pairsOf } from '../gestures/connect-nodes.ts';
+import { connectionChanges, connectionPairs, drawConnection } from '../gestures/connect-nodes.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealNodes } from '../view/focus.ts';
 import { focusCard } from './card-focus.ts';
@@ -14,11 +14,11 @@ import { nodeTowards, readingOrder } from './reading-order.ts';
 type Side = 'left' | 'right';
 
 const canBeConnected = (nodeIds: readonly string[], side: Side, id: string) =>
-  connect(nodeIds, side, id).length > 0;
+  connectionChanges(nodeIds, side, id).length > 0;
 
 function existingConnections(nodeIds: readonly string[], side: Side, id: string) {
   const index = indexNodes(canvas.getState().nodes);
-  return pairsOf(nodeIds, side, id).filter(({ parentId, childId }) =>
+  return connectionPairs(nodeIds, side, id).filter(({ parentId, childId }) =>
     index.get(childId)?.parentIds.includes(parentId),
   );
 }
@@ -56,7 +56,7 @@ export function connectByKeys(nodeIds: readonly string[], side: Side) {
         memberIds: nodeIds,
         hoveredNodeId: target,
         end: toScreen(place, canvas.getState().viewport),
-        keyHint: `Enter to ${isFree(target) ? 'connect' : 'disconnect'}`,
+        keyHint: `Enter to ${isFree(target) ? 'connectionChanges' : 'disconnect'}`,
       },
       // The panel would cover cards that can be chosen.
       suppressedChromeNodeIds: nodeIds,

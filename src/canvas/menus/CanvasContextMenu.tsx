@@ -13,7 +13,7 @@ import { middleOfView } from '../surface/surface-element.ts';
 import { ContextMenuItem } from './ContextMenuItem.tsx';
 import { MenuPanel } from './MenuPanel.tsx';
 import styles from './menu.module.css';
-import { type ActionEntry, contentOf, contextOf, type Submenu } from './menu-entries.ts';
+import { type ActionEntry, actionContextOf, menuContentOf, type Submenu } from './menu-entries.ts';
 import { type ContextMenuState, closeMenu, useOpenMenu } from './menu-store.ts';
 import { placeContextMenu, placeFlyout } from './place-menu.ts';
 import { useMenuKeys } from './use-menu-keys.ts';
@@ -42,7 +42,7 @@ interface OpenSubmenu {
 
 /** The entries are worked out once. Rendering again while the menu closes must not change them. */
 const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
-  const [{ title, width, entries }] = useState(() => contentOf(menu));
+  const [{ title, width, entries }] = useState(() => menuContentOf(menu));
   const [open, setOpen] = useState<OpenSubmenu>();
   const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
   const place = useCallback(
@@ -90,7 +90,7 @@ const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
   useEffect(closeFromOutside, []);
 
   const drawAction = (entry: ActionEntry, isInFlyout = false) => {
-    const context = contextOf(menu);
+    const context = actionContextOf(menu);
     const { action, label = action.label, icon, isDangerous, disabledReason } = entry;
     return (
       <ContextMenuItem

@@ -146,8 +146,8 @@ function outputsOf(source: WorkflowNode | undefined) {
   return source && isAudioNodeType(source.type) ? outputsOfSound : outputs;
 }
 
-export function contentOf(menu: ContextMenuState): MenuContent {
-  const context = contextOf(menu);
+export function menuContentOf(menu: ContextMenuState): MenuContent {
+  const context = actionContextOf(menu);
   switch (menu.kind) {
     case 'node-options':
       return { width: 208, entries: nodeEntries(context) };
@@ -160,4 +160,7 @@ export function contentOf(menu: ContextMenuState): MenuContent {
   }
 }
 
-export const contextOf = (menu: ContextMenuState): ActionContext => ({ nodeIds: [], ...menu });
+export const actionContextOf = (menu: ContextMenuState): ActionContext => ({
+  nodeIds: [],
+  ...menu,
+});

@@ -1,7 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
-import { within } from '../controls/place-panel.ts';
+import { clampInside } from '../controls/place-panel.ts';
 
 const GAP = 2;
 
@@ -23,11 +23,11 @@ export function placeToolbar(
   visible: Box,
   zoom: number,
 ): ScreenPoint {
-  const x = within(frame.right - bar.width, bar.width, [visible.left, visible.right]);
+  const x = clampInside(frame.right - bar.width, bar.width, [visible.left, visible.right]);
   const isOverName = frame.hasName && frame.right - frame.left < bar.width + NAME.width;
   const top = frame.top - riseOf(zoom) - (isOverName ? NAME.height : 0);
   const above = top - GAP - bar.height;
-  const y = within(above, bar.height, [visible.top, visible.bottom]);
+  const y = clampInside(above, bar.height, [visible.top, visible.bottom]);
   return {
     x: clamp(x, frame.left - bar.width, frame.right),
     y: clamp(y, above, Math.max(above, frame.bottom)),

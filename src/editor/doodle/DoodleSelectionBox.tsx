@@ -10,7 +10,7 @@ import styles from './doodle-grips.module.css';
 import { selectedText } from './doodle-state.ts';
 import { createSelectionChanges } from './handle-drags.ts';
 import { moveSelection } from './move-selection.ts';
-import { picturePointAt, toScreen } from './picture-space.ts';
+import { picturePointAt, pictureToScreen } from './picture-space.ts';
 import { placesIn, type SelectionFrame } from './selection.ts';
 
 type Changes = NonNullable<ReturnType<typeof createSelectionChanges>>;
@@ -35,8 +35,8 @@ export function DoodleSelectionBox({ frame }: { frame: SelectionFrame }) {
   }
 
   const { middle: center, onPicture } = placesIn(frame, displaySize);
-  const corner = toScreen(view, onPicture({ x: 1, y: 1 }));
-  const middle = toScreen(view, center);
+  const corner = pictureToScreen(view, onPicture({ x: 1, y: 1 }));
+  const middle = pictureToScreen(view, center);
   const { width, height, handlesOut } = boxOf(frame, view);
   const isFalling = (corner.x - middle.x) * (corner.y - middle.y) > 0;
   return (

@@ -22,7 +22,7 @@ import {
   duplicateDoodleSelection,
 } from './doodle-edits.ts';
 import styles from './doodle-grips.module.css';
-import { toScreen } from './picture-space.ts';
+import { pictureToScreen } from './picture-space.ts';
 import { placesIn, type SelectionFrame } from './selection.ts';
 
 const LAYER_MOVES = [
@@ -58,7 +58,7 @@ function placeToolbar(view: EditorView, frame: SelectionFrame) {
     onPicture({ x: 1, y: 1 }),
     onPicture({ x: 0, y: 1 }),
     onPicture({ x: 1, y: 0 }),
-  ].map((corner) => toScreen(view, corner)) as [Point, Point, Point, Point];
+  ].map((corner) => pictureToScreen(view, corner)) as [Point, Point, Point, Point];
   const corners = [start, end, ...others];
   const edge = stage.width / 2 - placeRail('left', stage, zoomLayout).left - RAIL_WIDTH;
   const right = clamp(Math.max(...corners.map(({ x }) => x)), SIZE.width - edge, edge);

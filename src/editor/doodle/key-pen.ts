@@ -5,7 +5,7 @@ import type { Point } from '../view-layout.ts';
 import { startDoodleGesture } from './doodle-gesture.ts';
 import { doodlesOf, isErasingPixels, selectedText, useDoodles } from './doodle-state.ts';
 import { beginDrawing } from './drawing.ts';
-import { fromMiddle, inSight, toScreen } from './picture-space.ts';
+import { clampToVisible, fromMiddle, pictureToScreen } from './picture-space.ts';
 
 const PRESSING_KEYS = ['Enter', ' '];
 /** The step of a short press, in pixels. A held key makes larger steps. */
@@ -46,7 +46,7 @@ function createKeyPen(editor: Editor) {
   function eventAt(place: Point) {
     const view = editor.view.getState();
     const picture = view.previewCanvas?.getBoundingClientRect() ?? new DOMRect();
-    const { x, y } = toScreen(view, place);
+    const { x, y } = pictureToScreen(view, place);
     return new PointerEvent('pointermove', {
       clientX: picture.x + picture.width / 2 + x - view.frameOffset.x,
       clientY: picture.y + picture.height / 2 + y - view.frameOffset.y,
@@ -78,9 +78,9 @@ function createKeyPen(editor: Editor) {
   function move(from: Point, by: Point) {
     const { view } = editor;
     const before = view.getState();
-    const { x, y } = toScreen(before, from);
+    const { x, y } = pictureToScreen(before, from);
     const wanted = { x: x + by.x, y: y + by.y };
-    const free = inSight(before, wanted, COVERED_PX);
+    const free = clampToVisible(before, wanted, COVERED_PX);
     // Near the edge of the window, an enlarged picture moves under the pen.
     view.setPan({ x: before.pan.x + free.x - wanted.x, y: before.pan.y + free.y - wanted.y });
     const after = view.getState();
@@ -88,7 +88,7 @@ function createKeyPen(editor: Editor) {
       x: wanted.x + after.pan.x - before.pan.x,
       y: wanted.y + after.pan.y - before.pan.y,
     };
-    const place = fromMiddle(after, inSight(after, met));
+    const place = fromMiddle(after, clampToVisible(after, met));
     drawing?.follow([eventAt(place)]);
     show(place);
   }

@@ -69,7 +69,7 @@ export function fromMiddle(view: EditorView, { x, y }: Point): Point {
 }
 
 /** The nearest place where the picture is visible, optionally with a margin. */
-export function inSight({ zoomLayout }: EditorView, { x, y }: Point, margin = 0): Point {
+export function clampToVisible({ zoomLayout }: EditorView, { x, y }: Point, margin = 0): Point {
   const within = (place: number, length: number) => {
     const most = Math.max(0, length / 2 - margin);
     return clamp(place, -most, most);
@@ -85,7 +85,7 @@ export function imagePointFromPointer(editor: Editor, event: ClientPoint) {
 }
 
 /** The place of a point of the picture on the screen, measured from the middle of the window. */
-export function toScreen(view: EditorView, { x, y }: Point): Point {
+export function pictureToScreen(view: EditorView, { x, y }: Point): Point {
   const { displaySize, viewScale, angle, mirror, frameOffset } = view;
   const away = turnPoint(
     {

@@ -13,7 +13,7 @@ import {
   replaceObject,
 } from './doodle-state.ts';
 import { measureText } from './draw-doodles.ts';
-import { fromFullViewPixels, fromMiddle, toScreen, turnPoint } from './picture-space.ts';
+import { fromFullViewPixels, fromMiddle, pictureToScreen, turnPoint } from './picture-space.ts';
 import { paddingOf, TEXT_SIZE_PX } from './text-style.ts';
 
 const DEFAULT_TEXT_BOX_WIDTH = 0.28;
@@ -153,7 +153,7 @@ function placeAt(corner: Point, text: DoodleText, view: EditorView, isNew: boole
   const { displaySize, viewScale, angle, mirror, frame, frameScale, frameOffset } = view;
   const { imageWidth, imageHeight } = view.zoomLayout;
   const away = toCorner(text, displaySize);
-  const middle = toScreen(view, {
+  const middle = pictureToScreen(view, {
     x: corner.x - away.x / displaySize.width,
     y: corner.y - away.y / displaySize.height,
   });

@@ -8,7 +8,7 @@ import { runDataOfNodes } from '../../queue/node-run-data.ts';
 import { buildRunDataExport } from '../../queue/run-data-export.ts';
 import { authBackendClient, getSignInIdToken } from '../../session/index.ts';
 import { playSuccessCue } from '../../ui/sounds/ui-cues.ts';
-import { prepareFeedbackScreenshot, refuseSizes } from './screenshots.ts';
+import { explainSizeLimit, prepareFeedbackScreenshot } from './screenshots.ts';
 
 export const MOST_ATTACHMENTS = 4;
 export const SHORTEST_MESSAGE = 10;
@@ -63,7 +63,7 @@ export async function addImages(files: readonly File[], node?: WorkflowNode) {
         .slice(0, Math.max(0, room))
         .map((file, index) => prepareFeedbackScreenshot(file, Boolean(node) && index === 0)),
     );
-    const refusal = refuseSizes(prepared, getState().attachments);
+    const refusal = explainSizeLimit(prepared, getState().attachments);
     if (refusal) throw new Failure(refusal);
     const added = await Promise.all(
       prepared.map((file, index) => readAttachment(file, index === 0 ? node : undefined)),

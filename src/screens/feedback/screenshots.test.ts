@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitInto, refuseSizes } from './screenshots.ts';
+import { explainSizeLimit, fitInto } from './screenshots.ts';
 
 test.each([
   [4000, 2250, false, { width: 1280, height: 720 }],
@@ -12,7 +12,7 @@ test.each([
 
 test('each picture, and all together, must be small enough to arrive', () => {
   const size = (megabytes: number) => ({ size: megabytes * 1024 * 1024 });
-  expect(refuseSizes([size(16)], [])).toBe('Each screenshot must be 15 MB or smaller.');
-  expect(refuseSizes([size(12)], [size(12)])).toBe('Attachments must total 22 MB or less.');
-  expect(refuseSizes([size(10)], [size(12)])).toBeUndefined();
+  expect(explainSizeLimit([size(16)], [])).toBe('Each screenshot must be 15 MB or smaller.');
+  expect(explainSizeLimit([size(12)], [size(12)])).toBe('Attachments must total 22 MB or less.');
+  expect(explainSizeLimit([size(10)], [size(12)])).toBeUndefined();
 });

@@ -44,7 +44,7 @@ const LARGEST = 15 * MB;
 const LARGEST_TOGETHER = 22 * MB;
 
 /** The reason why these files are too large to send; undefined when they are not. */
-export function refuseSizes(
+export function explainSizeLimit(
   prepared: readonly { size: number }[],
   held: readonly { size: number }[],
 ) {
