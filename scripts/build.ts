@@ -2,14 +2,14 @@ import { createHash } from 'node:crypto';
 import { globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { InlineConfig } from 'vite';
-import { tellLicences } from './tell-licences.ts';
+import { writeLicences } from './write-licences.ts';
 
 const root = join(import.meta.dirname, '..');
 const stampFile = join(root, 'dist/.built');
 
 const ownCode: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
 
-/** The window's bridge script runs without modules: one CommonJS file. */
+/** The window's preload script, which must be one CommonJS file. */
 const bridgeScript: InlineConfig = {
   ...ownCode,
   build: {
@@ -20,10 +20,10 @@ const bridgeScript: InlineConfig = {
   },
 };
 
-/** What an extension of ours uses in another program, which has none of our packages. */
+/** The MCP client for the Pi extension, with its packages included, since Pi doesn't have them. */
 const extensionClient: InlineConfig = {
   ...ownCode,
-  plugins: [tellLicences('pi-mcp-client.LICENSE.txt')],
+  plugins: [writeLicences('pi-mcp-client.LICENSE.txt')],
   build: {
     emptyOutDir: false,
     minify: true,
@@ -35,7 +35,10 @@ const extensionClient: InlineConfig = {
   ssr: { noExternal: true },
 };
 
-/** Electron can't read our sources: it gets the shell as one file beside its installed packages. */
+/**
+ * The shell for Electron, which can't run TypeScript: one file that still uses the installed
+ * packages.
+ */
 const shellProgram: InlineConfig = {
   ...ownCode,
   build: {
@@ -50,7 +53,7 @@ const shellProgram: InlineConfig = {
   },
 };
 
-/** The shell alone, as Electron gets it. */
+/** Builds only the shell for Electron. */
 export async function buildShell() {
   const { build } = await import('vite');
   await build(shellProgram);
@@ -58,7 +61,7 @@ export async function buildShell() {
 
 if (import.meta.main) await buildAll({ electron: process.argv.includes('--electron') });
 
-/** Builds unless `dist` already holds what the sources say. */
+/** Builds unless `dist` was already built from the present sources. */
 export async function buildWhenChanged({ electron = false } = {}) {
   if (fingerprint({ electron }) !== lastBuilt()) await buildAll({ electron });
 }
@@ -67,14 +70,15 @@ async function buildAll({ electron }: { electron: boolean }) {
   const built = fingerprint({ electron });
   const { NODE_ENV } = process.env;
   rmSync(stampFile, { force: true });
-  // Only a build pays for loading its tools, not every start.
+  // Loaded only here, since loading Vite would slow every start down.
   const { build } = await import('vite');
-  // The page first: it empties `dist`.
+  // The page must be built first, as this empties `dist`.
   await build({ root, logLevel: 'warn' });
   await build(bridgeScript);
   await build(extensionClient);
   if (electron) await buildShell();
-  // The tools leave "production" behind, and what is started next would take itself for installed.
+  // Vite sets NODE_ENV to "production", which would make the application believe that it is an
+  // installed one.
   if (NODE_ENV === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = NODE_ENV;
   writeFileSync(stampFile, built);

@@ -3,29 +3,29 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildWhenChanged } from './build.ts';
-import { bringTools } from './machine.ts';
+import { installMissingTools } from './machine.ts';
 import { run } from './run.js';
 
 const bin = (name: string) => join(import.meta.dirname, '../node_modules', name);
 
-/** More have a common cause. */
+/** When more test files fail, the cause is hardly a busy machine, so they aren't run again. */
 const MOST_TRIED_AGAIN = 5;
 
 process.exitCode = await check(process.argv.slice(2));
 
-/** All checks; with arguments, only the tests that they name. */
+/** Runs all checks or, with arguments, only the tests that they name. */
 async function check(filters: string[]) {
-  if (bringTools('browser', 'ffmpeg', 'downloads', 'display').length > 0) return 1;
+  if (installMissingTools('browser', 'ffmpeg', 'downloads', 'display').length > 0) return 1;
   await buildWhenChanged();
   if (filters.length > 0) return vitest(...filters);
 
   const outcomes = await Promise.all([
-    quietly('Format and lint', bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off'),
-    quietly('Types', bin('typescript/bin/tsc'), '-p', '.'),
-    quietly('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
+    runInBackground('Format and lint', bin('@biomejs/biome/bin/biome'), 'ci', '--colors=off'),
+    runInBackground('Types', bin('typescript/bin/tsc'), '-p', '.'),
+    runInBackground('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
   const modules = await runTests('--exclude', 'tests/**');
-  // Each journey starts whole applications: more at a time only wait for one another.
+  // Each of these tests starts whole applications, so more at a time would only be slower.
   const journeys = await runTests('tests/', '--maxWorkers', '4');
   return outcomes.every(Boolean) ? modules || journeys : 1;
 }
@@ -34,7 +34,7 @@ function vitest(...options: string[]) {
   return run(process.execPath, [bin('vitest/vitest.mjs'), 'run', ...options]);
 }
 
-/** Tries what failed once more, alone. */
+/** Runs the tests, and failed files a second time, one after the other. */
 async function runTests(...options: string[]) {
   const folder = await mkdtemp(join(tmpdir(), 'morlavex-tests-'));
   try {
@@ -45,7 +45,7 @@ async function runTests(...options: string[]) {
     const { testResults }: Report = JSON.parse(await readFile(report, 'utf8'));
     const failed = testResults.filter(({ status }) => status !== 'passed').map(({ name }) => name);
     if (failed.length === 0 || failed.length > MOST_TRIED_AGAIN) return outcome;
-    // A wait that was too short for a crowded machine succeeds alone; a fault fails again.
+    // A timeout on a busy machine succeeds the second time; a real fault fails again.
     console.log(`\nOnce more, one after the other:\n${failed.join('\n')}`);
     return await vitest(...failed, '--maxWorkers', '1');
   } finally {
@@ -57,8 +57,8 @@ interface Report {
   testResults: { name: string; status: string }[];
 }
 
-/** Runs one check beside the others and prints what it said only when it failed. */
-function quietly(name: string, ...command: string[]) {
+/** Runs a check in the background and prints its output only if it fails. */
+function runInBackground(name: string, ...command: string[]) {
   return new Promise<boolean>((done) => {
     const child = spawn(process.execPath, command);
     let output = '';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
 import { buildWhenChanged } from './build.ts';
-import { bringTools, hasDisplay } from './machine.ts';
+import { hasDisplay, installMissingTools } from './machine.ts';
 import { run } from './run.js';
 
 const root = join(import.meta.dirname, '..');
@@ -13,7 +13,9 @@ process.exitCode = await launch(process.argv.slice(2));
 async function launch(args: string[]) {
   if (existsSync('.env.local')) process.loadEnvFile('.env.local');
   const electron = installedElectron();
-  const missing = electron ? bringTools('ffmpeg') : bringTools('browser', 'ffmpeg');
+  const missing = electron
+    ? installMissingTools('ffmpeg')
+    : installMissingTools('browser', 'ffmpeg');
   if (missing.includes('browser')) return 1;
   if (process.platform === 'linux' && !hasDisplay()) {
     console.error('There is no display to open a window on. This brings one: xvfb-run npm start');
@@ -25,7 +27,7 @@ async function launch(args: string[]) {
   try {
     if (electron) {
       console.log('Opening Morlavex with Electron.');
-      // Its browser refuses to open a window as root otherwise.
+      // Electron refuses to run as root without this.
       const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
       return await run(electron, [...asRoot, root, ...args]);
     }
@@ -39,7 +41,9 @@ async function launch(args: string[]) {
   }
 }
 
-/** The runtime's program. Importing its package to ask would start a download. */
+/**
+ * The path of Electron's program, if it is installed. Importing its package would start a download.
+ */
 function installedElectron() {
   const folder = join(root, 'node_modules/electron');
   const pointer = join(folder, 'path.txt');

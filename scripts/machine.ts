@@ -40,10 +40,10 @@ const tools = {
 export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
 /**
- * Brings what the machine lacks where we may (Debian, as root); elsewhere says in one sentence what
- * is missing and which command brings it. Answers the names of what is still missing.
+ * Installs missing tools on Debian when we are root. Otherwise prints what is missing and how to
+ * install it. Returns the names of the tools that are still missing.
  */
-export function bringTools(...names: (keyof typeof tools)[]) {
+export function installMissingTools(...names: (keyof typeof tools)[]) {
   const missing = () => names.filter((name) => !tools[name].isThere());
   const wanted = missing().map((name) => tools[name].debian);
   if (wanted.length > 0 && process.getuid?.() === 0 && isOnPath('apt-get')) {

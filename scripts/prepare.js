@@ -1,4 +1,5 @@
-// Plain JavaScript for the machine's own Node: it brings the packages, and with them Node 24.
+// Plain JavaScript, since it runs with the Node of the machine, and installs the packages that
+// include Node 24.
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import * as nodeModule from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
@@ -8,7 +9,7 @@ import { run } from './run.js';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /**
- * Runs one of our TypeScript programs under Node 24 and ends as it ends.
+ * Runs one of our TypeScript programs with Node 24 and exits with its exit code.
  *
  * @param {string} program
  */
@@ -27,11 +28,11 @@ export async function runWithNode24(program) {
   const node = existsSync(bundled) ? realpathSync(bundled) : process.execPath;
   process.chdir(root);
   process.env.PATH = dirname(node) + delimiter + process.env.PATH;
-  // Spares every later start the compiling: shell and backend run from source.
+  // Caches the compiled code, which makes later starts faster.
   process.env.NODE_COMPILE_CACHE = join(root, 'node_modules/.cache/node');
   const path = join(root, program);
   if (node === process.execPath) {
-    // npm found the right Node already, and a second one would only take time.
+    // The right Node is running already, so no second process is needed.
     nodeModule.enableCompileCache?.(process.env.NODE_COMPILE_CACHE);
     await import(pathToFileURL(path).href);
   } else process.exitCode = await run(node, [path, ...process.argv.slice(2)]);

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { constants } from 'node:os';
 
 /**
- * Runs a program in the foreground and answers its exit code. The terminal sends Ctrl+C to both of
- * us; other ends are passed on, so that nothing runs on without its starter.
+ * Runs a program in the foreground and returns its exit code. Ctrl+C reaches both processes anyway;
+ * other signals are passed on, so that the program doesn't keep running alone.
  *
  * @param {string} command
  * @param {string[]} args

@@ -2,18 +2,18 @@ import { globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 
-/** What the modules of a folder may import beside their own. */
+/** Which other folders the modules of a folder may import. */
 const KNOWN: Record<string, readonly string[]> = {
   shared: [],
   server: ['shared'],
   shell: ['shared', 'server'],
-  // It reaches the shell and the backend only through the page bridge.
+  // The page reaches the shell and the backend only through the page bridge.
   src: ['shared'],
-  // A stand-in knows only what the outside thing knows.
+  // The stand-ins may know only what the real services know.
   sandbox: ['shared'],
 };
 
-/** The rooms of a folder from the ground up: each knows only those before it. */
+/** The subfolders of a folder in their order: each may import only from those before it. */
 const FLOORS: Record<string, readonly string[]> = {
   src: [
     'backend',
@@ -61,7 +61,7 @@ test.each(Object.keys(KNOWN))('%s/ imports only what it may know', (folder) => {
 test.each(Object.entries(FLOORS))(
   'each room of %s/ knows only those below it',
   (folder, floors) => {
-    /** Undefined for what stands in the folder itself and puts its rooms together. */
+    /** The subfolder of a file, or undefined for a file directly in the folder. */
     const roomOf = (file: string) => {
       const [room, isInside] = file.slice(folder.length + 1).split('/');
       return file.startsWith(`${folder}/`) && isInside ? room : undefined;
@@ -81,7 +81,8 @@ test.each(Object.entries(FLOORS))(
 );
 
 test('no style makes every change of the page restyle its surroundings', () => {
-  // Cards come and go with every frame. Each would restyle all others that it is among.
+  // Cards are added and removed all the time, and with such a selector each change restyles all the
+  // others.
   const siblings = /[+~]\s*\*|\*\s*[+~]/;
   const wrong = globSync('src/**/*.css').filter((file) =>
     siblings.test(readFileSync(file, 'utf8').replace(/\/\*.*?\*\/|\([^()]*\)/gs, '')),

@@ -1,5 +1,6 @@
-// Stands between a host that talks to a program it has started, line by line, and Morlavex, which
-// answers over HTTP. It runs in other people's agents, so it brings nothing along and keeps nothing.
+// Connects an agent that only talks to programs it has started, over their input and output, with
+// Morlavex's HTTP server. It runs outside the application, so it uses no packages and stores
+// nothing.
 import { Agent, type IncomingMessage, request } from 'node:http';
 
 const LONGEST_LINE = 1024 * 1024;
@@ -18,7 +19,7 @@ const isOurs =
   token.length >= 32;
 if (!isOurs) throw new Error('Invalid Morlavex MCP connection. Reconnect this agent in Morlavex.');
 
-// A connection that rested may be closed at the moment at which the next request is sent.
+// No kept connections: the server might close an idle one just when the next request is sent.
 const agent = new Agent({ keepAlive: false });
 const inFlight = new Map<unknown, AbortController>();
 
@@ -67,7 +68,7 @@ function post(line: Buffer, { method = '', params }: Message, signal: AbortSigna
     Accept: 'application/json, text/event-stream',
     Authorization: `Bearer ${token}`,
   };
-  // The newest clients name in headers what they ask for, and are refused without.
+  // The newest protocol requires these headers.
   const version = params?._meta?.['io.modelcontextprotocol/protocolVersion'];
   if (version) {
     headers['MCP-Protocol-Version'] = version;
@@ -107,7 +108,10 @@ async function pass(answer: IncomingMessage, hasId: boolean) {
   finishEvent();
 }
 
-/** Split at line feeds alone: other ends of lines may stand in a text. */
+/**
+ * Splits the input into lines. Only line feeds count, since a text may contain other line
+ * separators.
+ */
 async function* linesOf(stream: AsyncIterable<Buffer>, longest = Number.POSITIVE_INFINITY) {
   let parts: Buffer[] = [];
   let size = 0;
@@ -133,5 +137,5 @@ for await (const line of linesOf(process.stdin, LONGEST_LINE)) {
 }
 for (const exchange of inFlight.values()) exchange.abort();
 await Promise.all(underWay);
-// Not before the last answers have gone out.
+// Exit only after the last answers were written.
 process.stdout.write('', () => process.exit());

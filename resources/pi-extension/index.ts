@@ -19,13 +19,13 @@ type Client = InstanceType<typeof Client>;
 type Tool = Awaited<ReturnType<Client['listTools']>>['tools'][number];
 type Fields = Record<string, unknown>;
 
-/** Gives Pi the tools of Morlavex for as long as a session lasts. Between calls it does nothing. */
+/** Gives Pi the tools of Morlavex during a session. */
 export default function morlavexMcp(pi: ExtensionAPI) {
   let client: Client | undefined;
   let lifecycle = new AbortController();
   let reconnecting: Promise<void> | undefined;
   let clientId = '';
-  /** Raised with each session: what an earlier one has begun no longer counts. */
+  /** The number of the current session. Work that was begun in an earlier one is dropped. */
   let epoch = 0;
   const registered = new Set<string>();
 
@@ -115,7 +115,7 @@ export default function morlavexMcp(pi: ExtensionAPI) {
     if (!client) {
       throw new Error('Morlavex is disconnected. Keep Morlavex open and run /morlavex-reconnect.');
     }
-    // The model can't choose for whom it speaks.
+    // Set here, so that the model can't speak for another conversation.
     const call = { name, arguments: { ...input, clientId } };
     const result = await client.callTool(call, { signal, timeout: CALL_MS });
     const blocks = (result.content ?? []) as Fields[];
@@ -180,7 +180,10 @@ function withoutClientId({ properties, required, ...schema }: Tool['inputSchema'
   return { ...schema, properties: others, ...(needed.length > 0 && { required: needed }) };
 }
 
-/** There is no session on the other side, so a cancelled call has to end its own HTTP request. */
+/**
+ * Cancels a call by ending its HTTP request, since the server keeps no session in which it could be
+ * cancelled.
+ */
 function createCancellingFetch(): typeof fetch {
   const inFlight = new Map<unknown, AbortController>();
 
@@ -211,7 +214,7 @@ function createCancellingFetch(): typeof fetch {
   };
 }
 
-/** The same bytes; tells when there are no more, for whatever reason. */
+/** Passes the response on unchanged and calls `onEnd` when it ends, fails or is cancelled. */
 function followed(body: ReadableStream<Uint8Array>, onEnd: () => void) {
   const reader = body.getReader();
   return new ReadableStream<Uint8Array>({

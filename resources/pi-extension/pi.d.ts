@@ -1,4 +1,7 @@
-/** What the extension uses of the agent that loads it. That brings these modules itself. */
+/**
+ * The types of Pi's own modules, as far as the extension uses them. Pi provides the modules at run
+ * time.
+ */
 declare module '@earendil-works/pi-tui' {
   export class Text {
     constructor(text?: string, paddingX?: number, paddingY?: number);

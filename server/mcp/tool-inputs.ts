@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { OrderField } from '../../shared/generation-settings.ts';
 
-/** What outside agents send with the tools that the backend answers. It reads them once more. */
+/** The inputs of the tools that the backend runs. The backend checks them again. */
 
 export const clientId = z.string().min(1).max(100);
 const offset = z.int().min(0);
@@ -24,7 +24,7 @@ type CanvasSetting =
   | 'autoCrop'
   | Extract<OrderField<'image'>, `kling${string}`>;
 
-/** The settings of a model that need no node. */
+/** The settings of a generation without a canvas node. */
 export const quickSettings = z.strictObject({
   aspectRatio: z.string().max(30).optional(),
   resolution: z.string().max(30).optional(),

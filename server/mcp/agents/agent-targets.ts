@@ -6,20 +6,20 @@ import type { McpClientId, McpConnection } from '../../../shared/mcp/types.ts';
 import { readConfig } from './config-file.ts';
 import { describeBridge } from './stdio-bridge.ts';
 
-/** Whose configuration it is, and on what system. */
+/** Whose configuration files are meant (home folder and environment), and on which system. */
 export interface Home {
   homeDir: string;
   env: NodeJS.ProcessEnv;
   platform: NodeJS.Platform;
 }
 
-/** One file that holds an agent's entry. */
+/** One configuration file that holds an agent's entry for our server. */
 export interface AgentConfigTarget {
   file: string;
-  /** The sections on the way from the file's root to the entry. */
+  /** The sections that lead from the file's root to the entry. */
   keys: readonly string[];
   entry(connection: McpConnection): Record<string, unknown>;
-  /** The agent reads it even more generously than JSON with comments. */
+  /** Whether the agent also accepts JSON5, which allows more than JSON with comments. */
   json5?: boolean;
 }
 
@@ -41,7 +41,9 @@ const switchedOn = (fields: object) => (connection: McpConnection) => ({
 
 type FindTargets = (home: Home) => AgentConfigTarget[];
 
-/** Pi and DSH get something else than an entry. */
+/**
+ * The configuration files of each agent. Pi gets an extension and DSH a plugin instead of an entry.
+ */
 export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTargets> = {
   codex: ({ homeDir, env }) => [
     {
@@ -144,7 +146,7 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
   amp: (home) => [
     {
       file: join(configurationHome(home), 'amp/settings.json'),
-      // One name with a dot in it.
+      // This is one name that contains a dot, not two sections.
       keys: ['amp.mcpServers'],
       entry: httpEntry,
     },
@@ -153,7 +155,7 @@ export const agentTargets: Record<Exclude<McpClientId, 'pi' | 'dsh'>, FindTarget
 
 const mcpServers = { keys: ['mcpServers'] };
 
-/** A path of the environment in which a tilde stands for the home folder. */
+/** Replaces a tilde at the start of a path from an environment variable with the home folder. */
 export function expandHome(path: string, homeDir: string) {
   if (path === '~') return homeDir;
   return path.startsWith('~/') ? join(homeDir, path.slice(2)) : path;
@@ -173,7 +175,7 @@ function claudeDesktopFolder({ homeDir, env, platform }: Home) {
   return join(env.APPDATA || join(homeDir, 'AppData/Roaming'), 'Claude');
 }
 
-/** Older versions have the servers directly in `mcp`. */
+/** Whether OpenCode's configuration has the older layout, with the servers directly in `mcp`. */
 function hasFlatLayout(data: unknown) {
   const root = asObject(data) ?? {};
   const mcp = asObject(root.mcp);

@@ -136,7 +136,8 @@ test('a file in another encoding than ours is left as it is', () => {
 
 const OWN = `{"url":"${connection.url}","headers":{"Authorization":"Bearer ${connection.token}"}}`;
 
-// Random files have shown them: each once lost something or could not be switched off again.
+// Cases found with random files: each once lost a part of the file or could not be switched off
+// again.
 test.each<[McpClientId, string, string, string, string?]>([
   ['cursor', 'a comma', '.cursor/mcp.json', '{"mcpServers": {"x": 1 // a, b\n}}\n'],
   [

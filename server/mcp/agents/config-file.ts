@@ -20,13 +20,13 @@ import { json, json5 } from './formats/json.ts';
 import { toml } from './formats/toml.ts';
 import { yaml } from './formats/yaml.ts';
 
-/** A configuration that belongs to somebody else's program, as it was found. */
+/** A configuration file of another program, as it was read. */
 export interface ConfigFile {
-  /** Behind all links: a linked configuration stays a link. */
+  /** The real path, with all links resolved, so that a linked configuration stays a link. */
   path: string;
   exists: boolean;
   text: string;
-  /** Without the mark with which some editors begin a text. */
+  /** The text without the byte order mark with which some editors begin a file. */
   content: string;
   data: unknown;
   format: ConfigFormat;
@@ -35,9 +35,13 @@ export interface ConfigFile {
 const MARK = '\uFEFF';
 const NOT_PARSED = 'The existing configuration could not be parsed. It was left unchanged.';
 
-/** Follows links. Nothing but a plain file is ever read or replaced. */
+/**
+ * Reads a file, following links. Fails for anything but a regular file, so that nothing else is
+ * ever replaced.
+ */
 export function readOwnedFile(file: string, trouble: string) {
-  // A link that leads nowhere now may lead somewhere again tomorrow, so nothing takes its place.
+  // A broken link counts as existing, since its target may come back; so it is refused, not
+  // replaced.
   const exists = lstatSync(file, { throwIfNoEntry: false }) !== undefined;
   if (exists && !statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Failure(trouble);
   const bytes = exists ? readFileSync(file) : Buffer.alloc(0);
@@ -47,14 +51,14 @@ export function readOwnedFile(file: string, trouble: string) {
 
 export function readConfig(file: string, { mayBeJson5 = false } = {}): ConfigFile {
   const found = readOwnedFile(file, 'Configuration path is not a regular file.');
-  // What is none would come back as question marks.
+  // Text that isn't valid UTF-8 would be saved with replacement characters.
   if (!found.isText) throw new Failure(NOT_PARSED);
   const content = found.text.startsWith(MARK) ? found.text.slice(1) : found.text;
   const formats = formatsFor(file, mayBeJson5);
   for (const format of formats) {
     try {
       const data = content.trim() ? format.parse(content) : {};
-      // Only words that a YAML file is full of comments with.
+      // A YAML file with only comments parses as null; it counts as empty.
       if (data === null && /^\s*(?:#.*\s*)*$/.test(content)) {
         return { ...found, content, data: {}, format };
       }
@@ -71,8 +75,8 @@ function formatsFor(file: string, mayBeJson5: boolean) {
 }
 
 /**
- * Writes a text that was made from the file, provided that what it says `isExpected`: other programs
- * read it as well, and somebody's whole work may hang on it.
+ * Writes the changed text if it parses to data that `isExpected` accepts. This protects the rest of
+ * a file that other programs use too.
  */
 export function saveConfig(
   file: ConfigFile,
@@ -93,7 +97,7 @@ interface FoundFile {
   text: string;
 }
 
-/** Puts a text in the place of the one that was read, of which a copy stays. */
+/** Replaces a file's text and keeps a backup, unless the file has changed since it was read. */
 export function replaceFile({ path, exists, text }: FoundFile, content: string) {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const isSame = existsSync(path) ? exists && readFileSync(path, 'utf8') === text : !exists;
@@ -108,7 +112,7 @@ export function backUp(path: string) {
   chmodSync(copy, 0o600);
 }
 
-/** The mapping at the end of the way; nothing when a part of the way is missing. */
+/** The section to which the keys lead, or nothing when one of them is missing. */
 export function findSection(data: unknown, keys: readonly string[]) {
   let section = asObject(data);
   if (!section) {

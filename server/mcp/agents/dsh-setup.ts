@@ -7,8 +7,8 @@ import type { McpConnection } from '../../../shared/mcp/types.ts';
 import type { AgentSetup } from './agent-setup.ts';
 import { expandHome, type Home, httpEntry } from './agent-targets.ts';
 import { readConfig, saveConfig } from './config-file.ts';
-import { addToSequence, removeFrom } from './formats/yaml.ts';
-import { OLDER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+import { addToSequence, removeCollectionItem } from './formats/yaml.ts';
+import { OLDER_SERVER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
 
 const PLUGIN_ID = 'mcp-morlavex';
 const PLUGIN_NAME = '@deepseek-ai/dsh-mcp-client';
@@ -19,14 +19,14 @@ const dshPlugin = (connection: McpConnection) => ({
   config: { serverName: SERVER_NAME, transport: 'streamable-http', ...httpEntry(connection) },
 });
 
-/** A plugin that a patch inserts, and where. */
+/** A plugin in DSH's configuration, with the number of its patch and its place in that patch. */
 interface Row {
   patch: number;
   place: number;
   value: Record<string, unknown>;
 }
 
-/** Its configuration is a list of patches, one of which brings our plugin. */
+/** Sets up DSH, whose configuration is a list of patches; we add one that inserts our plugin. */
 export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSetup {
   const file = join(expandHome(env.DSH_HOME || join(homeDir, '.dsh'), homeDir), 'cordis.patch.yml');
 
@@ -93,14 +93,17 @@ export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSe
 const nameOf = ({ value }: Row) => asObject(value.config)?.serverName;
 
 const isCandidate = (row: Row) =>
-  row.value.name === PLUGIN_NAME && [SERVER_NAME, ...OLDER_NAMES].includes(String(nameOf(row)));
+  row.value.name === PLUGIN_NAME &&
+  [SERVER_NAME, ...OLDER_SERVER_NAMES].includes(String(nameOf(row)));
 
 function sequenceOf(text: string) {
   const { contents } = parseDocument(text, { logLevel: 'error' });
   return isSeq(contents) ? contents : undefined;
 }
 
-/** Whether the patch does nothing but insert, so that it goes with its last row. */
+/**
+ * Whether the patch only inserts plugins, so that it can be removed together with its last plugin.
+ */
 const onlyInserts = (patch: unknown) => isDeepStrictEqual(Object.keys(patch as object), ['insert']);
 
 function removeRow(text: string, { patch, place }: Row) {
@@ -108,7 +111,9 @@ function removeRow(text: string, { patch, place }: Row) {
   const holder = sequence.items[patch] as YAMLMap;
   const inserted = holder.get('insert', true) as unknown as YAMLSeq;
   const isEmptied = inserted.items.length === 1 && isMap(holder) && holder.items.length === 1;
-  return isEmptied ? removeFrom(text, sequence, patch) : removeFrom(text, inserted, place);
+  return isEmptied
+    ? removeCollectionItem(text, sequence, patch)
+    : removeCollectionItem(text, inserted, place);
 }
 
 const withoutRows = (patches: readonly unknown[], owned: readonly Row[]) =>

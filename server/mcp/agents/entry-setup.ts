@@ -4,9 +4,9 @@ import type { McpConnection } from '../../../shared/mcp/types.ts';
 import type { AgentSetup } from './agent-setup.ts';
 import type { AgentConfigTarget } from './agent-targets.ts';
 import { findSection, readConfig, saveConfig } from './config-file.ts';
-import { OLDER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+import { OLDER_SERVER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
 
-/** Sets an agent up that reads our entry from one or more of its own files. */
+/** Sets up an agent that reads our entry from one or more of its configuration files. */
 export function createEntrySetup(
   findTargets: () => readonly AgentConfigTarget[],
   own: OwnEntries,
@@ -18,10 +18,10 @@ export function createEntrySetup(
   const isSetUp = (target: AgentConfigTarget, connection: McpConnection) =>
     isDeepStrictEqual(read(target).section[SERVER_NAME], target.entry(connection));
 
-  function write(target: AgentConfigTarget, enabled: boolean, connection: McpConnection) {
+  function writeEntry(target: AgentConfigTarget, enabled: boolean, connection: McpConnection) {
     const { config, section } = read(target);
     const entry = enabled ? target.entry(connection) : undefined;
-    const older = OLDER_NAMES.filter((name) => own.pointsHere(section[name], connection));
+    const older = OLDER_SERVER_NAMES.filter((name) => own.sameConnection(section[name], connection));
     const names = SERVER_NAME in section ? [...older, SERVER_NAME] : older;
     const isUnchanged = older.length === 0 && isDeepStrictEqual(section[SERVER_NAME], entry);
     if (isUnchanged) return;
@@ -36,7 +36,7 @@ export function createEntrySetup(
     const changed = Object.fromEntries(entry ? [...kept, [SERVER_NAME, entry]] : kept);
     const expected = withSection(config.data, target.keys, changed);
     saveConfig(config, text, (data) => {
-      // Some formats have no empty sections.
+      // Some formats can't write an empty section, so a missing one counts as empty.
       const found = findSection(data, target.keys) ?? {};
       return isDeepStrictEqual(withSection(data, target.keys, found), expected);
     });
@@ -52,7 +52,7 @@ export function createEntrySetup(
 
     set(enabled, connection) {
       const targets = findTargets();
-      // All of them before any file is changed.
+      // Check all files before any of them is changed.
       for (const target of targets) {
         const present = read(target).section[SERVER_NAME];
         if (present === undefined || own.isOurs(target.file, present, connection)) continue;
@@ -61,7 +61,7 @@ export function createEntrySetup(
         );
       }
       for (const target of targets) {
-        write(target, enabled, connection);
+        writeEntry(target, enabled, connection);
         if (enabled) own.remember(target.file, target.entry(connection));
         else own.forget(target.file);
       }

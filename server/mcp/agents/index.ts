@@ -15,11 +15,11 @@ import { createOwnEntries } from './own-entries.ts';
 import { createPiSetup } from './pi-setup.ts';
 
 interface ManagerOptions extends Partial<Home> {
-  /** Whether an entry with this token was ours once. */
+  /** Whether the token was once used by this application, so that an entry with it is ours. */
   isFormerToken?(token: string): boolean;
 }
 
-/** Writes, checks and removes the way to the application in the files of other people's agents. */
+/** Adds, checks and removes our server in the configuration files of other agents. */
 export function createMcpClientManager({
   homeDir = homedir(),
   env = process.env,
@@ -69,7 +69,8 @@ export function createMcpClientManager({
   function set(id: McpClientId, enabled: boolean, connection: McpConnection) {
     if (!MCP_CLIENTS.some((client) => client.id === id)) throw new Failure('Unknown agent.');
     const setup = setupOf(id);
-    // Files that can't be found are no failure to remember: every look at the agent meets it again.
+    // Finding the files may fail. That isn't stored as a failure, since every status check reports
+    // it again.
     setup.describe();
     try {
       setup.set(enabled, connection);

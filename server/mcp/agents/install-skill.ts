@@ -5,7 +5,10 @@ import { dirname, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { writeFileAtomic } from '../../utils/files.ts';
 
-/** Puts the guide where outside agents look for skills. What somebody has made of it stays beside it. */
+/**
+ * Installs our guide where other agents look for skills. A copy that was changed is kept as a
+ * backup.
+ */
 export function installMorlavexSkill({
   homeDir = homedir(),
   skillPath,

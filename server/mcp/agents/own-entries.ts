@@ -3,15 +3,15 @@ import { asObject } from '../../../shared/fields.ts';
 import type { McpConnection } from '../../../shared/mcp/types.ts';
 
 export const SERVER_NAME = 'Morlavex';
-/** Under which earlier versions wrote it. */
-export const OLDER_NAMES = ['morlavex', 'morlavex-mcp'];
+/** The names that earlier versions gave our entry. */
+export const OLDER_SERVER_NAMES = ['morlavex', 'morlavex-mcp'];
 
-/** Tells our entries in other people's files from those that somebody else has written. */
+/** Tells our entries in other agents' files from entries that somebody else has written. */
 export function createOwnEntries(isFormerToken: (token: string) => boolean) {
-  /** What was written last into each file. */
+  /** The entry last written into each file. */
   const written = new Map<string, unknown>();
 
-  function pointsHere(entry: unknown, { url, token }: McpConnection) {
+  function sameConnection(entry: unknown, { url, token }: McpConnection) {
     const found = readEntry(entry);
     return (
       isOurAddress(found.url) && found.url === url && found.authorization === `Bearer ${token}`
@@ -19,13 +19,13 @@ export function createOwnEntries(isFormerToken: (token: string) => boolean) {
   }
 
   return {
-    pointsHere,
+    sameConnection,
 
-    /** Whether the entry may be replaced or taken away. */
+    /** Whether the entry is ours, so that it may be replaced or removed. */
     isOurs(file: string, entry: unknown, connection: McpConnection) {
       const { url, authorization = '' } = readEntry(entry);
       return (
-        pointsHere(entry, connection) ||
+        sameConnection(entry, connection) ||
         (written.has(file) && isDeepStrictEqual(entry, written.get(file))) ||
         (isOurAddress(url) && isFormerToken(authorization.replace(/^Bearer /, '')))
       );

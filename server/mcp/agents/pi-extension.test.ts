@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createMorlavexMcpServer, type McpServerOptions } from '../endpoint/http-endpoint.ts';
 import { getMorlavexMcpTools } from '../endpoint/tool-catalogue.ts';
-import { toResult } from '../endpoint/tool-result.ts';
+import { toMcpResult } from '../endpoint/tool-result.ts';
 import { createMcpClientManager } from './index.ts';
 
 interface Tool {
@@ -14,7 +14,7 @@ interface Tool {
   renderResult(result: object, options: { expanded: boolean }): { text: string };
 }
 
-/** Pi with our extension in its folder, as far as extensions see it. */
+/** A stand-in for Pi that loads our extension, with the parts of Pi that extensions use. */
 async function startPi(callTool: McpServerOptions['callTool']) {
   const token = 'a'.repeat(64);
   const server = createMorlavexMcpServer({
@@ -65,7 +65,7 @@ async function startPi(callTool: McpServerOptions['callTool']) {
 
 test('Pi gets all tools, and speaks for one conversation at a time', async () => {
   const callTool = vi.fn<McpServerOptions['callTool']>(async () =>
-    toResult({ ok: true, status: 'running', counts: { done: 1, queued: 2 } }),
+    toMcpResult({ ok: true, status: 'running', counts: { done: 1, queued: 2 } }),
   );
   const { tell, call, tools, active } = await startPi(callTool);
   await tell('session_start');
@@ -90,7 +90,7 @@ test('a call that Pi gives up ends here too, and errors are told as such', async
   const { tell, call } = await startPi((name, _input, { signal }) => {
     signals.push(signal);
     if (name === 'listProjects')
-      return Promise.resolve(toResult({ ok: false, error: 'No canvas' }));
+      return Promise.resolve(toMcpResult({ ok: false, error: 'No canvas' }));
     return new Promise(() => {});
   });
   await tell('session_start');

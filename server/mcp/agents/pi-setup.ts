@@ -12,7 +12,7 @@ const SHIPPED = {
   'pi-mcp-client.LICENSE.txt': 'dist/pi-mcp-client.LICENSE.txt',
 };
 
-/** It knows no such tools by itself, so it gets an extension that does. */
+/** Sets up Pi. It can't connect to MCP servers itself, so we install an extension that does. */
 export function createPiSetup({ homeDir, env }: Home): AgentSetup {
   const agentFolder = expandHome(env.PI_CODING_AGENT_DIR || join(homeDir, '.pi/agent'), homeDir);
   const folder = join(agentFolder, 'extensions/morlavex-mcp');

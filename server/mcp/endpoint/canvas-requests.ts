@@ -11,7 +11,7 @@ export type CanvasQuestion = Pick<McpCanvasRequest, 'toolName' | 'input'> & {
 
 export type CanvasRequests = ReturnType<typeof createCanvasRequests>;
 
-/** Asks the page that shows the canvas, for as long as there is one. */
+/** Sends tool calls to the page that shows the canvas, and waits for its replies. */
 export function createCanvasRequests(
   push: (request: McpCanvasRequest) => Promise<{ isDelivered: boolean }>,
 ) {
@@ -19,7 +19,7 @@ export function createCanvasRequests(
   let isReady = false;
   let revision = 0;
 
-  /** Nothing that was asked before counts any more. */
+  /** Rejects all requests that are waiting for a reply. */
   function rejectPending(message: string) {
     revision += 1;
     for (const { reject } of pending.values()) reject(new Failure(message));
@@ -29,10 +29,10 @@ export function createCanvasRequests(
   return {
     rejectPending,
     isReady: () => isReady,
-    /** Another one each time that what was asked has come to nothing. */
+    /** Changes each time the waiting requests were rejected. */
     revision: () => revision,
 
-    async request(
+    async requestCanvas(
       { toolName, input, workflowId, clientId = 'default' }: CanvasQuestion,
       signal: AbortSignal,
     ): Promise<McpOutcome> {
@@ -63,7 +63,7 @@ export function createCanvasRequests(
       }
     },
 
-    /** The page runs nothing that nobody waits for any more. */
+    /** Whether the request still waits for its reply. The page asks before it runs anything. */
     claim: (id: unknown) => pending.has(String(id)),
 
     reply(id: unknown, result: unknown) {

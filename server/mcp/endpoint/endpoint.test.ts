@@ -21,7 +21,7 @@ afterEach(async () => {
   await Promise.all(running.splice(0).map((host) => host.stop()));
 });
 
-/** A page and a backend that do what they are told, and a client that knows the token. */
+/** A stand-in page and backend with chosen answers, and a client that knows the token. */
 async function open(options: Partial<DesktopMcpOptions> = {}) {
   const configDir = mkdtempSync(join(tmpdir(), 'mcp-endpoint-'));
   const skillPath = join(configDir, 'SKILL.md');

@@ -24,14 +24,14 @@ const LIMITS = {
   requestTimeout: 15_000,
   headersTimeout: 10_000,
   keepAliveTimeout: 5000,
-  /** How often the first two are looked at. */
+  /** How often the first two limits are checked. */
   connectionsCheckingInterval: 1000,
 };
 const MAX_CONNECTIONS = 32;
 
 export interface McpServerOptions extends McpProtocolOptions {
   token: string;
-  /** 0 lets the system choose. */
+  /** The port to listen on; 0 lets the system choose. */
   port?: number;
   requestTimeoutMs?: number;
 }
@@ -50,7 +50,7 @@ class Refusal extends Error {
   }
 }
 
-/** The loopback address at which outside agents find the tools. Only the token opens it. */
+/** The MCP server for other agents on this computer. Every request needs the token. */
 export function createMorlavexMcpServer({
   token,
   port = 31415,
@@ -66,7 +66,7 @@ export function createMorlavexMcpServer({
   let listener: Server | undefined;
   let newestProtocol: ReturnType<typeof createNewestProtocol> | undefined;
   let inFlight = 0;
-  /** Starting and stopping wait for one another. */
+  /** The last start or stop, so that the next one waits for it. */
   let changing: Promise<unknown> = Promise.resolve();
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -77,7 +77,7 @@ export function createMorlavexMcpServer({
     }
     if (request.url !== '/mcp') throw new Refusal(404, 'Not found');
     if (request.method !== 'POST') {
-      // An event stream on which nothing ever comes would only take a place.
+      // GET would open an event stream on which we never send anything.
       response.setHeader('Allow', 'POST');
       throw new Refusal(405, 'Method not allowed');
     }
@@ -107,7 +107,7 @@ export function createMorlavexMcpServer({
     return given.length === authorization.length && timingSafeEqual(given, authorization);
   }
 
-  /** Clients of the newest generation and of the one before it get their own protocol. */
+  /** Answers with the newest protocol or, for older clients, with the one before it. */
   async function serve(incoming: IncomingMessage, parsedBody: unknown, signal: AbortSignal) {
     const request = await toWebRequest(incoming, parsedBody, { signal });
     if (!(await isLegacyRequest(request, parsedBody))) {
@@ -117,7 +117,7 @@ export function createMorlavexMcpServer({
     const server = createProtocolServer(options, { signal });
     const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true });
     await server.connect(transport);
-    // Whoever hangs up gets no answer, and the library would wait for the tool for ever.
+    // When the client disconnects, the library would otherwise wait for the tool for ever.
     signal.addEventListener('abort', () => void server.close().catch(() => {}), { once: true });
     return transport.handleRequest(request, { parsedBody });
   }
@@ -175,7 +175,7 @@ export type MorlavexMcpServer = ReturnType<typeof createMorlavexMcpServer>;
 async function readBody(request: IncomingMessage): Promise<unknown> {
   const parts: Buffer[] = [];
   let size = 0;
-  // Ending the loop early would destroy the connection before its answer is sent.
+  // Ending the loop early would close the connection before the refusal is sent.
   for await (const part of request.iterator({ destroyOnReturn: false })) {
     size += part.length;
     if (size > MAX_BODY_BYTES) throw new Refusal(413, 'Request too large');
@@ -194,7 +194,7 @@ function refuse(response: ServerResponse, { status, message }: Refusal) {
     Connection: 'close',
   });
   if (request.complete) return void response.end(body);
-  // Whoever is still sending would find the connection broken, and never read why.
+  // A client that is still sending would see a broken connection instead of the reason.
   response.write(body);
   request.once('end', () => response.end()).resume();
 }

@@ -10,7 +10,7 @@ const MOST_PIXELS = 40_000_000;
 const MAX_ENCODED_BYTES = 4 * 1024 ** 2;
 const LONGEST_SIDE = 1536;
 
-/** Small copies of library pictures, so that an agent can look at them. */
+/** Reduced copies of pictures from the library, for agents to look at. */
 export async function readMcpImages(
   images: readonly { imageUrl?: unknown }[],
   libraryDir: string,

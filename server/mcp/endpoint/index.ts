@@ -16,18 +16,18 @@ import {
   isMcpClientId,
   loadMcpSettings,
   type McpSettings,
-  replaceToken,
   saveMcpSettings,
+  withNewToken,
 } from './mcp-settings.ts';
 import { createToolCalls, type ToolCallServices } from './tool-calls.ts';
 import { getMorlavexMcpTools } from './tool-catalogue.ts';
 
-/** Brings the way here into the configuration of other people's agents. */
+/** Adds our server to the configuration of other agents and removes it. */
 export interface McpClientManager {
   list(connection: McpConnection): McpAgentStatus[];
-  /** Fails with a message for the person. */
+  /** Throws a failure whose message the person can read. */
   set(id: McpClientId, enabled: boolean, connection: McpConnection): McpAgentStatus;
-  /** Failures stay in what `list` says of the agent. */
+  /** Updates the connection of each agent. A failure appears in the agent's status in `list`. */
   reconcile(ids: readonly McpClientId[], connection: McpConnection): void;
 }
 
@@ -35,7 +35,7 @@ export interface DesktopMcpOptions
   extends Pick<ToolCallServices, 'libraryDir' | 'getAccountId' | 'callBackend'> {
   configDir: string;
   skillPath: string;
-  /** As given; only a number is a port. */
+  /** The port as it was configured, which may be text that isn't a number. */
   port: string | number;
   pushToPage(request: McpCanvasRequest): Promise<{ isDelivered: boolean }>;
   createClientManager(isFormerToken: (token: string) => boolean): McpClientManager;
@@ -44,7 +44,7 @@ export interface DesktopMcpOptions
 
 export type DesktopMcp = ReturnType<typeof createDesktopMcp>;
 
-/** The way for outside agents into the application, and what a person sets for it. */
+/** The MCP server for other agents, with its settings and its connection to the canvas. */
 export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMcpOptions) {
   const path = join(configDir, 'mcp.json');
   const port = Number(options.port);
@@ -112,7 +112,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
     }
   }
 
-  /** One change after the other, whatever became of the one before. */
+  /** Runs one change of the settings after the other, even when the one before failed. */
   function configure(work: () => Promise<unknown>) {
     const result = configuring.then(work).then(state);
     configuring = result.catch(() => {});
@@ -123,7 +123,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
     try {
       change();
     } catch (cause) {
-      // A full disk is no reason to shut out the agents that know the way.
+      // Agents that already have the token must still be able to connect when the disk is full.
       console.error('[MCP] the settings could not be saved:', cause);
     }
     await startListener();
@@ -140,7 +140,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
       await server?.stop();
     },
 
-    /** What the page asks for. */
+    /** The requests of the page's MCP settings and canvas. */
     handlers: {
       'mcp-state': async () => state(),
 
@@ -170,7 +170,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
             .list(connection())
             .flatMap((agent) => (agent.installed ? agent.id : []));
           const enabledAgents = [...new Set([...settings.enabledAgents, ...installed])];
-          change(replaceToken({ ...settings, enabledAgents }));
+          change(withNewToken({ ...settings, enabledAgents }));
           canvas.rejectPending('MCP connection token replaced.');
           await server?.stop();
           server = undefined;

@@ -3,7 +3,7 @@ import type { McpToolDefinition } from './tool-catalogue.ts';
 import type { McpToolResult } from './tool-result.ts';
 
 export interface ToolCallExtra {
-  /** Aborted once nobody waits for the result any more. */
+  /** Aborted when the client no longer waits for the result. */
   signal: AbortSignal;
 }
 
@@ -35,7 +35,7 @@ const FAILED: McpToolResult = {
 
 const FIXED = { listChanged: false };
 
-/** Knows the protocol, for one request: nothing lasts between two of them. */
+/** Creates the protocol's server for one request. It keeps nothing between requests. */
 export function createProtocolServer(
   { tools, callTool, skillText }: McpProtocolOptions,
   extra: ToolCallExtra,
@@ -44,7 +44,7 @@ export function createProtocolServer(
     { name: 'Morlavex', version: '1.0.0' },
     {
       instructions: INSTRUCTIONS,
-      // Or the newest clients wait for news before they do anything else.
+      // Without this the newest clients first wait for notifications of changes.
       capabilities: { tools: FIXED, resources: FIXED, prompts: FIXED },
     },
   );
@@ -81,6 +81,6 @@ export const createNewestProtocol = (options: McpProtocolOptions) =>
       createProtocolServer(options, {
         signal: requestInfo?.signal ?? new AbortController().signal,
       }),
-    // Whole answers: an event stream could no longer say that the time is up.
+    // Answers are sent whole, since an event stream could not report a timeout with a status code.
     { legacy: 'reject', responseMode: 'json' },
   );

@@ -7,11 +7,13 @@ import { keepDamagedCopy, unlessMissing, writeFileAtomic } from '../../utils/fil
 
 export interface McpSettings {
   token: string;
-  /** The agents whose configuration is kept up to date, in the order in which they were chosen. */
+  /**
+   * The agents whose configuration is kept up to date, in the order in which they were switched on.
+   */
   enabledAgents: McpClientId[];
   /**
-   * Hashes of tokens that were replaced or lost. They prove that an entry in an agent's configuration
-   * is ours, though it no longer leads here.
+   * Hashes of tokens that were replaced or lost. An entry with such a token in an agent's
+   * configuration is ours, though it no longer works.
    */
   formerTokens: string[];
 }
@@ -24,8 +26,8 @@ export const hashToken = (token: string) => createHash('sha256').update(token).d
 export const isMcpClientId = (id: unknown): id is McpClientId =>
   MCP_CLIENTS.some((client) => client.id === id);
 
-/** The settings with another token. */
-export const replaceToken = ({ token, ...settings }: McpSettings): McpSettings => ({
+/** The settings with a new token; the old one's hash is kept. */
+export const withNewToken = ({ token, ...settings }: McpSettings): McpSettings => ({
   ...settings,
   formerTokens: [...settings.formerTokens, hashToken(token)].slice(-MOST_FORMER_TOKENS),
   token: createToken(),
@@ -33,7 +35,7 @@ export const replaceToken = ({ token, ...settings }: McpSettings): McpSettings =
 
 const createToken = () => randomBytes(32).toString('hex');
 
-/** What was saved, or a new connection. `isLost` says that there was one which can't be read. */
+/** The saved settings, or new ones. `isLost` says that there were settings that can't be read. */
 export function loadMcpSettings(path: string): { settings: McpSettings; isLost: boolean } {
   let text = '';
   try {

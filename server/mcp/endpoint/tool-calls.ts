@@ -8,18 +8,18 @@ import type { CanvasRequests } from './canvas-requests.ts';
 import { readMcpImages } from './image-previews.ts';
 import type { CallTool } from './mcp-server.ts';
 import { MCP_READ_TOOLS } from './tool-catalogue.ts';
-import { type McpContent, toResult } from './tool-result.ts';
+import { type McpContent, toMcpResult } from './tool-result.ts';
 
 export interface ToolCallServices {
   canvas: CanvasRequests;
   libraryDir: string;
-  /** Empty when nobody is signed in. */
+  /** The account that is signed in, or an empty text. */
   getAccountId(): string;
   callBackend(request: McpBackendToolRequest, signal: AbortSignal): Promise<McpOutcome>;
   isStopped(): boolean;
 }
 
-/** They need no canvas, and any number may run beside one another. */
+/** Tools that need no canvas and may run at the same time. */
 const CANVAS_FREE_TOOLS = [
   'listGenerationModels',
   'generateMedia',
@@ -27,7 +27,7 @@ const CANVAS_FREE_TOOLS = [
   'getQueueRun',
   'waitForQueueRun',
 ];
-/** The window's first answer is all that they ask for. */
+/** Tools that only read from the page, so that its first answer is the result. */
 const PLAIN_READS = ['getCanvas', 'listProjects'];
 const MEDIA_FIELDS: Record<string, string> = { read_image: 'imageUrl', analyze_video: 'videoUrl' };
 const TRACKING_MS = 5000;
@@ -43,12 +43,16 @@ interface CanvasCall {
   signal: AbortSignal;
 }
 
-/** Decides for each call of an outside agent who answers it. */
+/** Handles the tool calls of other agents: each goes to the page, to the backend, or to both. */
 export function createToolCalls(services: ToolCallServices): CallTool {
   const { canvas, getAccountId, callBackend, isStopped } = services;
   let line: Promise<unknown> = Promise.resolve();
 
-  async function callAtOnce(toolName: string, input: Record<string, unknown>, signal: AbortSignal) {
+  async function callBackendTool(
+    toolName: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal,
+  ) {
     if (isStopped()) throw new Failure(DISABLED);
     signal.throwIfAborted();
     const accountId = getAccountId();
@@ -63,24 +67,29 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     };
   }
 
-  async function callInTurn(call: CanvasCall) {
+  async function callCanvasTool(call: CanvasCall) {
     const { name, signal } = call;
     const outcome = await runOnCanvas(call);
-    const result = toResult(outcome);
+    const result = toMcpResult(outcome);
     if (name !== 'readImageNodes' || outcome.ok !== true || !Array.isArray(outcome.images)) {
       return result;
     }
     const previews: McpContent[] = await readMcpImages(outcome.images, services.libraryDir);
-    if (hasLeft(call) || signal.aborted) throw new Failure('MCP connection or account changed.');
+    if (hasConnectionChanged(call) || signal.aborted)
+      throw new Failure('MCP connection or account changed.');
     const still = await identify(call, String(outcome.workflowId));
-    if (still.ok !== true) return toResult(still);
+    if (still.ok !== true) return toMcpResult(still);
     return { ...result, content: [...result.content, ...previews] };
   }
 
-  const hasLeft = ({ accountId }: CanvasCall) => getAccountId() !== accountId || isStopped();
+  const hasConnectionChanged = ({ accountId }: CanvasCall) =>
+    getAccountId() !== accountId || isStopped();
 
   const identify = ({ clientId, signal }: CanvasCall, workflowId?: string) =>
-    canvas.request({ toolName: 'getCanvasIdentity', input: {}, workflowId, clientId }, signal);
+    canvas.requestCanvas(
+      { toolName: 'getCanvasIdentity', input: {}, workflowId, clientId },
+      signal,
+    );
 
   async function runOnCanvas(call: CanvasCall): Promise<McpOutcome> {
     const { name, input, clientId, accountId, signal } = call;
@@ -93,7 +102,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     }
     const isPlainRead = PLAIN_READS.includes(name);
     const open = isPlainRead
-      ? await canvas.request({ ...call, toolName: name }, signal)
+      ? await canvas.requestCanvas({ ...call, toolName: name }, signal)
       : await identify(call, call.workflowId);
     if (open.ok !== true) return open;
     if (signal.aborted) throw new Failure('MCP request cancelled.');
@@ -103,23 +112,28 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     if (isPlainRead) return open;
 
     const workflowId = String(open.workflowId);
-    const refusal = await findBusy(call, workflowId);
+    const refusal = await refuseWhileAssistantWorks(call, workflowId);
     if (refusal) return refusal;
-    if (hasLeft(call) || signal.aborted) {
+    if (hasConnectionChanged(call) || signal.aborted) {
       throw new Failure('MCP request cancelled or account changed. Read getCanvas again.');
     }
     const isForBackend = SERVER_EXECUTED_TOOLS.has(name) || name === 'getProjectState';
     const outcome = isForBackend
       ? await runInBackend(call, workflowId)
-      : await canvas.request({ toolName: name, input, workflowId, clientId }, signal);
+      : await canvas.requestCanvas({ toolName: name, input, workflowId, clientId }, signal);
     const told = name === 'queueNodes' ? await followQueue(call, workflowId, outcome) : outcome;
-    if (!hasLeft(call)) return told;
+    if (!hasConnectionChanged(call)) return told;
     const error = 'MCP connection or account changed. Read getCanvas before retrying.';
-    return failAfterwards(name, told, error);
+    return describeLateFailure(name, told, error);
   }
 
-  /** The assistant has a canvas for itself while it works, also one that is about to be opened. */
-  async function findBusy({ name, input, accountId, signal }: CanvasCall, workflowId: string) {
+  /**
+   * Refuses a change while the assistant works on this canvas or on the one that is to be opened.
+   */
+  async function refuseWhileAssistantWorks(
+    { name, input, accountId, signal }: CanvasCall,
+    workflowId: string,
+  ) {
     if (MCP_READ_TOOLS.has(name)) return undefined;
     const { projectId } = input;
     const isElsewhere = name === 'openProject' && projectId !== workflowId;
@@ -136,7 +150,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     const field = MEDIA_FIELDS[toolName];
     let media = {};
     if (field && input.nodeId) {
-      const details = await canvas.request(
+      const details = await canvas.requestCanvas(
         {
           toolName: 'getNodeDetails',
           input: { nodeIds: [input.nodeId] },
@@ -157,10 +171,13 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     const still = await identify(call, workflowId).catch(
       (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
     );
-    return still.ok === true ? outcome : failAfterwards(toolName, outcome, still.error);
+    return still.ok === true ? outcome : describeLateFailure(toolName, outcome, still.error);
   }
 
-  /** Notes who may ask how the queued nodes come along. They are being made and paid for in any case. */
+  /**
+   * Stores that this agent may ask about the queue run. The nodes are generated even if storing
+   * fails.
+   */
   async function followQueue(
     { clientId, accountId }: CanvasCall,
     workflowId: string,
@@ -190,24 +207,27 @@ export function createToolCalls(services: ToolCallServices): CallTool {
 
   const callTool: CallTool = async (name, args, { signal }) => {
     if (CANVAS_FREE_TOOLS.includes(name)) {
-      const outcome = await callAtOnce(name, args, signal).catch(
+      const outcome = await callBackendTool(name, args, signal).catch(
         (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
       );
-      return toResult(outcome, false);
+      return toMcpResult(outcome, false);
     }
     const { workflowId, clientId, ...input } = args as Record<string, unknown> & CanvasCall;
     const standing = { accountId: getAccountId(), revision: canvas.revision() };
     const call = { name, input, workflowId, clientId, ...standing, signal };
-    // One at a time: each sees what the ones before it have done.
-    const answer = line.then(() => callInTurn(call)).catch(describeFailure);
+    // One call at a time, so that each sees the changes of those before it.
+    const answer = line.then(() => callCanvasTool(call)).catch(describeFailure);
     line = answer;
     return answer;
   };
   return callTool;
 }
 
-/** Whoever doesn't hear that something was done may do it, and pay for it, once more. */
-function failAfterwards(toolName: string, outcome: McpOutcome, error?: string): McpOutcome {
+/**
+ * A failure after the change was made. It says what was applied, so that the agent doesn't do and
+ * pay for it again.
+ */
+function describeLateFailure(toolName: string, outcome: McpOutcome, error?: string): McpOutcome {
   const isChange = !MCP_READ_TOOLS.has(toolName) && !MEDIA_FIELDS[toolName];
   const isApplied = outcome.applied === true || (outcome.ok === true && isChange);
   const { queueRunId, createdNodeIds, created, projectId } = outcome;
@@ -226,5 +246,5 @@ function findMedia(
 function describeFailure(error: unknown) {
   const fallback = 'MCP tool failed. Read getCanvas before retrying a mutation.';
   const message = sanitizeUntrustedErrorMessage(messageOf(error), { fallback });
-  return toResult({ ok: false, error: message });
+  return toMcpResult({ ok: false, error: message });
 }

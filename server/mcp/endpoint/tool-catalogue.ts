@@ -25,7 +25,7 @@ interface ToolHints {
   idempotentHint?: boolean;
 }
 
-/** These change nothing, so the assistant may be at work meanwhile. */
+/** Tools that change nothing, so they are allowed while the assistant works. */
 export const MCP_READ_TOOLS: ReadonlySet<string> = new Set([
   'getCanvas',
   'getCapabilities',
@@ -163,7 +163,7 @@ const MCP_ONLY_TOOLS: readonly McpToolDefinition[] = [
 const DESTRUCTIVE = ['deleteNodes', 'updateNodes', 'disconnectNodes'];
 const OPEN_WORLD = ['queueNodes', 'read_image', 'analyze_video', 'reviewGeneratedTake'];
 
-/** Nobody asks the person here, as the assistant does. */
+/** The description for other agents, as no confirmation is asked here. */
 const DELETES_AT_ONCE =
   'Delete the specified nodes from the open canvas. This runs immediately; obtain user authorization through your own agent before deleting.';
 
@@ -182,7 +182,7 @@ function describeAssistantTool(name: AgentToolName): McpToolDefinition {
   };
 }
 
-/** Everything that outside agents can call, in the order in which they read about it. */
+/** All tools that other agents can call, in the order in which they are listed. */
 export const getMorlavexMcpTools = (): McpToolDefinition[] => [
   ...MCP_ONLY_TOOLS,
   ...NEW_AGENT_TOOL_NAMES.map(describeAssistantTool),

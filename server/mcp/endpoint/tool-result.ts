@@ -16,8 +16,11 @@ const MANAGED_FALLBACK =
 const OWN_KEY_FALLBACK =
   'Operation failed. Check Morlavex for details; reuse the request ID after an uncertain submission.';
 
-/** An outcome as agents get it. Errors of services may hold whatever was sent to them. */
-export function toResult(result: McpOutcome, managed = true): McpToolResult {
+/**
+ * Turns an outcome into an MCP result. Error texts are cleaned, as they may repeat secrets that
+ * were sent.
+ */
+export function toMcpResult(result: McpOutcome, managed = true): McpToolResult {
   const fallback = managed ? MANAGED_FALLBACK : OWN_KEY_FALLBACK;
   const text = JSON.stringify(result, function (this: Record<string, unknown>, key, value) {
     const isError =

@@ -3,7 +3,7 @@ import { type FileHandle, lstat, open, realpath, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { isInside } from '../../utils/file-inside.ts';
-import { hashFile, hashOf, type MediaFile, openMedia } from './media-file.ts';
+import { hashFile, hashOpenFile, type MediaFile, openMedia } from './media-file.ts';
 import { confirmDirectory, type PinnedDirectory } from './working-directory.ts';
 
 const LARGEST = 512 * 1024 ** 2;
@@ -25,8 +25,8 @@ export interface ExportedJob extends PinnedDirectory {
 }
 
 /**
- * Copies what was generated into the agent's folder. No file that is there is ever replaced; one that
- * holds the same already counts as copied.
+ * Copies the results of a generation into the agent's folder. Existing files are never replaced;
+ * one with the same content counts as copied.
  */
 export async function exportGeneratedMedia(
   job: ExportedJob,
@@ -73,7 +73,7 @@ async function exportOne(job: PinnedDirectory, media: MediaFile, path: string) {
   const own = await created?.stat({ bigint: true });
   try {
     if (created) await copy(media, created);
-    const [sha256, found] = await Promise.all([hashOf(handle), hashFile(path, LARGEST)]);
+    const [sha256, found] = await Promise.all([hashOpenFile(handle), hashFile(path, LARGEST)]);
     if (sha256 !== found) {
       throw new Failure(
         'An output file already exists with different content. Move it aside and poll again; generation will not be repeated.',
@@ -82,21 +82,21 @@ async function exportOne(job: PinnedDirectory, media: MediaFile, path: string) {
     await confirmDirectory(job);
     return { path, mimeType, bytes: size, sha256 };
   } catch (error) {
-    // Somebody else may have put theirs in its place.
+    // Another program may have replaced our file, so it is only removed if it is still ours.
     const there = await lstat(path, { bigint: true }).catch(() => undefined);
     if (own && there?.ino === own.ino && there.dev === own.dev) await rm(path, { force: true });
     throw error;
   }
 }
 
-/** One that ended with its process holds the beginning of the same, and would be in the way for ever. */
+/** Removes an incomplete copy, left by a process that ended while copying. */
 async function removeBrokenCopy({ handle, size }: MediaFile, path: string) {
   const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile() || found.size >= size) return;
-  if ((await hashFile(path, LARGEST)) === (await hashOf(handle, found.size))) await rm(path);
+  if ((await hashFile(path, LARGEST)) === (await hashOpenFile(handle, found.size))) await rm(path);
 }
 
-/** Nothing when there is a file of that name. */
+/** Creates the file, or gives nothing when it already exists. */
 const createFile = (path: string) =>
   open(path, constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY, 0o600).catch((error) => {
     if (error.code === 'EEXIST') return undefined;

@@ -18,7 +18,10 @@ import {
 import { getXaiOAuthStatus } from '../../services/xai-oauth/index.ts';
 import { readSecretJson } from '../../utils/secret-json.ts';
 
-/** With what a generation is paid: it never changes to the other after it was accepted. */
+/**
+ * Whether a key or a sign-in pays for a generation. It stays the same once the generation was
+ * accepted.
+ */
 export type CredentialMode = 'api-key' | 'oauth';
 
 export type PublicModel = { type: 'image' | 'video' } & Partial<ImageModelEntry> &
@@ -39,7 +42,7 @@ const SETUP = 'Open Morlavex Settings → API Providers, enter your key and sele
 const NEEDS_MOTION =
   'Requires source-video motion-control mode, which quick generation does not accept. Use a Morlavex canvas for this model.';
 
-/** Secrets and paths in a file must not come out with the reason why it can't be read. */
+/** Reads a file with keys. The original error is hidden, since it may contain secrets and paths. */
 function readConfiguration(name: string, path: string) {
   try {
     return readSecretJson(path);
@@ -54,13 +57,16 @@ interface ProviderState {
   provider: ProviderDefinition;
   keys: Record<string, string>;
   isConfigured: boolean;
-  /** Since when the saved keys are known to work. */
+  /** When the saved keys were last checked successfully. */
   validatedAt?: string;
   isSignedIn: boolean;
   credentialMode: CredentialMode;
 }
 
-/** As they are saved at this moment. Keys of the environment are nobody's permission to spend. */
+/**
+ * The saved keys and sign-ins right now. Keys from environment variables don't count as permission
+ * to spend.
+ */
 function readProviderStates(): ProviderState[] {
   const saved = readConfiguration('api-keys.json', join(configFolder(), 'api-keys.json'));
   const proofs = readConfiguration('api-key-validations.json', validationFile());
@@ -144,7 +150,10 @@ const MODELS = [
   ...VIDEO_MODELS.map((entry) => describeModel('video', entry)),
 ];
 
-/** What an agent may generate with, and what the person would have to do for the rest. */
+/**
+ * The models that an agent may use, and for the other providers what the person has to set up
+ * first.
+ */
 export function listGenerationModels({
   type,
   providerId,
@@ -195,8 +204,8 @@ function explain({ credentialMode, isConfigured }: ProviderState) {
     : { status: 'not_configured', detail: `No saved API key is configured. ${SETUP}` };
 }
 
-/** The model with what pays for it. That never leaves the backend. */
-export function resolveValidatedModel({
+/** The model with the keys that pay for it. The keys must never be part of an answer. */
+export function resolveQuickGenerationModel({
   modelId,
   type,
   credentialMode: wanted,

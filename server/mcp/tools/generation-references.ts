@@ -22,7 +22,7 @@ type Named = Pick<
   'inputImages' | 'lastFrame' | 'referenceImages' | 'referenceVideos' | 'referenceAudios'
 >;
 
-/** The media that a request names, all of them out of the agent's own folder. */
+/** Reads the media files that a request refers to, all of which must be in the agent's folder. */
 export async function readGenerationReferences(
   input: Named,
   pinned: PinnedDirectory,
@@ -64,7 +64,8 @@ export async function readGenerationReferences(
 }
 
 async function findInside(path: string, { workingDirectory, realDirectory }: PinnedDirectory) {
-  // The folder may be a link, as all temporary ones are on macOS, and the agent know it by that name.
+  // The folder may be reached through a link (as temporary folders are on macOS), and paths may use
+  // that name.
   const isByOwnName = isAbsolute(path) && isWithin(workingDirectory, path);
   const file = isByOwnName
     ? resolve(realDirectory, relative(workingDirectory, path))

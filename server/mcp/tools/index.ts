@@ -31,11 +31,14 @@ export type ExecuteMcpBackendTool = (
 
 const QUICK_TOOLS = ['listGenerationModels', 'generateMedia', 'getGeneration'];
 
-/** What outside agents remember of a canvas, apart from the assistant and from one another's accounts. */
+/**
+ * The id under which the state of a canvas is stored for other agents: separate for each account,
+ * and from the assistant's.
+ */
 const mcpStateId = (accountId = '', workflowId: string) =>
   `mcp-${createHash('sha256').update(`${accountId}:${workflowId}`).digest('hex')}`;
 
-/** Everything that the backend does for outside agents. */
+/** Runs the tools of other agents that need the backend. */
 export function createMcpTools({
   configDir,
   libraryDir,

@@ -6,11 +6,12 @@ import { type MediaKind, RECOGNITION_BYTES, recogniseMedia } from '../../../shar
 
 const SMALLEST = 4;
 /**
- * No links, and no waiting for somebody at the other end of a pipe. Windows has neither flag, and only
- * administrators may make links there.
+ * Refuses links, and doesn't wait for data when the file is a pipe. Windows has neither flag, and
+ * only administrators may make links there.
  */
-const AS_FOUND = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-/** Services take none of these as they are. */
+const SAFE_READ_FLAGS =
+  constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+/** Formats that the providers don't accept. */
 const UNSUPPORTED = ['image/bmp', 'image/svg+xml', 'image/tiff'];
 
 export interface MediaFile {
@@ -20,13 +21,13 @@ export interface MediaFile {
   extension: string;
 }
 
-/** Opens a file for what its content says it is. All that follows reads this very file. */
+/** Opens a media file and checks its kind by its content. Later reads use the same open file. */
 export async function openMedia(
   path: string,
   kind: MediaKind,
   largest: number,
 ): Promise<MediaFile> {
-  const handle = await open(path, AS_FOUND);
+  const handle = await open(path, SAFE_READ_FLAGS);
   try {
     const found = await handle.stat();
     if (!found.isFile() || found.size < SMALLEST || found.size > largest) {
@@ -48,20 +49,20 @@ export async function openMedia(
 }
 
 export async function hashFile(path: string, largest: number) {
-  const handle = await open(path, AS_FOUND);
+  const handle = await open(path, SAFE_READ_FLAGS);
   try {
     const found = await handle.stat();
     if (!found.isFile() || found.size > largest) {
       throw new Failure('The output path must be a regular media file within the size limit.');
     }
-    return await hashOf(handle);
+    return await hashOpenFile(handle);
   } finally {
     await handle.close();
   }
 }
 
-/** Of the whole file, or of so many bytes at its start. */
-export async function hashOf(handle: FileHandle, length = Number.POSITIVE_INFINITY) {
+/** The hash of the whole file, or of its first bytes. */
+export async function hashOpenFile(handle: FileHandle, length = Number.POSITIVE_INFINITY) {
   const hash = createHash('sha256');
   const range = { start: 0, end: length - 1, autoClose: false };
   for await (const part of length > 0 ? handle.createReadStream(range) : []) {

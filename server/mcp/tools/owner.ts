@@ -2,6 +2,9 @@ import { createHash } from 'node:crypto';
 
 export const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** One conversation of one agent, for one account: nobody else sees what it has ordered. */
+/**
+ * Identifies one conversation of an agent and its account. Only the same owner can see its
+ * generations.
+ */
 export const mcpOwner = (accountId = '', clientId = 'default') =>
   sha256(JSON.stringify([accountId, clientId]));

@@ -22,7 +22,7 @@ interface TrackedRun {
   accountId?: string;
 }
 
-/** Lets an agent follow the queue runs that it has started, and no others. */
+/** Lets an agent follow the queue runs that it started itself, and no others. */
 export function createMcpQueueAccess(configDir: string, queue: QueueRunStatus) {
   const fileOf = (workflowId: string, queueRunId: string, owner: string) =>
     join(

@@ -7,7 +7,7 @@ import type { HandlerRequest, HandlerResponse } from '../../services/generation/
 import {
   type CredentialMode,
   type ResolvedModel,
-  resolveValidatedModel,
+  resolveQuickGenerationModel,
 } from './generation-models.ts';
 import { checkParameters, type QuickParameters } from './quick-parameters.ts';
 
@@ -37,7 +37,7 @@ interface DispatchParts {
 
 type Handler = (request: HandlerRequest, response: HandlerResponse) => Promise<unknown>;
 
-/** Has the generation service work for an agent, with the one connection that pays and no other key. */
+/** Sends generations to the generation service, with only the chosen key or sign-in. */
 export function createQuickDispatch({ generations, jobs, appLocals }: DispatchParts) {
   function settingsFor(keys: ResolvedModel['keys'], credentialMode: CredentialMode) {
     const { LIBRARY_DIR, IMAGES_DIR, VIDEOS_DIR, AUDIOS_DIR } = appLocals;
@@ -72,10 +72,10 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
   }
 
   return {
-    /** Orders it. To be called once for a job, whatever becomes of it. */
+    /** Starts the generation. Call it only once for each job, even when it fails. */
     async dispatch(parameters: QuickParameters): Promise<QuickOutcome> {
       const { type, modelId, settings, credentialMode: wanted, ...request } = parameters;
-      const resolved = resolveValidatedModel({ modelId, type, credentialMode: wanted });
+      const resolved = resolveQuickGenerationModel({ modelId, type, credentialMode: wanted });
       checkParameters(parameters, resolved.model);
       const usesReferences = [
         ...(parameters.referenceImages ?? []),
@@ -96,7 +96,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       return { status: 'failed', error: redact(answer.error || answer.errorMessage) };
     },
 
-    /** Asks what became of it. That never orders anything. */
+    /** Reads a job's status. This never starts a generation. */
     async follow(job: FollowedJob): Promise<QuickOutcome> {
       const { jobId, nodeId, workflowId, type, modelId, credentialMode = 'api-key' } = job;
       const row = jobs.getGenerationJob(jobId);
@@ -108,13 +108,13 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       const isDone = isOurs && row.status === 'succeeded';
       const resolved = isDone
         ? { keys: {}, credentialMode }
-        : resolveValidatedModel({ modelId, type, credentialMode });
+        : resolveQuickGenerationModel({ modelId, type, credentialMode });
       const request = { params: { nodeId }, query: { workflowId, jobId } };
       const { generationStatusHandler } = generations;
       const { statusCode, answer, redact } = await ask(generationStatusHandler, request, resolved);
       const error = redact(answer.error || answer.errorMessage);
       if (answer.status === 'error') return { status: 'failed', error };
-      // Whoever can't be asked right now has said nothing about the job.
+      // When the status can't be read, the job itself hasn't failed.
       if (statusCode >= 400 || answer.error) throw new Failure(error);
       return outcomeOf(answer);
     },

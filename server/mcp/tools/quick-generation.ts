@@ -14,7 +14,7 @@ import { exportGeneratedMedia, type SavedOutput } from './export-media.ts';
 import {
   type CredentialMode,
   listGenerationModels,
-  resolveValidatedModel,
+  resolveQuickGenerationModel,
 } from './generation-models.ts';
 import { readGenerationReferences } from './generation-references.ts';
 import { mcpOwner, sha256 } from './owner.ts';
@@ -53,8 +53,8 @@ interface QuickGenerationParts {
 }
 
 /**
- * Generations that an outside agent orders into its own folder. An accepted request may cost money, so
- * it is on the disk before it is sent, and never sent again.
+ * Generations that an agent starts without a canvas, with results in its own folder. An accepted
+ * request may cost money, so it is saved before it is sent, and never sent again.
  */
 export function createQuickGenerationJobs({
   configDir,
@@ -65,7 +65,7 @@ export function createQuickGenerationJobs({
   const turns = new Map<string, Promise<unknown>>();
   const fileOf = (jobId: string) => join(configDir, 'mcp-jobs', `${jobId}.json`);
 
-  /** One thing at a time happens to a job. */
+  /** Runs one operation at a time for each job. */
   function inTurn<Result>(jobId: string, work: () => Promise<Result>) {
     const result = (turns.get(jobId) ?? Promise.resolve()).then(work);
     const turn = result
@@ -101,7 +101,7 @@ export function createQuickGenerationJobs({
     switch (outcome.status) {
       case 'succeeded': {
         const done = { ...job, resultUrls: outcome.resultUrls };
-        // First of all: a copy that fails must not look like a generation that did.
+        // Saved before the copying, so that a failed copy doesn't look like a failed generation.
         write({ ...done, status: 'save_pending' });
         try {
           const files = await exportGeneratedMedia(done, appLocals.LIBRARY_DIR);
@@ -139,7 +139,7 @@ export function createQuickGenerationJobs({
       const pinned = await inspectWorkingDirectory(input.workingDirectory);
       const media = await readGenerationReferences(input, pinned);
       const { type, modelId, prompt, settings, outputName } = input;
-      const { model, credentialMode } = resolveValidatedModel({ modelId, type });
+      const { model, credentialMode } = resolveQuickGenerationModel({ modelId, type });
       const workflowId = `mcp-quick-${owner}`;
       const parameters: QuickParameters = {
         type,
@@ -154,7 +154,7 @@ export function createQuickGenerationJobs({
       };
       checkParameters(parameters, model);
       signal?.throwIfAborted();
-      // Others may have been accepted while this one was prepared.
+      // Check again, since other requests may have been accepted during the preparation.
       requireRoom();
       inFlight.add(jobId);
       const job: QuickGenerationJob = {
@@ -177,13 +177,13 @@ export function createQuickGenerationJobs({
         inFlight.delete(jobId);
         throw error;
       }
-      void order(job, parameters);
+      void submit(job, parameters);
       return describe(job);
     });
   }
 
-  /** Goes on whoever hangs up: it is paid for by now. */
-  async function order(job: QuickGenerationJob, parameters: QuickParameters) {
+  /** Sends the generation. It continues when the client disconnects, as it is already paid for. */
+  async function submit(job: QuickGenerationJob, parameters: QuickParameters) {
     const { jobId } = job;
     try {
       const outcome = await dispatch(parameters).catch((error) => {
@@ -194,7 +194,7 @@ export function createQuickGenerationJobs({
         outcome.status === 'interrupted' ? write({ ...job, ...outcome }) : finish(job, outcome),
       );
     } catch (error) {
-      // The next question of its agent starts from what was written last.
+      // The agent's next status request continues from the last saved state.
       console.error('[MCP] a quick generation could not be noted:', messageOf(error));
     } finally {
       inFlight.delete(jobId);
@@ -208,7 +208,7 @@ export function createQuickGenerationJobs({
     );
   }
 
-  const look = (jobId: string, owner: string) =>
+  const readStatus = (jobId: string, owner: string) =>
     inTurn(jobId, async () => {
       const job = read(jobId);
       if (job?.owner !== owner) {
@@ -229,14 +229,14 @@ export function createQuickGenerationJobs({
         return accept(generateMediaInput.parse(input), accountId, signal);
       }
       const { jobId, clientId } = getGenerationInput.parse(input);
-      return look(jobId, mcpOwner(accountId, clientId));
+      return readStatus(jobId, mcpOwner(accountId, clientId));
     },
   };
 }
 
 type PublicJob = ReturnType<typeof describe>;
 
-/** What its agent may know of it. */
+/** The fields of a job that its agent may see. */
 function describe(job: QuickGenerationJob) {
   const { jobId, status, type, modelId, workingDirectory, files, error } = job;
   return {
@@ -257,7 +257,7 @@ const describeError = (error: unknown) =>
     fallback: 'Generation could not finish. Check Morlavex for details.',
   });
 
-/** The same text for the same content, in whatever order it was written. */
+/** JSON with sorted keys, so that equal contents give equal texts. */
 const canonicalJson = (value: unknown) =>
   JSON.stringify(value, (_key, part) =>
     part && typeof part === 'object' && !Array.isArray(part)

@@ -20,7 +20,7 @@ const dataUrl = (kind: 'image' | 'video' | 'audio') =>
       return isNamed && /^[A-Za-z0-9+/]+={0,2}$/.test(url.slice(comma + 1));
     }, `Expected ${kind} data`);
 
-/** One generation as the services here take it. */
+/** The parameters of one generation, as the generation service takes them. */
 export const quickParameters = z.strictObject({
   type: mediaType,
   modelId: z.string().min(1).max(200),
@@ -38,7 +38,10 @@ export const quickParameters = z.strictObject({
 });
 export type QuickParameters = z.infer<typeof quickParameters>;
 
-/** Fails with what an agent can put right, before anything is paid for. */
+/**
+ * Checks the parameters against the model before anything is paid for. The message says what to
+ * correct.
+ */
 export function checkParameters(given: QuickParameters, model: PublicModel) {
   const { type, modelId, settings = {} } = quickParameters.parse(given);
   if (modelId !== model.id || type !== model.type) {

@@ -24,7 +24,7 @@ import { createMcpTools } from './index.ts';
 const png = (name: string) =>
   Buffer.concat([Buffer.from(PNG.split(',').at(-1)!, 'base64'), Buffer.from(name)]);
 
-/** The backend of a person with a working key for one service, which tests play. */
+/** The backend with a working key for one stand-in provider. */
 function openBackend() {
   const bench = createGenerationBench();
   const { libraryDir, jobs, images } = bench;
@@ -96,7 +96,7 @@ test('a picture comes into the agent’s folder, once for all that ask for it ag
   expect(name).toMatch(/^hero-[0-9a-f]{16}-1\.png$/);
   expect(done.files).toMatchObject([{ path: join(workingDirectory, name), mimeType: 'image/png' }]);
   expect(readFileSync(join(workingDirectory, name))).toEqual(png('one'));
-  // Also after a restart.
+  // The job is also found after a restart.
   expect(await start()('generateMedia', order)).toMatchObject({ status: 'succeeded' });
   expect(images).toHaveBeenCalledTimes(1);
   expect(images.mock.calls[0]![0]).toMatchObject({ apiKey: 'sk-0123456789', prompt: 'A boat' });
@@ -133,7 +133,7 @@ test('no file of the agent is replaced, and copying again costs nothing', async 
   expect(images).toHaveBeenCalledTimes(1);
 });
 
-/** An order whose picture comes when the test says so. */
+/** A generation that finishes when the test says so. */
 async function orderSlowly({ call, order, images }: ReturnType<typeof openBackend>) {
   const picture = Promise.withResolvers<void>();
   images.mockImplementation(async () => {

@@ -2,13 +2,16 @@ import { access, constants, realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 
-/** The folder in which an agent works, by more than its name: that may lead elsewhere later. */
+/**
+ * An agent's working folder with its file number, since the same path may lead to another folder
+ * later.
+ */
 export interface PinnedDirectory {
-  /** As the agent calls it. */
+  /** The path as the agent gave it. */
   workingDirectory: string;
-  /** Behind all links. */
+  /** The path with all links resolved. */
   realDirectory: string;
-  /** As texts, since numbers can't hold every file number of Windows. */
+  /** Stored as texts, since numbers can't hold every file number of Windows. */
   directoryDevice: string;
   directoryInode: string;
 }
@@ -31,7 +34,7 @@ export async function inspectWorkingDirectory(directory: unknown): Promise<Pinne
   };
 }
 
-/** Fails unless it is still the same folder. To be asked before and after whatever is done in it. */
+/** Fails unless the path still leads to the same folder. Call it before and after each use. */
 export async function confirmDirectory(pinned: PinnedDirectory) {
   const now = await inspectWorkingDirectory(pinned.workingDirectory);
   const fields = ['realDirectory', 'directoryDevice', 'directoryInode'] as const;

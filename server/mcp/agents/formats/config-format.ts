@@ -1,8 +1,11 @@
-/** Changes one entry of a configuration that belongs to somebody else, and no other letter of it. */
+/**
+ * Adds or removes one entry in the text of a configuration file and leaves everything else exactly
+ * as it is.
+ */
 export interface ConfigFormat {
-  /** Throws when the text can't be understood. */
+  /** Throws when the text can't be parsed. */
   parse(text: string): unknown;
-  /** Adds a mapping where there is none yet, with the sections on the way to it. */
+  /** Adds an entry that doesn't exist yet, and the sections that lead to it. */
   add(text: string, path: readonly string[], entry: object): string;
   remove(text: string, path: readonly string[]): string;
 }
@@ -10,6 +13,6 @@ export interface ConfigFormat {
 export const startsWith = (names: readonly unknown[], start: readonly unknown[]) =>
   start.length <= names.length && start.every((name, index) => names[index] === name);
 
-/** The entry within the sections that are still to be made. */
-export const nest = (names: readonly string[], entry: object): object =>
+/** Wraps the entry in the sections that are still missing. */
+export const wrapInSections = (names: readonly string[], entry: object): object =>
   names.reduceRight<object>((inner, name) => ({ [name]: inner }), entry);

@@ -61,7 +61,7 @@ test.each<readonly [string, string, ConfigFormat]>(cases)(
     const before = text.trim() ? format.parse(text) : {};
     const added = format.add(text, path, entry);
     expect(format.parse(added)).toEqual(setIn(before, path, entry));
-    // All that was there stands there still, letter by letter.
+    // Everything that was in the file is still there, unchanged.
     const words = text.match(/[\w"'.:#/[\]=!&*|-]+/g) ?? [];
     let at = 0;
     for (const word of words) {

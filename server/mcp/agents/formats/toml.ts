@@ -1,13 +1,13 @@
 import { type AST, getStaticTOMLValue, parseTOML, traverseNodes } from 'toml-eslint-parser';
-import { addItem, type CommaList, cut, removeItem } from './comma-list.ts';
-import { type ConfigFormat, nest, startsWith } from './config-format.ts';
+import { addItem, type CommaList, removeItem, replaceRange } from './comma-list.ts';
+import { type ConfigFormat, startsWith, wrapInSections } from './config-format.ts';
 
 export const toml: ConfigFormat = {
   parse(text) {
     const program = parseTOML(text);
     traverseNodes(program, {
       enterNode(node) {
-        // The library would take it for what all objects of this process have in common.
+        // The library would write this key into the prototype that all objects share.
         if (node.type === 'TOMLKey' && namesOf(node).includes('__proto__')) {
           throw new Error('A name is not supported');
         }
@@ -28,18 +28,18 @@ export const toml: ConfigFormat = {
         path,
       );
       const [name = '', ...missing] = path.slice(depth);
-      const item = `${write(name)} = ${inlineValue(nest(missing, entry))}`;
-      // An inline table has to stay on its line.
+      const item = `${write(name)} = ${inlineValue(wrapInSections(missing, entry))}`;
+      // An inline table must stay on one line.
       return list.items.length > 0
         ? addItem(text, list, item, { own: ' ', outer: ' ' })
-        : cut(text, ...list.inner, ` ${item} `);
+        : replaceRange(text, ...list.inner, ` ${item} `);
     }
     const start = text.trim() ? (text.endsWith('\n') ? '\n' : '\n\n') : '';
     const lines = Object.entries(entry).map(
       ([name, value]) => `${write(name)} = ${inlineValue(value)}`,
     );
     const table = `${start}[${path.map(write).join('.')}]\n${lines.join('\n')}\n`;
-    return cut(text, text.length, text.length, table);
+    return replaceRange(text, text.length, text.length, table);
   },
 
   remove(text, path) {
@@ -62,7 +62,7 @@ export const toml: ConfigFormat = {
 const namesOf = ({ keys }: AST.TOMLKey) =>
   keys.map((key) => (key.type === 'TOMLBare' ? key.name : key.value));
 
-/** Every line with a value, and its full name. */
+/** All key-value pairs of the file, each with its full name. */
 function* entriesOf(text: string) {
   const [top] = parseTOML(text).body;
   for (const node of top.body) {
@@ -92,13 +92,16 @@ function descend(table: AST.TOMLInlineTable, names: readonly unknown[], path: re
   return { list, items: inner.body, depth };
 }
 
-/** All lines of a node, with what is remarked at their end and one of two empty lines around them. */
+/**
+ * Removes all lines of a node with the comment at their end, and one of the two empty lines around
+ * them.
+ */
 function cutLines(text: string, [from, to]: readonly [number, number]) {
   const start = text.lastIndexOf('\n', from - 1) + 1;
   const end = text.indexOf('\n', to) + 1 || text.length;
   const [, empty = ''] = /\n(\r?\n)$/.exec(text.slice(0, start)) ?? [];
   const isBetween = /^(?:\r?\n|$)/.test(text.slice(end));
-  return cut(text, isBetween ? start - empty.length : start, end);
+  return replaceRange(text, isBetween ? start - empty.length : start, end);
 }
 
 const write = (name: string) => (/^[\w-]+$/.test(name) ? name : JSON.stringify(name));

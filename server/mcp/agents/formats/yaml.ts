@@ -9,36 +9,38 @@ import {
   type YAMLMap,
   type YAMLSeq,
 } from 'yaml';
-import { addItem, type CommaList, cut, type Range, removeItem } from './comma-list.ts';
-import { type ConfigFormat, nest } from './config-format.ts';
+import { addItem, type CommaList, type Range, removeItem, replaceRange } from './comma-list.ts';
+import { type ConfigFormat, wrapInSections } from './config-format.ts';
 
 function read(text: string) {
-  // Python's readers merge: a section that came that way would be hidden by one of its own.
+  // Python's YAML parsers resolve merge keys, and a section added by us would hide a merged one.
   const document = parseDocument(text, { logLevel: 'error', merge: true });
   if (document.errors.length > 0) throw document.errors[0];
   return document;
 }
 
-/** Without breaking long lines. */
+/** Writes YAML without breaking long lines. */
 const write = (value: object) => stringify(value, { lineWidth: 0 });
 
 export const yaml: ConfigFormat = {
   parse: (text) => read(text).toJS({ maxAliasCount: 100 }),
 
   add(text, path, entry) {
-    const { map, depth } = find(text, path);
+    const { map, depth } = parentAt(text, path);
     const [name = '', ...missing] = path.slice(depth);
-    const value = nest(missing, entry);
+    const value = wrapInSections(missing, entry);
     if (!map) return `${withEnd(text)}${write({ [name]: value })}`;
     if (map.flow) return addToFlow(text, map, `${JSON.stringify(name)}: ${JSON.stringify(value)}`);
     return addLines(text, map, write({ [name]: value }));
   },
 
   remove(text, path) {
-    const { map, depth } = find(text, path.slice(0, -1));
+    const { map, depth } = parentAt(text, path.slice(0, -1));
     const index =
       map?.items.findIndex(({ key }) => isScalar(key) && key.value === path.at(-1)) ?? -1;
-    return map && depth === path.length - 1 && index >= 0 ? removeFrom(text, map, index) : text;
+    return map && depth === path.length - 1 && index >= 0
+      ? removeCollectionItem(text, map, index)
+      : text;
   },
 };
 
@@ -50,31 +52,36 @@ export const addToSequence = (text: string, sequence: YAMLSeq | undefined, value
 
 type Collection = YAMLMap | YAMLSeq;
 
-/** Where an item begins that is none of a flow: for one of a sequence with its dash. */
+/** Where an item of a block collection begins: for a list item that is its dash. */
 const startOf = (text: string, collection: Collection, index: number) => {
   const [start] = rangeOf(collection.items[index]);
   return isSeq(collection) ? text.lastIndexOf('-', start - 1) : start;
 };
 
-export function removeFrom(text: string, collection: Collection, index: number) {
+export function removeCollectionItem(text: string, collection: Collection, index: number) {
   if (collection.flow) return removeItem(text, listOf(collection), index);
   const start = startOf(text, collection, index);
   const end = endOfLine(text, endOf(collection.items[index]));
   if (collection.items.length > 1) {
-    return cut(text, start - columnOf(text, start), text.indexOf('\n', end) + 1 || text.length);
+    return replaceRange(
+      text,
+      start - columnOf(text, start),
+      text.indexOf('\n', end) + 1 || text.length,
+    );
   }
-  // Without any item it would no longer be a collection.
+  // A collection needs an item or brackets, or it would become null.
   const empty = isSeq(collection) ? '[]' : '{}';
   const before = text.slice(0, start).trimEnd();
   if (/^[^\n#]*:$/m.test(before.slice(before.lastIndexOf('\n') + 1))) {
-    return cut(text, before.length, end, ` ${empty}`);
+    return replaceRange(text, before.length, end, ` ${empty}`);
   }
-  // Behind a remark there is no place for it. A list may stand as far left as its name, unlike this.
-  return cut(text, start, end, isMap(collection) ? empty : ` ${empty}`);
+  // After a comment the brackets need a line of their own, indented further than the name when it
+  // is a list.
+  return replaceRange(text, start, end, isMap(collection) ? empty : ` ${empty}`);
 }
 
-/** The innermost mapping on the way that exists; none in an empty document. */
-function find(text: string, path: readonly string[]) {
+/** The innermost existing mapping on the path, or none in an empty document. */
+function parentAt(text: string, path: readonly string[]) {
   const { contents } = read(text);
   let map: YAMLMap | undefined = isMap(contents) ? contents : undefined;
   let depth = 0;
@@ -93,7 +100,9 @@ function rangeOf(item: unknown): Range {
   return [start, item.value ? rangeOf(item.value)[1] : rangeOf(item.key)[1] + 1];
 }
 
-/** Where the last letter stands. A collection's own range goes on over the remarks behind it. */
+/**
+ * Where an item's last character is. The range of a collection would include the comments after it.
+ */
 function endOf(item: unknown): number {
   if (isPair(item) && item.value) return endOf(item.value);
   const last = (isMap(item) || isSeq(item)) && !item.flow && item.items.at(-1);
@@ -107,12 +116,12 @@ const listOf = (collection: Collection): CommaList => {
 
 function addToFlow(text: string, collection: Collection, item: string) {
   const list = listOf(collection);
-  if (list.items.length === 0) return cut(text, ...list.inner, item);
+  if (list.items.length === 0) return replaceRange(text, ...list.inner, item);
   const own = ' '.repeat(columnOf(text, list.items[0]![0]));
   return addItem(text, list, item, { own, outer: '' });
 }
 
-/** The end of the line on which something ends, before what ends the line. */
+/** The end of the line that contains the position, before its line break. */
 function endOfLine(text: string, end: number) {
   const ended = text.slice(0, end).replace(/\r?\n$/, '').length;
   const next = text.slice(ended).search(/\r?\n/);
@@ -123,7 +132,7 @@ function addLines(text: string, collection: Collection, lines: string) {
   const indent = ' '.repeat(columnOf(text, rangeOf(collection)[0]));
   const end = endOfLine(text, endOf(collection));
   const added = lines.trimEnd().replace(/^/gm, indent);
-  return cut(text, end, end, `\n${added}`);
+  return replaceRange(text, end, end, `\n${added}`);
 }
 
 const columnOf = (text: string, at: number) => at - (text.lastIndexOf('\n', at - 1) + 1);

@@ -2,9 +2,9 @@ import { existsSync, globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Plugin } from 'vite';
 
-/** Writes a file with the licences of all packages that went into the program beside it. */
-export const tellLicences = (fileName: string): Plugin => ({
-  name: 'tell-licences',
+/** Writes the licences of all packages that were built into the program to a file beside it. */
+export const writeLicences = (fileName: string): Plugin => ({
+  name: 'write-licences',
   generateBundle(_options, bundle) {
     const files = Object.values(bundle).flatMap((output) =>
       output.type === 'chunk' ? Object.keys(output.modules) : [],
