@@ -25,7 +25,7 @@ export interface Account {
   createdAt: number;
   lastSignInAt: number;
   disabled: boolean;
-  /** Raised to end every session: older tokens then count as expired. */
+  /** The number of the current session. Raising it makes all older tokens expire. */
   session: number;
   agentDataConsent?: { accepted: boolean; policyVersion: string; reviewedAt: string };
   onboarding: OnboardingRecord;
@@ -40,7 +40,7 @@ export interface GatewayKey {
 }
 
 interface AccountData {
-  /** Signs every token, so that sign-ins outlive a restart. */
+  /** The key that signs all tokens, kept so that users stay signed in after a restart. */
   secret: string;
   accounts: Record<string, Account>;
 }
@@ -48,8 +48,9 @@ interface AccountData {
 export type AccountFile = ReturnType<typeof openAccountFile>;
 
 /**
- * The accounts of every sandbox server that runs on the folder. Nothing is kept in memory: each
- * change reads the file again under a lock, so servers side by side do not lose each other's work.
+ * The file with the accounts of all sandbox servers that use this folder. Nothing is kept in
+ * memory: each change reads the file again under a lock, so that servers running at the same time
+ * don't overwrite each other's changes.
  */
 export function openAccountFile(folder: string) {
   mkdirSync(folder, { recursive: true });
@@ -98,7 +99,7 @@ export function openAccountFile(folder: string) {
     secret,
     find: (uid: string) => accounts().find((account) => account.uid === uid),
     findByEmail: (email: string) => accounts().find((account) => account.email === email),
-    /** Whose gateway key it is, and for which scope. */
+    /** The account and the scope that a gateway key belongs to. */
     findGatewayKey(apiKey: string) {
       for (const account of accounts()) {
         for (const [scope, key] of Object.entries(account.gatewayKeys)) {
@@ -106,14 +107,14 @@ export function openAccountFile(folder: string) {
         }
       }
     },
-    /** Adds the account, unless its address is taken; answers whether it was added. */
+    /** Adds the account and returns true, or returns false when its e-mail address is taken. */
     add: (account: Account) =>
       change(({ accounts }) => {
         if (Object.values(accounts).some(({ email }) => email === account.email)) return false;
         accounts[account.uid] = account;
         return true;
       }),
-    /** Changes one account and answers what `edit` answers. */
+    /** Changes one account and returns the result of `edit`. */
     edit: <Result>(uid: string, edit: (account: Account) => Result) =>
       change(({ accounts }) => {
         const account = accounts[uid];
@@ -125,7 +126,7 @@ export function openAccountFile(folder: string) {
 
 const LOCK_ABANDONED_AFTER_MS = 2000;
 
-/** A change takes a few milliseconds, so waiting may block. */
+/** Waits for the lock file by blocking, which is fine as a change takes only a few milliseconds. */
 function takeLock(lock: string) {
   for (;;) {
     try {

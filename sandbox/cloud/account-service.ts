@@ -21,7 +21,9 @@ export function callerOf(accounts: Accounts, call: Call): Account {
   throw new Refusal(...TOKEN_FAULTS[owner.fault]);
 }
 
-/** The maker's account service. Every route wants an ID token of the hosted sign-in. */
+/**
+ * A stand-in for the maker's account service. Every route needs an ID token of the hosted sign-in.
+ */
 export function accountService(accounts: Accounts, gatewayUrl: string | undefined): Area {
   const caller = (call: Call) => callerOf(accounts, call);
 

@@ -16,7 +16,7 @@ export type TokenFault = 'invalid' | 'expired' | 'disabled' | 'unknown';
 export type TokenOwner =
   { account: Account; claims: Claims; fault?: undefined } | { fault: TokenFault };
 
-/** Sign-ups and tokens, without the wording of any protocol. */
+/** Creates accounts, and issues and checks their tokens. */
 export function createAccounts(file: AccountFile, ageAtSignUpMs = 0) {
   function sign(account: Account, use: Claims['use'], claims: Record<string, unknown> = {}) {
     const common = { sub: account.uid, use, session: account.session, iat: nowInSeconds() };
@@ -29,7 +29,7 @@ export function createAccounts(file: AccountFile, ageAtSignUpMs = 0) {
     findByEmail: (email: string) => file.findByEmail(normalEmail(email)),
     edit: file.edit,
 
-    /** The new account, or nothing when the address is taken. */
+    /** Creates an account, or returns nothing when the e-mail address is taken. */
     async signUp(email: string, password?: string) {
       const address = normalEmail(email);
       const now = Date.now();

@@ -14,7 +14,7 @@ const TOKEN_FAULTS: Record<TokenFault, string> = {
   expired: 'TOKEN_EXPIRED',
 };
 
-/** The part of the hosted sign-in's REST protocol that `@firebase/auth` speaks for us. */
+/** A stand-in for the hosted sign-in, with the requests that `@firebase/auth` sends for us. */
 export function hostedSignIn(accounts: Accounts): Area {
   function signIn(account: Account, provider: string) {
     if (account.disabled) throw refuse('USER_DISABLED');

@@ -15,10 +15,10 @@ const MEDIA_MODELS = [
   'morlavex/vertex/gemini-omni',
   'morlavex/vertex/gemini-omni-1.1',
 ];
-/** What users can choose. */
+/** The models that users can choose. */
 export const MANAGED_MODELS = [...CHAT_MODELS, ...MEDIA_MODELS];
 
-/** What each key may call: the application also asks some models on its own account. */
+/** The models that each gateway key may call. Some are used only by the application itself. */
 export const MODELS_BY_SCOPE: Record<GatewayScope, string[]> = {
   chat: [
     ...CHAT_MODELS,
@@ -32,7 +32,9 @@ export const MODELS_BY_SCOPE: Record<GatewayScope, string[]> = {
 };
 const SCOPES = Object.keys(MODELS_BY_SCOPE) as GatewayScope[];
 
-/** The account's way to the model gateway: a key for each scope, made at the first question. */
+/**
+ * The account's access to the model gateway, with one key for each scope. Missing keys are created.
+ */
 export function managedProvider(account: Account, gatewayUrl: string | undefined) {
   if (!gatewayUrl) {
     return {
@@ -61,7 +63,9 @@ export function gatewayKey({ gatewayKeys }: Account, scope: GatewayScope) {
   return gatewayKeys[scope].apiKey;
 }
 
-/** Replaces one key. A repair that is asked for twice, because its answer was lost, is done once. */
+/**
+ * Replaces one key. A request that is repeated, because its answer was lost, replaces it only once.
+ */
 export function repairKey({ gatewayKeys }: Account, wanted: string, recoveryId: string) {
   const scope = SCOPES.find((one) => one === wanted);
   if (!scope) throw new Refusal(400, `Unknown key scope ${wanted}`);

@@ -6,7 +6,7 @@ const noAnswer = (): never => {
   throw new Refusal(502, 'The model gateway did not answer');
 };
 
-/** Passes video tasks on to the gateway, with a key that the caller never sees. */
+/** Forwards video requests to the gateway with the account's key, which the caller never sees. */
 export function mediaRelay(gatewayUrl: string, keyFor: (call: Call) => string): Area {
   const relay =
     (toTarget: (body: Fields) => { path: string; body?: Fields }) => async (call: Call) => {

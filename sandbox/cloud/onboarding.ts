@@ -18,7 +18,10 @@ interface TutorialProgress {
 export interface OnboardingRecord {
   tutorials: TutorialProgress[];
   rewards: { rewardId: string; granted: boolean; grantedAt: string | null }[];
-  /** Updates already applied: a client repeats one when its answer was lost. */
+  /**
+   * The ids of updates that were already applied, since a client repeats an update when its answer
+   * was lost.
+   */
   mutationIds: string[];
 }
 
@@ -28,7 +31,7 @@ export const newOnboarding = (): OnboardingRecord => ({
   mutationIds: [],
 });
 
-/** What clients see of the record. */
+/** The part of the record that clients receive. */
 export const onboardingAnswer = ({ tutorials, rewards }: OnboardingRecord) => ({
   tutorials,
   rewards,

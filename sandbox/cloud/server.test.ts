@@ -58,7 +58,7 @@ async function signUp(cloud: Cloud, email = EMAIL) {
   return { user, idToken: await user.getIdToken() };
 }
 
-/** What the tests read of the answers. */
+/** The fields of the answers that the tests read. */
 interface Body {
   entitlement: { usage: { reve: { remainingOperations: number } } };
   managedProvider: { credentials: Record<'chat' | 'media' | 'reve', { apiKey: string }> };

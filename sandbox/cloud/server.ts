@@ -9,15 +9,15 @@ import { mediaRelay } from './media-relay.ts';
 import { signInPage } from './sign-in-page.ts';
 
 export interface CloudOptions {
-  /** 0 takes any free port. */
+  /** The port to listen on; 0 lets the system choose. */
   port?: number;
-  /** Keeps the accounts. Several servers may share it. */
+  /** The folder that holds the accounts. Several servers may share it. */
   dataDir: string;
-  /** The model gateway that signed-in users get keys for; without one there are no managed models. */
+  /** The address of the model gateway. Without it there are no managed models. */
   gatewayUrl?: string;
-  /** Where the sign-in web page is, when it is not this server's own. */
+  /** The address of the sign-in web page, when another server provides it. */
   websiteUrl?: string;
-  /** For accounts that are no longer new when they are made. */
+  /** How old new accounts pretend to be, to test what only older accounts see. */
   ageAtSignUpMs?: number;
 }
 
@@ -35,7 +35,8 @@ export async function startCloud({
 }: CloudOptions) {
   const file = openAccountFile(dataDir);
   const accounts = createAccounts(file, ageAtSignUpMs);
-  // The same after a restart: the window keeps its sign-in under this key.
+  // Derived from the saved secret, so that it is the same after a restart: the window stores its
+  // sign-in under it.
   const pageKey = createHmac('sha256', file.secret).update('page').digest('base64url');
   const mediaKey = (call: Call) =>
     accounts.edit(callerOf(accounts, call).uid, (account) => gatewayKey(account, 'media'));

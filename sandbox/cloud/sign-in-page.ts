@@ -1,7 +1,10 @@
 import { Answer, type Area, type Call } from '../http/loopback-server.ts';
 import { type Accounts, isEmail } from './accounts.ts';
 
-/** The maker's sign-in web page: any address signs in, and a deep link leads back. */
+/**
+ * A stand-in for the maker's sign-in web page: any e-mail address signs in, and a deep link opens
+ * the application.
+ */
 export function signInPage(accounts: Accounts): Area {
   function show(call: Call) {
     return schemeOf(call) ? page(form()) : page(NO_WAY_BACK, 400);
@@ -26,7 +29,10 @@ export function signInPage(accounts: Accounts): Area {
 
 const OPENS_SOMETHING_ELSE = ['http', 'https', 'javascript', 'data', 'file'];
 
-/** The scheme of the application that sent the user here, unless a browser would act on it. */
+/**
+ * The URL scheme of the application that opened this page, or an empty text when a browser would
+ * handle it itself.
+ */
 function schemeOf(call: Call) {
   const scheme = call.query.get('returnScheme')?.toLowerCase() ?? '';
   const safe = /^[a-z][a-z0-9+.-]*$/.test(scheme) && !OPENS_SOMETHING_ELSE.includes(scheme);

@@ -4,9 +4,9 @@ export const TOKEN_LIFETIME_SECONDS = 3600;
 
 export interface Claims {
   sub: string;
-  /** What the token is good for: one kind is never accepted as another. */
+  /** What the token is for. A token of one kind is never accepted as another. */
   use: 'id' | 'refresh' | 'custom';
-  /** The account's session number at the time of signing. */
+  /** The account's session number when the token was signed. */
   session: number;
   iat: number;
   exp?: number;
@@ -18,7 +18,7 @@ export function signToken(claims: Claims, secret: string) {
   return `${content}.${signature(content, secret)}`;
 }
 
-/** The claims of a token that this secret signed, also when it has expired; else nothing. */
+/** The claims of a token with a valid signature, even if it has expired, or nothing. */
 export function readToken(token: string, use: Claims['use'], secret: string): Claims | undefined {
   const [header, payload, given = ''] = token.split('.');
   const expected = Buffer.from(signature(`${header}.${payload}`, secret));

@@ -6,7 +6,7 @@ const { reve: TOOLS } = MODELS_BY_SCOPE;
 const IMAGE_TOOL_LIMIT = 40;
 const MONTHLY_CHAT_BUDGET_USD = 20;
 
-/** One use of the AI image tools. Its caller releases it when the tool failed. */
+/** One counted use of the AI image tools. The caller releases it when the tool has failed. */
 export interface Reservation {
   id: string;
   requestId: string;

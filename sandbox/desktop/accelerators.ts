@@ -41,8 +41,11 @@ const codes: Record<string, string> = {
 
 const order = ['Ctrl', 'Control', 'Super', 'Alt', 'Shift'];
 
-/** Names an accelerator like "CmdOrCtrl+Shift+C" by the keys that the page sees: "Ctrl+Shift+KeyC". */
-export function keysOf(accelerator: string) {
+/**
+ * Converts an accelerator like "CmdOrCtrl+Shift+C" to the key names that the page uses:
+ * "Ctrl+Shift+KeyC".
+ */
+export function pageShortcutOf(accelerator: string) {
   const parts = accelerator.split('+');
   const key = parts.pop() ?? '';
   const held = parts.map((part) => modifiers[part.toLowerCase()]);

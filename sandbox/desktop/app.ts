@@ -3,7 +3,7 @@ import { closeChromium, switches } from './chromium.ts';
 import { openWindows } from './open-windows.ts';
 import { findApplication, pathsOf } from './paths.ts';
 import { takeInstanceLock } from './single-instance.ts';
-import { createEvent, StrictEmitter, strict } from './strict.ts';
+import { createEvent, failOnUnknownParts, StrictEmitter } from './strict.ts';
 
 const application = findApplication();
 const startFolder = process.cwd();
@@ -14,12 +14,12 @@ let lock: ReturnType<typeof takeInstanceLock>;
 let state: 'starting' | 'ready' | 'quitting' | 'ended' = 'starting';
 
 Object.assign(process, { defaultApp: true });
-// The platform runs until it is told to quit, with or without windows.
+// Keeps the process running until it is told to quit, also without windows, as Electron does.
 const keepRunning = setInterval(() => {}, 2 ** 30);
 
 class App extends StrictEmitter {
   readonly isPackaged = false;
-  readonly commandLine = strict('app.commandLine', {
+  readonly commandLine = failOnUnknownParts('app.commandLine', {
     appendSwitch(name: string, value?: string) {
       if (state === 'starting') switches.set(name, value);
     },
@@ -79,7 +79,10 @@ class App extends StrictEmitter {
     lock = undefined;
   }
 
-  /** Pages in the outside browser bring links of this scheme back as a second launch. */
+  /**
+   * Registers a URL scheme. A link with it, opened in the outside browser, starts the program a
+   * second time.
+   */
   setAsDefaultProtocolClient(scheme: string, program = process.execPath, args?: string[]) {
     const own = args ?? process.argv.slice(1).filter((arg) => !arg.startsWith(`${scheme}://`));
     outsideSchemes.set(scheme, [program, ...process.execArgv, ...own]);
@@ -112,7 +115,7 @@ class App extends StrictEmitter {
 }
 
 const ready = Promise.withResolvers<void>();
-export const app = strict(
+export const app = failOnUnknownParts(
   'app',
   new App([
     'ready',
@@ -127,7 +130,7 @@ export const app = strict(
   ['dock'],
 );
 
-// Modules that import this one run before the next turn of the event loop.
+// `setImmediate` runs after all modules that import this one have been loaded.
 setImmediate(() => {
   if (state !== 'starting') return;
   state = 'ready';
@@ -139,14 +142,14 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => app.quit());
 }
 
-export function noteClosedWindow() {
+export function handleClosedWindow() {
   if (openWindows.size > 0 || state !== 'ready') return;
   if (!app.emit('window-all-closed')) app.quit();
 }
 
 export const outsideSchemeNames = () => [...outsideSchemes.keys()];
 
-/** Does what a system does with a link of a registered scheme: starts the program with it. */
+/** Starts the program with a link of its registered scheme, as an operating system does. */
 export function startWithLink(link: string) {
   const scheme = link.slice(0, link.indexOf(':')).toLowerCase();
   const [program, ...args] = outsideSchemes.get(scheme) ?? [];

@@ -1,10 +1,10 @@
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindowConstructorOptions } from 'electron';
-import { app, noteClosedWindow } from './app.ts';
+import { app, handleClosedWindow } from './app.ts';
 import { openAppWindow, sendToBrowser } from './chromium.ts';
 import { clickMenuItem } from './menu.ts';
 import { openWindows } from './open-windows.ts';
-import { createEvent, refuseUnknownKeys, StrictEmitter, strict } from './strict.ts';
+import { createEvent, failOnUnknownParts, refuseUnknownKeys, StrictEmitter } from './strict.ts';
 import { WebContents } from './web-contents.ts';
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -43,7 +43,7 @@ export class BrowserWindow extends StrictEmitter {
   private isOpening = false;
   private isClosed = false;
   private state: State = 'normal';
-  /** Changes of the window, one after another. */
+  /** The last change of the window, so that the next one waits for it. */
   private changes: Promise<unknown>;
 
   static getAllWindows = () => [...openWindows];
@@ -55,7 +55,7 @@ export class BrowserWindow extends StrictEmitter {
       'closed',
       'focus',
       'leave-full-screen',
-      // These never come: one is for windows that are not shown yet, the other for Windows.
+      // These events never occur here: the first is for hidden windows, the second for Windows.
       'ready-to-show',
       'query-session-end',
     ]);
@@ -67,7 +67,7 @@ export class BrowserWindow extends StrictEmitter {
       throw new Error('Pages with access to the runtime are not built in sandbox/desktop');
     }
     this.options = options;
-    this.webContents = strict(
+    this.webContents = failOnUnknownParts(
       'WebContents',
       new WebContents({
         title: options.title ?? app.name,
@@ -79,7 +79,7 @@ export class BrowserWindow extends StrictEmitter {
       }),
     );
     this.changes = this.webContents.session.catch(() => {});
-    this.self = strict('BrowserWindow', this);
+    this.self = failOnUnknownParts('BrowserWindow', this);
     openWindows.add(this.self);
     setImmediate(() => {
       if (!this.isOpening) this.loadURL('about:blank').catch(() => {});
@@ -106,7 +106,7 @@ export class BrowserWindow extends StrictEmitter {
   unmaximize = () => this.setState('normal');
   restore = () => this.setState('normal');
 
-  /** The way back takes a while, as on macOS. */
+  /** Leaving full screen takes a moment, as on macOS. */
   setFullScreen(wanted: boolean) {
     if (wanted) this.setState('fullscreen');
     else if (this.isFullScreen()) {
@@ -149,7 +149,7 @@ export class BrowserWindow extends StrictEmitter {
     });
   }
 
-  /** The menu is reached only by its shortcuts, so there is no bar to hide. */
+  /** Does nothing, since the menu bar is never shown and only its shortcuts work. */
   setMenuBarVisibility(_isVisible: boolean) {}
 
   close() {
@@ -160,9 +160,9 @@ export class BrowserWindow extends StrictEmitter {
     this.change(() => sendToBrowser('Target.closeTarget', { targetId: this.targetId as string }));
   }
 
-  // What the application's end and the browser use
+  // Used by the end of the application and by the browser
 
-  /** Answers false when the page wants to stay. */
+  /** Closes the window. Resolves to false when the page refuses to close. */
   async askToClose() {
     if (!this.mayClose()) return false;
     const closed = new Promise<boolean>((done) => {
@@ -170,7 +170,7 @@ export class BrowserWindow extends StrictEmitter {
       this.webContents.onceStaying(() => done(false));
     });
     this.change(async () => {
-      // A crashed or busy page never answers.
+      // A page that has crashed or is busy doesn't answer, so the window is then closed by force.
       const impatience = setTimeout(() => this.destroy(), CLOSE_PATIENCE_MS);
       closed.finally(() => clearTimeout(impatience));
       this.webContents.leave();
@@ -188,7 +188,7 @@ export class BrowserWindow extends StrictEmitter {
     openWindows.delete(this.self);
     if (focused === this.self) focused = null;
     this.emit('closed');
-    noteClosedWindow();
+    handleClosedWindow();
   }
 
   private mayClose() {
@@ -207,11 +207,11 @@ export class BrowserWindow extends StrictEmitter {
     );
     if (!target) return;
     this.targetId = target.id;
-    // A window beside others comes up in their size.
+    // The browser opens a further window in the size of the others, so the size is set again.
     this.change((windowId) =>
       sendToBrowser('Browser.setWindowBounds', { windowId, bounds: { width, height } }),
     );
-    // The window can be closed before its page is there.
+    // Attaching fails when the window was closed before its page has loaded.
     await this.webContents.attach(target, url).catch(() => {});
   }
 
@@ -219,7 +219,7 @@ export class BrowserWindow extends StrictEmitter {
     const before = this.state;
     this.state = state;
     this.change(async (windowId) => {
-      // The browser changes between two special states only by way of the normal one.
+      // The browser can only change from one special state to another through the normal one.
       if (before !== 'normal' && state !== 'normal') await this.setWindowState(windowId, 'normal');
       await this.setWindowState(windowId, state);
     });
@@ -235,7 +235,7 @@ export class BrowserWindow extends StrictEmitter {
         const { windowId } = await session.send('Browser.getWindowForTarget');
         await run(windowId);
       })
-      // A window can be closed while it is being changed.
+      // Fails when the window is closed during the change.
       .catch(() => {});
   }
 

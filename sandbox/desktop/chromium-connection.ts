@@ -13,7 +13,7 @@ type Message = {
   error?: { message: string };
 };
 
-/** One target's share of the connection; the browser itself is the session without a name. */
+/** The messages of one page. The session without an id belongs to the browser itself. */
 export class Session {
   private readonly emitter = new EventEmitter();
   readonly id: string | undefined;
@@ -36,7 +36,10 @@ export class Session {
   }
 }
 
-/** Speaks the DevTools protocol over two pipes: JSON texts, each ended by a zero byte. */
+/**
+ * Connects to the browser with the DevTools protocol over two pipes: JSON texts, each ended by a
+ * zero byte.
+ */
 export function connectTo(input: Writable, output: Readable) {
   const waiting = new Map<number, { done(result: unknown): void; fail(error: Error): void }>();
   const sessions = new Map<string | undefined, Session>();
@@ -86,7 +89,7 @@ export function connectTo(input: Writable, output: Readable) {
     for (const { fail } of waiting.values()) fail(new Error('the browser has ended'));
     waiting.clear();
   });
-  // A browser that dies while we write shows itself by the end of its output.
+  // Writing fails when the browser has ended; that is handled when its output closes.
   input.on('error', () => {});
 
   return { browser: openSession(), openSession, closeSession: (id: string) => sessions.delete(id) };

@@ -21,7 +21,7 @@ interface Chromium {
 }
 
 interface Watcher {
-  /** A page that no window of the application asked for; answers whether it takes the page. */
+  /** Called for a page that the application didn't open as one of its windows. */
   onOtherPage(target: PageTarget, info: Protocol.Target.TargetInfo): void;
   onCrash(targetId: string, status: string, exitCode: number): void;
   onClosed(targetId: string): void;
@@ -31,7 +31,7 @@ const isHeadless = process.env.MORLAVEX_SANDBOX_HEADLESS === '1';
 const PROFILE_RELEASE_MS = 5000;
 const CLOSE_PATIENCE_MS = 10_000;
 
-/** Command-line switches that the application set before it was ready. */
+/** Command-line switches for the browser, which the application sets before it is ready. */
 export const switches = new Map<string, string | undefined>();
 
 const awaited: { url: string; take(target: PageTarget): void }[] = [];
@@ -55,9 +55,10 @@ export async function openAppWindow(
     const { browser } = await running;
     await browser.send('Target.createTarget', { url, newWindow: true, ...size });
   } else if (running) {
-    // The running browser takes over the command line of a second one with the same profile.
+    // A second browser process with the same profile passes its command line on to the running one.
     const { program, profile } = await running;
-    // Should that one end just now, this becomes a browser itself: the pipe ends it with us.
+    // If the running browser ends just now, the new process stays as a browser. The pipe makes it
+    // end with us.
     const handOver = ['--remote-debugging-pipe', `--user-data-dir=${profile}`, ...ownArguments];
     spawn(program, [...rootArguments(), ...handOver], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -69,7 +70,7 @@ export async function openAppWindow(
   return target;
 }
 
-/** Opens an address in an ordinary browser window, which stands for the system's own browser. */
+/** Opens an address in an ordinary browser window, which plays the part of the system's browser. */
 export async function openBrowserWindow(userData: string, url: string) {
   running ??= launch(userData, ['--no-startup-window']);
   const { browser } = await running;
@@ -86,7 +87,7 @@ export async function closeChromium() {
   const chromium = await running?.catch(() => undefined);
   if (!chromium) return;
   chromium.browser.send('Browser.close').catch(() => {});
-  // It writes what the pages stored; only then may the next start use the profile.
+  // Wait until the browser has saved the pages' data, since the next start uses the same profile.
   const impatience = setTimeout(() => chromium.process.kill('SIGKILL'), CLOSE_PATIENCE_MS);
   await chromium.ended;
   clearTimeout(impatience);
@@ -106,7 +107,8 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
       'pipe',
       'pipe',
     ],
-    // Ctrl+C in the terminal reaches the application alone, which then closes the browser.
+    // In a process group of its own, Ctrl+C in the terminal doesn't end the browser before the
+    // application.
     detached: process.platform !== 'win32',
   });
   const [, , , input, output] = child.stdio;
@@ -156,7 +158,10 @@ function close(targetId: string) {
   if (openTargets.delete(targetId)) watcher.onClosed(targetId);
 }
 
-/** A browser that is still ending holds its profile for a moment; a second instance needs its own. */
+/**
+ * The profile folder. It waits a moment for a browser that is still ending; another running
+ * instance gets a second folder.
+ */
 async function freeProfile(userData: string) {
   const first = join(userData, 'browser');
   for (const end = Date.now() + PROFILE_RELEASE_MS; isInUse(first) && Date.now() < end; ) {
@@ -178,7 +183,7 @@ function isInUse(profile: string) {
     }
     const [pid] = readlinkSync(join(profile, 'SingletonLock')).split('-').slice(-1);
     if (process.platform !== 'linux') return process.kill(Number(pid), 0);
-    // After a crash of the machine another program can have the number.
+    // After a crash of the computer another program may have this process number.
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EBUSY';
@@ -198,7 +203,7 @@ function commonArguments(profile: string) {
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    // The platform asks nobody before a page reaches a loopback port.
+    // Chromium asks the user before a page connects to a loopback port; Electron doesn't.
     '--disable-features=LocalNetworkAccessChecks',
     '--password-store=basic',
     '--use-mock-keychain',
@@ -212,10 +217,11 @@ function commonArguments(profile: string) {
   ];
 }
 
-// `--test-type` hides the warning about the missing sandbox.
+// Chromium doesn't run as root with its sandbox. `--test-type` hides the warning about that.
 const rootArguments = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []);
 
-// WebGL stays; drawing the page itself without it gave 60 frames a second in place of 10.
+// Without a graphics card WebGL still works; drawing the page itself without it gave 60 frames a
+// second instead of 10.
 const softwareGraphics = [
   '--use-angle=swiftshader',
   '--enable-unsafe-swiftshader',

@@ -1,6 +1,6 @@
 import { openWindows } from './open-windows.ts';
 import { readClipboard, writeClipboard } from './page-script.js';
-import { strict } from './strict.ts';
+import { failOnUnknownParts } from './strict.ts';
 
 type Content = string | Blob | Promise<string | Blob>;
 
@@ -22,15 +22,15 @@ export class ClipboardItem {
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** One call after the other: each takes the page's focus away from the next as it ends. */
+/** Runs one call after the other, since each call takes the page's focus away when it ends. */
 function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
   const result = last.then(work, work);
   last = result;
   return result;
 }
 
-/** The system's clipboard, reached through the page of the first window. */
-export const clipboard = strict('clipboard', {
+/** The system's clipboard, used through the page of the first window. */
+export const clipboard = failOnUnknownParts('clipboard', {
   async read() {
     const content: Record<string, string> = await inTurn(() => page().callInPage(readClipboard));
     const blobs = Object.entries(content).map(([type, data]) => [

@@ -85,12 +85,12 @@ afterAll(async () => {
   await browser?.close();
   shell.child.kill('SIGKILL');
   website.close();
-  // A browser that is still ending would write its profile anew.
+  // A browser that is still ending would write to its profile again.
   await vi.waitFor(() => expect(browserPid).toThrow(), untilSoon);
   rmSync(folder, { recursive: true });
 });
 
-/** Fails when no browser holds the profile. */
+/** Fails unless a running browser uses the profile. */
 const browserPid = () => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
 
 const inPage = (code: string) => page.evaluate(code);
@@ -201,7 +201,7 @@ test('asks for a file in a window, or takes the answer that was prepared', async
 
   const answer = inPage(ask);
   const chooser = await findPage('dialog.html');
-  // Its window hears nothing meanwhile.
+  // Events of its window aren't received during this time.
   await inPage(`onkeydown = ({ key }) => bridge.send('tell', key)`);
   await page.keyboard.press('a');
   await chooser.getByLabel('File name').fill('b.png');
@@ -249,7 +249,7 @@ test('a killed shell takes its browser along, and the next one starts', async ()
   await connect();
   await inPage(`onpagehide = () => bridge.send('tell', 'last words')`);
   await page.close({ runBeforeUnload: true });
-  // A page that leaves is still heard, but its frame is gone.
+  // Messages of a page that is being left still arrive, but its frame is gone.
   await shell.reported('last words', null);
   await shell.reported('window-all-closed');
   if (shell.child.exitCode === null) await once(shell.child, 'exit');

@@ -11,9 +11,9 @@ import type {
 import { app } from './app.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { openAppWindow } from './chromium.ts';
-import { refuseUnknownKeys, strict } from './strict.ts';
+import { failOnUnknownParts, refuseUnknownKeys } from './strict.ts';
 
-/** What the page of a dialog shows; it answers with a list of paths or the number of a button. */
+/** What a dialog's page shows. Its answer is a list of paths or the number of a button. */
 type Question =
   | {
       kind: 'message';
@@ -51,7 +51,7 @@ const messageOptions = [
   'noLink',
 ];
 
-export const dialog = strict('dialog', {
+export const dialog = failOnUnknownParts('dialog', {
   async showOpenDialog(...given: unknown[]): Promise<OpenDialogReturnValue> {
     const [options, parent] = optionsOf<OpenDialogOptions>(given, fileOptions);
     const { properties = ['openFile'] } = options;
@@ -87,16 +87,16 @@ export const dialog = strict('dialog', {
   },
 });
 
-export const noteClosedDialog = (targetId: string) => cancelDialog.get(targetId)?.();
+export const handleClosedDialog = (targetId: string) => cancelDialog.get(targetId)?.();
 
-/** The window that the dialog belongs to may come before the options. */
+/** Separates the options from the parent window, which may be given before them. */
 function optionsOf<Options extends object>(given: unknown[], known: string[]) {
   const [options, parent] = given.toReversed() as [Options, BrowserWindow?];
   refuseUnknownKeys('dialog', options, known);
   return [options, parent] as const;
 }
 
-/** Tests put answers into a file, one JSON object a line; each dialog takes the first. */
+/** Takes the next answer from the file in which tests prepare answers, one JSON object a line. */
 function takePreparedAnswer<Answer>(): Partial<Answer> | undefined {
   const file = process.env.MORLAVEX_SANDBOX_DIALOGS;
   if (!file || !existsSync(file)) return undefined;
@@ -126,7 +126,7 @@ function fileQuestion(options: OpenDialogOptions | SaveDialogOptions, button: st
   };
 }
 
-/** The window that the dialog belongs to takes no input meanwhile. */
+/** Shows the dialog. Its parent window accepts no input until it is answered. */
 async function ask(parent: BrowserWindow | undefined, question: Question) {
   parent?.webContents.ignoreInput(true);
   return show(question).finally(() => parent?.webContents.ignoreInput(false));
@@ -153,7 +153,7 @@ async function show(question: Question) {
     session.send('Runtime.addBinding', { name: 'tellShell' }),
     session.send('Runtime.runIfWaitingForDebugger'),
   ]);
-  // The page says that it is ready as soon as it finds the binding.
+  // The page reports that it is ready as soon as it finds the binding.
   const { windowId } = await session.send('Browser.getWindowForTarget');
   await session.send('Browser.setContentsSize', { windowId, ...size });
   const result = await answer;

@@ -33,7 +33,7 @@
  * - The clipboard needs an open window, and HTML comes back as a whole document.
  */
 import { watchChromium } from './chromium.ts';
-import { noteClosedDialog } from './dialog.ts';
+import { handleClosedDialog } from './dialog.ts';
 import { openWindows } from './open-windows.ts';
 import { watchOutsidePage } from './outside-browser.ts';
 
@@ -61,6 +61,6 @@ watchChromium({
     windowOf(targetId)?.webContents.noteCrash(status, exitCode),
   onClosed(targetId) {
     windowOf(targetId)?.noteClosed();
-    noteClosedDialog(targetId);
+    handleClosedDialog(targetId);
   },
 });

@@ -19,7 +19,7 @@ const windowsPrograms = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-/** The installed Chromium, Chrome or Edge, or the program that `MORLAVEX_BROWSER` names. */
+/** The path of an installed Chromium, Chrome or Edge, or of the program in `MORLAVEX_BROWSER`. */
 export function findBrowser(): string | undefined {
   const wanted = process.env.MORLAVEX_BROWSER;
   if (wanted) return [wanted, ...onPath([wanted])].find(existsSync);

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron';
-import { strict } from './strict.ts';
+import { failOnUnknownParts } from './strict.ts';
 
 type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
 
@@ -18,12 +18,15 @@ class IpcMain extends EventEmitter {
   }
 }
 
-export const ipcMain = strict('ipcMain', new IpcMain());
+export const ipcMain = failOnUnknownParts('ipcMain', new IpcMain());
 
 export const deliver = (channel: string, event: IpcMainEvent, args: unknown[]) =>
   ipcMain.emit(channel, event, ...args);
 
-/** Fails with the text that the page gets: of an error only its name and message cross. */
+/**
+ * Calls the handler of a channel. As in Electron, an error reaches the page only as its name and
+ * message.
+ */
 export async function answer(channel: string, event: IpcMainInvokeEvent, args: unknown[]) {
   try {
     const handler = handlers.get(channel);

@@ -1,13 +1,13 @@
 import type { MenuItemConstructorOptions } from 'electron';
-import { keysOf } from './accelerators.ts';
+import { pageShortcutOf } from './accelerators.ts';
 import { app } from './app.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { openWindows } from './open-windows.ts';
-import { refuseUnknownKeys, strict } from './strict.ts';
+import { failOnUnknownParts, refuseUnknownKeys } from './strict.ts';
 
 interface Role {
   accelerator?: string;
-  /** What the item does; the browser itself answers the keys of a role without it. */
+  /** What the item does. A role without it is a shortcut that the browser handles itself. */
   run?(window: BrowserWindow | undefined): void;
 }
 
@@ -106,7 +106,7 @@ export class Menu {
   static buildFromTemplate(template: MenuItemConstructorOptions[]) {
     const menu = new Menu();
     for (const options of template) menu.items.push(new MenuItem(options));
-    return strict('Menu', menu);
+    return failOnUnknownParts('Menu', menu);
   }
 
   static setApplicationMenu(menu: Menu | null) {
@@ -120,11 +120,14 @@ export class Menu {
 const allItems = (menu: Menu | null): MenuItem[] =>
   menu?.items.flatMap((item) => [item, ...allItems(item.submenu ?? null)]) ?? [];
 
-/** For each shortcut of the menu the number of its item, or "native" where the browser answers it. */
+/**
+ * The number of the menu item for each shortcut, or "native" when the browser handles the shortcut
+ * itself.
+ */
 export function menuShortcuts() {
   const shortcuts: Record<string, number | 'native'> = {};
   allItems(applicationMenu).forEach((item, index) => {
-    const keys = item.accelerator && keysOf(item.accelerator);
+    const keys = item.accelerator && pageShortcutOf(item.accelerator);
     if (!keys || !item.enabled) return;
     shortcuts[keys] ??= item.isLeftToBrowser ? 'native' : index;
   });

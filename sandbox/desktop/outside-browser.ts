@@ -1,10 +1,12 @@
 import { app, outsideSchemeNames, startWithLink } from './app.ts';
 import { openBrowserWindow, type PageTarget } from './chromium.ts';
 import { catchLinks } from './page-script.js';
-import { strict } from './strict.ts';
+import { failOnUnknownParts } from './strict.ts';
 
-export const shell = strict('shell', {
-  /** The stand-in plays the system too: the address opens in a window of the same browser. */
+export const shell = failOnUnknownParts('shell', {
+  /**
+   * Opens an address in a window of the same browser, which plays the part of the system's browser.
+   */
   async openExternal(url: string) {
     if (!URL.canParse(url)) throw new Error('Invalid URL');
     if (isOwnLink(url)) startWithLink(url);
@@ -15,14 +17,15 @@ export const shell = strict('shell', {
 const isOwnLink = (url: string) =>
   outsideSchemeNames().some((scheme) => url.toLowerCase().startsWith(`${scheme}:`));
 
-/** Watches a page of the outside browser for links that belong to the application. */
+/** Watches a page of the outside browser for links with the application's own schemes. */
 export async function watchOutsidePage({ session }: PageTarget) {
   const binding = `_${crypto.randomUUID().replaceAll('-', '')}`;
   const settings = JSON.stringify({ binding, schemes: outsideSchemeNames() });
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === binding) startWithLink(payload);
   });
-  // Redirects and new windows pass by the page's script; there the browser asks its own question too.
+  // The page's script doesn't see redirects and new windows. For those the browser shows its own
+  // question too.
   session.on('Network.requestWillBeSent', ({ request }) => {
     if (isOwnLink(request.url)) startWithLink(request.url);
   });

@@ -1,8 +1,8 @@
 // @ts-nocheck This is the page's side: the types here know Node alone.
 
 /**
- * Runs in the page before its own scripts: web-contents.ts sends it there as text. `preload` is the
- * application's own script, wrapped in a function.
+ * Prepares a page before its own scripts run: web-contents.ts sends this function there as text.
+ * `preload` is the application's preload script, wrapped in a function.
  */
 export function preparePage(settings, createPlainData, preload) {
   const isMainFrame = window.top === window;
@@ -15,7 +15,7 @@ export function preparePage(settings, createPlainData, preload) {
     fromBase64: (text) => Uint8Array.fromBase64(text),
   });
 
-  // DevTools holds up the page for as long as it takes a message: a long one goes in parts
+  // DevTools blocks the page while it receives a message, so a long message is sent in parts
 
   const PART_LENGTH = 2 ** 16;
   const PAUSE_MS = 10;
@@ -32,7 +32,10 @@ export function preparePage(settings, createPlainData, preload) {
     if (pause === undefined || isUnseen()) sendParts();
   }
 
-  /** Nobody waits for the next frame then, and there may be none. */
+  /**
+   * Whether the page is hidden or being left. Then all parts are sent at once, as the next timer
+   * may never run.
+   */
   const isUnseen = () => isLeaving || document.hidden;
 
   function sendParts() {
@@ -53,7 +56,7 @@ export function preparePage(settings, createPlainData, preload) {
     });
   }
 
-  // Messages
+  // Messages between the page and the shell
 
   const listeners = new Map();
   const waiting = new Map();
@@ -71,7 +74,7 @@ export function preparePage(settings, createPlainData, preload) {
     if (kind === 'event') {
       const [channel, args] = details;
       for (const listener of [...(listeners.get(channel) ?? [])]) {
-        // One failing listener must not keep the message from the others.
+        // When one listener fails, the others still get the message.
         try {
           listener.call(ipcRenderer, { sender: ipcRenderer, ports: [] }, ...args);
         } catch (error) {
@@ -113,7 +116,7 @@ export function preparePage(settings, createPlainData, preload) {
     },
   });
 
-  // The bridge: everything is copied, functions become stand-ins of themselves
+  // The context bridge: copies every value that crosses it, and wraps functions
 
   function cross(value, seen = new Map()) {
     if (typeof value === 'symbol') return undefined;
@@ -169,7 +172,7 @@ export function preparePage(settings, createPlainData, preload) {
     },
   });
 
-  // The preload sees the page's window, but what it writes there stays with it
+  // The preload script sees the page's window, but what it sets there stays invisible to the page
 
   const own = Object.create(null);
   const preloadWindow = new Proxy(own, {
@@ -193,7 +196,8 @@ export function preparePage(settings, createPlainData, preload) {
     sandboxed: true,
   });
 
-  // Addresses of the application's own schemes, which the browser refuses to fetch
+  // Addresses with the application's own schemes, which the browser can't fetch, are replaced by
+  // loopback addresses
 
   function toReachable(url) {
     const scheme = settings.schemes.find(({ prefix }) => url.startsWith(prefix));
@@ -215,7 +219,8 @@ export function preparePage(settings, createPlainData, preload) {
     return open.call(this, method, toReachable(String(url)), ...rest);
   };
 
-  // Pictures and films are redirected on their way, unless they must be readable for the page.
+  // The browser redirects pictures and videos. Where the page must be able to read them, which
+  // `crossorigin` tells, their address itself is replaced.
   const { setAttribute, getAttribute } = Element.prototype;
   const isMedia = (element) =>
     element instanceof HTMLImageElement || element instanceof HTMLMediaElement;
@@ -257,7 +262,7 @@ export function preparePage(settings, createPlainData, preload) {
     }
   }
 
-  // A content policy that allows such a scheme means the address at which it is reached here
+  // A content policy that allows one of these schemes must also allow its loopback address
 
   const content = Object.getOwnPropertyDescriptor(HTMLMetaElement.prototype, 'content');
   Object.defineProperty(HTMLMetaElement.prototype, 'content', {
@@ -272,11 +277,11 @@ export function preparePage(settings, createPlainData, preload) {
     },
   });
 
-  // Shortcuts: the page's own handlers come first, whatever else they do with the event
+  // Shortcuts: the page's own handlers run first and can keep a shortcut from the menu
 
   let shortcuts = settings.shortcuts;
   const isMac = settings.process.platform === 'darwin';
-  // What a browser would do of its own with these keys, the platform does not.
+  // Shortcuts of the browser that Electron doesn't have, so they are switched off.
   const browserKeys = new RegExp(
     [
       '^(F1|F3|F5|F6|F7|F11|F12)$',
@@ -319,7 +324,8 @@ export function preparePage(settings, createPlainData, preload) {
     true,
   );
 
-  // The close button: leaving the page by a link is none of the window's business
+  // The close button: only then the page is asked whether it may be left, not when it follows a
+  // link
 
   if (settings.isCloseWatched) {
     let isFollowingLink = false;
@@ -332,7 +338,7 @@ export function preparePage(settings, createPlainData, preload) {
     });
   }
 
-  // The state of the window, which the shell can ask for at any time
+  // Reports the window's focus and size, which the shell can ask for at any time
 
   const tellFocus = () => tell('focus', document.hasFocus());
   addEventListener('focus', tellFocus);
@@ -368,7 +374,7 @@ export function preparePage(settings, createPlainData, preload) {
   }
 }
 
-/** Runs in pages of the outside browser and hands over links of the application's own schemes. */
+/** Runs in pages of the outside browser and reports links with the application's own schemes. */
 export function catchLinks({ binding, schemes }) {
   const post = window[binding];
   delete window[binding];
@@ -380,7 +386,7 @@ export function catchLinks({ binding, schemes }) {
   });
 }
 
-/** Takes the content as Base64 by type. */
+/** Writes to the clipboard. `content` holds the data in Base64 for each media type. */
 export async function writeClipboard(content) {
   const blobs = Object.entries(content).map(([type, data]) => [
     type,

@@ -8,7 +8,7 @@ interface Package {
   version?: string;
 }
 
-/** The folder of the application is that of its package file, above the script that was started. */
+/** The application's folder: the first one above the started script that has a package.json. */
 export function findApplication() {
   const script = resolve(process.argv[1] ?? '.');
   for (let folder = dirname(script); ; folder = dirname(folder)) {

@@ -6,9 +6,9 @@ interface Base64 {
 type Tagged = { $: string; v?: unknown; of?: string };
 
 /**
- * Writes what `structuredClone` can copy as JSON text and reads it back, so that undefined, dates,
- * maps, binary data and circles survive the way between shell and page. The function is also sent
- * to the page as text: it must use nothing from outside itself.
+ * Converts everything that `structuredClone` can copy to JSON text and back, including undefined,
+ * dates, maps, binary data and circular references. The function is also sent to the page as text,
+ * so it must use nothing from outside itself.
  */
 export function createPlainData({ toBase64, fromBase64 }: Base64) {
   const refuse = () => new Error('An object could not be cloned.');

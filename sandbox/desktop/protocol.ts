@@ -6,17 +6,17 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { CustomScheme } from 'electron';
 import { app } from './app.ts';
-import { strict } from './strict.ts';
+import { failOnUnknownParts } from './strict.ts';
 
 type Handler = (request: Request) => Response | Promise<Response>;
 
 const handlers = new Map<string, Handler>();
 const fetchable = new Set<string>();
-/** Only our own pages may read what the handlers answer. */
+/** A secret part of the address, so that only our own pages can read the answers. */
 const secret = randomBytes(16).toString('hex');
 let address: Promise<string> | undefined;
 
-export const protocol = strict('protocol', {
+export const protocol = failOnUnknownParts('protocol', {
   registerSchemesAsPrivileged(schemes: CustomScheme[]) {
     if (app.isReady()) {
       throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
@@ -33,8 +33,8 @@ export const protocol = strict('protocol', {
 });
 
 /**
- * Where a page finds the answers of each handled scheme. The browser knows nothing of the schemes,
- * and DevTools could answer only with whole files, so a loopback port streams them.
+ * The loopback address that answers for each custom scheme. The browser doesn't know the schemes,
+ * and DevTools could only answer with whole files, so a local server streams them.
  */
 export async function schemeAddresses() {
   const base = await address;
@@ -46,11 +46,11 @@ export async function schemeAddresses() {
 }
 
 async function listen() {
-  // Loading it takes a quarter of the time until the browser can be started, which comes first.
+  // Loaded late, since it would delay the start of the browser by a quarter.
   const { createServer } = await import('node:http');
   const server = createServer((request, response) => {
     respond(request, response).catch((error) => {
-      // A page gives up most ranges of a film before their end.
+      // A page often cancels its requests for parts of a video.
       if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') console.error('protocol.handle:', error);
       response.destroy();
     });

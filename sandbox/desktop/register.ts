@@ -1,7 +1,7 @@
 import { enableCompileCache, registerHooks } from 'node:module';
 import { join } from 'node:path';
 
-// Half of the time until the first window goes into compiling the shell's modules.
+// Caches the compiled modules, which halves the time until the first window opens.
 enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/desktop'));
 
 const standIn = new URL('./electron.ts', import.meta.url).href;

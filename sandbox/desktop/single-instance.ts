@@ -11,12 +11,15 @@ export interface Launch {
 
 const SOCKET = 'instance.sock';
 const ANSWER_TIME_MS = 30_000;
-/** Instances that start and end at the same moment may get in each other's way a few times. */
+/**
+ * How often to try, since instances that start and end at the same moment can disturb each other.
+ */
 const ATTEMPTS = 20;
 
 /**
- * The first instance listens on a socket in its data folder; a later one finds it listening, hands
- * over its command line and gets no lock. A socket that refuses was left by a killed process.
+ * Makes this the only running instance, or returns nothing when another one runs. The first
+ * instance listens on a socket in its data folder; a later one sends it its command line. A socket
+ * that refuses the connection was left by a killed process.
  */
 export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => void) {
   const launch: Launch = { argv: process.argv, workingFolder: process.cwd() };
@@ -27,13 +30,15 @@ export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => v
     const found = inodeOf(folder);
     if (found === undefined) continue;
     if (withShortPath(folder, (address) => deliver(address, launch))) return undefined;
-    // Another process may have taken the place of the dead one meanwhile.
+    // Another process may have replaced the dead socket in the meantime.
     if (inodeOf(folder) === found) rmSync(join(folder, SOCKET), { force: true });
   }
   throw new Error(`No socket can be opened in ${folder}`);
 }
 
-/** `listen` binds before it returns; only its events come later. */
+/**
+ * Starts listening, or returns nothing when the socket exists. `listen` binds it before it returns.
+ */
 function listen(folder: string, onLaunch: (launch: Launch) => void): Server | undefined {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
@@ -65,7 +70,10 @@ function inodeOf(folder: string) {
   return statSync(join(folder, SOCKET), { throwIfNoEntry: false })?.ino;
 }
 
-/** Systems allow about a hundred characters for a socket's path, so it is reached through a link. */
+/**
+ * Calls `use` with a short path to the socket, through a link, as systems allow only about a
+ * hundred characters.
+ */
 function withShortPath<Result>(folder: string, use: (address: string) => Result): Result {
   if (process.platform === 'win32') {
     return use(`\\\\.\\pipe\\${join(folder, SOCKET).replaceAll(/[\\/:]/g, '-')}`);
@@ -80,8 +88,9 @@ function withShortPath<Result>(folder: string, use: (address: string) => Result)
 }
 
 /**
- * Waits for the other instance's answer, since the caller expects its lock or refusal at once. One
- * that is too busy to answer lives all the same: two at once would work on the same files.
+ * Sends the command line to the running instance and blocks until it answers, since Electron's
+ * function returns its result at once. Only a refused connection counts as a dead instance; one
+ * that is too busy to answer still uses the files.
  */
 function deliver(address: string, launch: Launch) {
   const answer = new Int32Array(new SharedArrayBuffer(4));

@@ -1,10 +1,17 @@
 import { EventEmitter } from 'node:events';
 
-// What promises, `console.log` and assertions look for on any object.
+// Properties that promises, `console.log` and assertions read from any object.
 const askedOfEverything = new Set(['then', 'toJSON', 'asymmetricMatch', 'nodeType', '$$typeof']);
 
-/** Using a part of the platform that is not built here must fail at once, not do nothing. */
-export function strict<T extends object>(name: string, target: T, absent: string[] = []): T {
+/**
+ * Makes the use of any part of Electron that isn't built here fail at once, instead of doing
+ * nothing.
+ */
+export function failOnUnknownParts<T extends object>(
+  name: string,
+  target: T,
+  absent: string[] = [],
+): T {
   const isKnown = (key: string | symbol) =>
     typeof key === 'symbol' ||
     key in target ||
@@ -26,7 +33,7 @@ export function refuseUnknownKeys(name: string, given: object, known: readonly s
   }
 }
 
-/** Emits only the events that it was made for, and refuses listeners for any other. */
+/** An emitter for a fixed list of events. Listening to any other event fails. */
 export class StrictEmitter extends EventEmitter {
   private readonly known: ReadonlySet<string | symbol>;
 
@@ -47,7 +54,7 @@ export class StrictEmitter extends EventEmitter {
   }
 }
 
-/** An event whose default a listener can prevent. */
+/** An event whose default action a listener can prevent. */
 export function createEvent<Details extends object>(details?: Details) {
   return {
     ...(details as Details),

@@ -1,12 +1,12 @@
-import { strict } from './strict.ts';
+import { failOnUnknownParts } from './strict.ts';
 
-/** Only macOS guards the microphone for every program; there the browser asks for itself. */
+/** The microphone's permission exists only on macOS, where the browser asks for it itself. */
 const macOnly = {
   getMediaAccessStatus: () => 'granted' as const,
   askForMediaAccess: async () => true,
 };
 
-export const systemPreferences = strict(
+export const systemPreferences = failOnUnknownParts(
   'systemPreferences',
   process.platform === 'darwin' ? macOnly : {},
 );

@@ -9,7 +9,7 @@ import { menuShortcuts } from './menu.ts';
 import { preparePage } from './page-script.js';
 import { createPlainData, plainData } from './plain-data.ts';
 import { schemeAddresses } from './protocol.ts';
-import { createEvent, StrictEmitter, strict } from './strict.ts';
+import { createEvent, failOnUnknownParts, StrictEmitter } from './strict.ts';
 
 interface Frame {
   url: string;
@@ -23,11 +23,11 @@ interface Options {
   title: string;
   backgroundColor?: string;
   webPreferences: WebPreferences;
-  /** What the page tells about its window. */
+  /** Called when the page reports a change of its window. */
   onWindowNews(kind: 'focus' | 'bounds' | 'shortcut', detail?: unknown): void;
-  /** Whether the application wants to hear of the window's close button. */
+  /** Whether the application listens to the window's close event. */
   isCloseWatched(): boolean;
-  /** Tells the application of the close button; answers whether the page may go. */
+  /** Sends the close event to the application and returns whether the page may close. */
   mayClose(): boolean;
 }
 
@@ -37,7 +37,10 @@ const consoleLevels: Record<string, string> = {
   assert: 'error',
   debug: 'debug',
 };
-/** The browser ends when it is told more than 100 MB at once, and the page halts for each message. */
+/**
+ * The size of one part of a message. The browser ends at more than 100 MB, and each message blocks
+ * the page.
+ */
 const PART_LENGTH = 2 ** 20;
 let lastId = 0;
 
@@ -45,12 +48,15 @@ export class WebContents extends StrictEmitter {
   readonly id = ++lastId;
   readonly mainFrame: Frame;
   private readonly options: Options;
-  /** A name that the page cannot guess, for the way in and the way out. */
+  /**
+   * The random name under which the page and the shell exchange messages, so that the page's
+   * scripts can't guess it.
+   */
   private readonly binding = `_${crypto.randomUUID().replaceAll('-', '')}`;
   private readonly attached = Promise.withResolvers<Session>();
   private targetId = '';
   private context: Protocol.Runtime.ExecutionContextId | undefined;
-  /** The load under way, or the last one. */
+  /** The current or last loading of a page. */
   private loading = Promise.withResolvers<void>();
   private isLoading = true;
   private wantedUrl = '';
@@ -60,10 +66,10 @@ export class WebContents extends StrictEmitter {
   private requestedUrl: string | undefined;
   private readonly stayListeners: (() => void)[] = [];
   private schemes: Awaited<ReturnType<typeof schemeAddresses>> = [];
-  /** The parts of a message that is still on its way. */
+  /** The parts received so far of a message that isn't complete. */
   private unfinished = { context: 0, text: '' };
   private isGone = false;
-  /** The application itself closes the page or loads another. */
+  /** Whether the application itself is closing the page or loading another. */
   private isLeaving = false;
 
   constructor(options: Options) {
@@ -75,13 +81,13 @@ export class WebContents extends StrictEmitter {
       'render-process-gone',
       'console-message',
       'preload-error',
-      // Never comes: texts have the browser's own menu.
+      // This event never occurs here, since text fields have the browser's own menu.
       'context-menu',
     ]);
     this.options = options;
     const frame = { url: '', parent: null } as Frame;
     frame.top = frame;
-    this.mainFrame = strict('WebFrameMain', frame);
+    this.mainFrame = failOnUnknownParts('WebFrameMain', frame);
     this.attached.promise.catch(() => {});
     this.loading.promise.catch(() => {});
   }
@@ -132,17 +138,17 @@ export class WebContents extends StrictEmitter {
     return plainData.decode(copied.result.value);
   }
 
-  // What the window and the menu use
+  // Used by the window and the menu
 
   get session() {
     return this.attached.promise;
   }
 
-  /** Runs a function of page-script.js with plain JSON values. */
+  /** Runs a function of page-script.js in the page, with plain JSON values. */
   async callInPage(run: (...args: never[]) => unknown, ...args: unknown[]) {
     const session = await this.attached.promise;
     await this.loading.promise.catch(() => {});
-    // The clipboard answers only a page that has the focus, the platform's own answers always.
+    // The browser's clipboard works only in a page with focus, while Electron's always works.
     const focus = (enabled: boolean) =>
       session.send('Emulation.setFocusEmulationEnabled', { enabled });
     await focus(true);
@@ -169,12 +175,12 @@ export class WebContents extends StrictEmitter {
     this.command((session) => session.send('Input.setIgnoreInputEvents', { ignore }));
   }
 
-  /** Calls back when the page refuses to be closed. */
+  /** Calls the listener when the page refuses to be closed. */
   onceStaying(listener: () => void) {
     this.stayListeners.push(listener);
   }
 
-  /** Resolves when the page has loaded. */
+  /** Opens a page and resolves when it has loaded. */
   async load(url: string, open: () => Promise<unknown>) {
     this.wantedUrl = new URL(url).href;
     const { promise } = this.startLoading();
@@ -182,7 +188,9 @@ export class WebContents extends StrictEmitter {
     await promise;
   }
 
-  /** From now on the page's end is the application's own doing. */
+  /**
+   * Notes that the application itself ends the present page, so that the close event isn't sent.
+   */
   leave() {
     this.isLeaving = true;
   }
@@ -208,7 +216,7 @@ export class WebContents extends StrictEmitter {
     this.emit('render-process-gone', createEvent(), { reason, exitCode });
   }
 
-  /** Answers whether a page that this one opened may stay. */
+  /** Whether a page that this one has opened may stay. */
   decideOnOpened() {
     const url = this.openedAddresses.shift() ?? 'about:blank';
     return this.openHandler({ url }).action === 'allow';
@@ -238,7 +246,7 @@ export class WebContents extends StrictEmitter {
             }),
           ]
         : []),
-      // The platform asks nobody when its own page wants one of these.
+      // Electron grants these permissions to its own page without asking.
       session.send('Browser.grantPermissions', {
         origin: new URL(url).origin === 'null' ? 'file:///' : new URL(url).origin,
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
@@ -247,7 +255,7 @@ export class WebContents extends StrictEmitter {
     ];
     this.attached.resolve(session);
     await Promise.all(ready);
-    // The browser may have been faster than our script.
+    // The page may have loaded before our script was installed; then it is loaded again.
     const { frameTree } = await session.send('Page.getFrameTree');
     this.noteDocument(frameTree.frame);
     const hasLoaded = !['', ':', 'about:blank'].includes(frameTree.frame.url) && !this.showsError;
@@ -276,7 +284,7 @@ export class WebContents extends StrictEmitter {
   }
 
   private command(run: (session: Session) => Promise<unknown>) {
-    // The page may go away at any time; its commands go with it.
+    // Commands fail when the page is closed, which doesn't matter then.
     this.attached.promise.then(run).catch(() => {});
   }
 
@@ -339,7 +347,7 @@ export class WebContents extends StrictEmitter {
       const isLeaving = type === 'beforeunload';
       if (!isLeaving && hasBrowserHandler) return;
       const { isCloseWatched, mayClose } = this.options;
-      // Like the platform, a page that wants to stay stays without a question.
+      // As in Electron, a page that refuses to close stays open without a question.
       const accept = !isLeaving || (isCloseWatched() && (this.isLeaving || mayClose()));
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
       if (!accept) for (const listener of this.stayListeners.splice(0)) listener();
@@ -355,7 +363,7 @@ export class WebContents extends StrictEmitter {
     };
     let lastTime = 0;
     session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace, timestamp }) => {
-      // A page that moves to another process repeats what it said.
+      // A page that moves to another process reports its earlier messages again.
       if (timestamp <= lastTime) return;
       lastTime = timestamp;
       const text = args.map(({ value, description }) => String(value ?? description ?? value));
@@ -384,7 +392,7 @@ export class WebContents extends StrictEmitter {
       const event = createEvent({ url: request.url, isMainFrame: true, frame: this.mainFrame });
       if (isFromPage) this.emit('will-navigate', event, request.url);
       if (event.defaultPrevented) {
-        // A page that was stopped keeps its state; no new load will end the present one.
+        // The present page stays, so no other event will end the loading.
         this.finishLoading();
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         return;
@@ -398,7 +406,7 @@ export class WebContents extends StrictEmitter {
         });
       } else await session.send('Fetch.continueRequest', { requestId });
     } catch {
-      // The request was given up meanwhile.
+      // The request was cancelled in the meantime.
     }
   }
 
@@ -408,7 +416,7 @@ export class WebContents extends StrictEmitter {
   }
 
   private receive(part: string, context: Protocol.Runtime.ExecutionContextId) {
-    // What a page that is gone has left unfinished belongs to no other.
+    // Parts from an earlier page don't belong to this message.
     const begun = this.unfinished.context === context ? this.unfinished.text : '';
     const text = begun + part.slice(1);
     const isWhole = part.startsWith('.');
@@ -457,10 +465,10 @@ export class WebContents extends StrictEmitter {
 
   private createIpcEvent(context: Protocol.Runtime.ExecutionContextId) {
     const event = createEvent({ sender: this, processId: this.id, frameId: context });
-    // Of a page that is leaving, the platform may have the frame no more.
+    // As in Electron, the frame may be gone for a message of a page that is being left.
     const findFrame = () => (context === this.context ? this.mainFrame : null);
     Object.defineProperty(event, 'senderFrame', { get: findFrame });
-    return strict('IpcMainEvent', event) as unknown as IpcMainEvent;
+    return failOnUnknownParts('IpcMainEvent', event) as unknown as IpcMainEvent;
   }
 
   private scriptText() {
@@ -481,7 +489,10 @@ export class WebContents extends StrictEmitter {
     return `(${preparePage})(${JSON.stringify(settings)}, ${createPlainData}, ${this.readPreload() ?? 'null'})`;
   }
 
-  /** The script as a function's text, or nothing when there is none that can be read. */
+  /**
+   * The preload script as the text of a function, or nothing when there is none or it can't be
+   * read.
+   */
   private readPreload() {
     const { preload } = this.options.webPreferences;
     if (!preload) return undefined;
@@ -490,7 +501,7 @@ export class WebContents extends StrictEmitter {
       new Script(`(${wrapped})`, { filename: preload });
       return wrapped;
     } catch (error) {
-      // The application attaches its listener after it has made the window.
+      // Sent later, since the application adds its listener after it has created the window.
       setImmediate(() => this.emit('preload-error', createEvent(), preload, error));
       return undefined;
     }
@@ -499,7 +510,7 @@ export class WebContents extends StrictEmitter {
 
 function toRgba(color: string): Protocol.DOM.RGBA {
   const hex = color.replace('#', '');
-  // With eight digits the first two are the opacity.
+  // With eight digits, the first two are the opacity.
   const alpha = hex.length === 8 ? Number.parseInt(hex.slice(0, 2), 16) / 255 : 1;
   const [r = 0, g = 0, b = 0] = (hex.slice(-6).match(/../g) ?? []).map((part) =>
     Number.parseInt(part, 16),

@@ -17,10 +17,10 @@ interface Schema {
 }
 
 /**
- * Understands a wish for a picture or a clip: it makes the node, starts its generation and says
- * so, one step a call. Everything else is answered with a sentence about the sandbox.
+ * Answers a chat request. For a picture or a clip it creates the node, starts the generation and
+ * reports it, one step for each request. Everything else gets a sentence about the sandbox.
  */
-export function replyTo(request: Fields): Reply {
+export function answerChatRequest(request: Fields): Reply {
   const messages = (request.messages ?? []) as Message[];
   const tools = (request.tools ?? []) as Tool[];
   const forced = forcedTool(request.tool_choice, tools);
@@ -80,7 +80,7 @@ function nextStep(turn: readonly Message[], wish: string, tools: readonly Tool[]
   return { text: `Your ${kind} is on the canvas. The sandbox drew it, so it shows your words.` };
 }
 
-/** The single tool that the request leaves no choice about. */
+/** The tool that the request forces the model to call, if any. */
 function forcedTool(choice: unknown, tools: readonly Tool[]) {
   if (choice === 'required') return tools[0];
   const name = (choice as { function?: { name: string } } | undefined)?.function?.name;
@@ -111,7 +111,10 @@ function smallestInput(schema: Schema): unknown {
 const improve = (prompt: string) =>
   `${prompt.trim().replace(/\.$/, '')}, in soft morning light, with a shallow depth of field`;
 
-/** For requests that list the models to choose from as JSON after the user's prompt. */
+/**
+ * Answers requests for a better prompt, which list the available models as JSON after the user's
+ * prompt.
+ */
 function improvedPrompt(request: string) {
   const prompt = /User prompt:\s*\n(.*?)(?:\n\n|$)/s.exec(request)?.[1] ?? request;
   const models = /\[\{"id":"([^"]+)"/.exec(request);

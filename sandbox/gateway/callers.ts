@@ -4,7 +4,7 @@ import { type Call, Refusal } from '../http/loopback-server.ts';
 
 export type Callers = ReturnType<typeof createCallers>;
 
-/** Knows callers by the keys that the account service gave out. */
+/** Identifies callers by the gateway keys that the account service has issued. */
 export function createCallers(accounts: AccountFile) {
   function ownerOf(call: Call) {
     const owner = accounts.findGatewayKey(call.bearer);
@@ -15,7 +15,7 @@ export function createCallers(accounts: AccountFile) {
   return {
     identify: (call: Call): Account => ownerOf(call).account,
 
-    /** The caller of a submission, whose key must cover the model. */
+    /** The account that sends a generation. Fails when its key doesn't allow the model. */
     admit(call: Call, model: unknown, prompt: unknown): Account {
       const { account, scope } = ownerOf(call);
       Object.assign(call.notes, { model, prompt });
@@ -29,6 +29,6 @@ export function createCallers(accounts: AccountFile) {
   };
 }
 
-export const wordRefusal = ({ status, message, fields }: Refusal) => ({
+export const describeRefusal = ({ status, message, fields }: Refusal) => ({
   error: { message, type: 'invalid_request_error', param: null, code: String(status), ...fields },
 });

@@ -5,7 +5,7 @@ import type { Reply } from './conversations/script.ts';
 
 const PAUSE_BETWEEN_WORDS_MS = 12;
 
-/** The reply as an event stream, which may break off. */
+/** Sends the reply as an event stream, with the interruption that the reply asks for. */
 export async function* streamReply(head: Fields, reply: Reply, withUsage: boolean) {
   const { trouble, pauseMs = PAUSE_BETWEEN_WORDS_MS } = reply;
   if (trouble === 'silence') await new Promise(() => {});

@@ -5,7 +5,10 @@ const ROLES = ['system', 'developer', 'user', 'assistant', 'tool'];
 const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 const TOOL_NAME = /^[\w-]{1,64}$/;
 
-/** Refuses what models behind the real gateway refuse, so that it is noticed here. */
+/**
+ * Refuses requests that the models behind the real gateway refuse, so that such mistakes are found
+ * here.
+ */
 export function checkChatRequest({ messages, tools, tool_choice, reasoning_effort }: Fields) {
   if (!Array.isArray(messages) || !messages.length) refuse('messages is required');
   checkMessages(messages as Message[]);
@@ -20,7 +23,7 @@ function refuse(message: string): never {
 }
 
 function checkMessages(messages: readonly Message[]) {
-  /** The calls that the next messages have to answer. */
+  /** The ids of the tool calls that still need a result message. */
   let open = new Set<string | undefined>();
   for (const [index, message] of messages.entries()) {
     const at = `messages[${index}]`;

@@ -1,21 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import { replyTo } from './assistant.ts';
-import { type Callers, wordRefusal } from './callers.ts';
+import { answerChatRequest } from './assistant.ts';
+import { type Callers, describeRefusal } from './callers.ts';
 import { streamReply, wholeReply } from './chat-events.ts';
 import { checkChatRequest } from './chat-rules.ts';
-import { createPlayer } from './conversations/index.ts';
+import { createConversationPlayer } from './conversations/index.ts';
 import type { Reply } from './conversations/script.ts';
 import { type Message, textOf } from './messages.ts';
 
 /**
- * OpenAI's chat completions, streamed or whole. A streamed request is answered by the conversation
- * that its message asks for (see `conversations/index.ts`). `POST /sandbox/replies` with `{ replies }`
- * (see `conversations/script.ts`) says what the next ones are answered instead, one reply each.
+ * OpenAI's chat completions, streamed or not. A streamed request gets the next reply of the
+ * conversation that its message names (see `conversations/index.ts`). `POST /sandbox/replies` with
+ * `{ replies }` (see `conversations/script.ts`) sets the replies for the next streamed requests.
  */
 export function chatRoutes(callers: Callers): Area[] {
   const prepared: Reply[] = [];
-  const play = createPlayer();
+  const play = createConversationPlayer();
 
   async function complete(call: Call) {
     const request = await call.json();
@@ -24,8 +24,8 @@ export function chatRoutes(callers: Callers): Area[] {
     checkChatRequest(request);
     const runId = call.header('x-morlavex-generation-id');
     const scripted = stream ? (prepared.shift() ?? play(request, runId)) : undefined;
-    const reply = scripted ?? replyTo(request);
-    turnAway(reply);
+    const reply = scripted ?? answerChatRequest(request);
+    refuseIfAsked(reply);
 
     const head = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model };
     if (!stream) return wholeReply({ ...head, object: 'chat.completion' }, reply);
@@ -46,10 +46,10 @@ export function chatRoutes(callers: Callers): Area[] {
     },
   };
   const routes = { 'POST /chat/completions': complete, 'POST /v1/chat/completions': complete };
-  return [{ routes, wordRefusal }, controls];
+  return [{ routes, wordRefusal: describeRefusal }, controls];
 }
 
-function turnAway({ trouble }: Reply) {
+function refuseIfAsked({ trouble }: Reply) {
   if (typeof trouble !== 'object') return;
   const { status, message, type, retryAfter } = trouble;
   const headers: Record<string, string> = retryAfter ? { 'Retry-After': `${retryAfter}` } : {};

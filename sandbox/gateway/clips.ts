@@ -3,17 +3,24 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { arrange, type Caption, drawCaption, drawScene, nextTake, type Size } from './pictures.ts';
+import {
+  type Caption,
+  drawCaption,
+  drawScene,
+  nextTake,
+  placeSideBySide,
+  type Size,
+} from './pictures.ts';
 
 export interface ClipOrder extends Size, Caption {
-  /** The account's id: nobody else sees the task. */
+  /** The id of the account that ordered the clip. Other accounts can't see it. */
   owner: string;
   seconds: number;
-  /** Pictures or clips in base64 that the new clip begins with. */
+  /** Pictures or clips in Base64 with which the new clip begins. */
   sources: string[];
 }
 
-/** An order as it is kept: whenever it is drawn, it becomes the same clip. */
+/** An order as it is saved. Drawing it again gives the same clip. */
 interface Task extends ClipOrder {
   take: number;
 }
@@ -24,8 +31,8 @@ const run = promisify(execFile);
 const FRAMES_A_SECOND = 24;
 
 /**
- * Clips in the making. An order is on disk before it is answered, and one that a restart
- * interrupted is drawn as soon as somebody asks for it again.
+ * Draws clips in the background. An order is saved before it is answered, and one that a restart
+ * has interrupted is drawn again when its status is requested.
  */
 export function openClips(folder: string) {
   mkdirSync(folder, { recursive: true });
@@ -39,7 +46,7 @@ export function openClips(folder: string) {
       signal: closing.signal,
     });
 
-  /** A picture as it is; of a clip its first frame. */
+  /** The picture itself, or the first frame of a clip. */
   async function firstFrame(id: string, source: string) {
     const file = fileOf(id, 'source');
     const frame = fileOf(id, 'frame.png');
@@ -51,7 +58,7 @@ export function openClips(folder: string) {
     return picture;
   }
 
-  /** Moves slowly across a scene that is a little wider than the clip. */
+  /** Draws a clip that moves slowly across a scene, which is a little wider than the clip. */
   async function draw(id: string, order: Task) {
     const { width, height, seconds, sources, prompt, take } = order;
     const wide = { width: Math.ceil(width * 1.2), height };
@@ -60,11 +67,12 @@ export function openClips(folder: string) {
     const files = { scene: fileOf(id, 'scene.png'), caption: fileOf(id, 'caption.png') };
     writeFileSync(
       files.scene,
-      await (frames.length ? arrange(wide, frames) : drawScene(wide, prompt, take)),
+      await (frames.length ? placeSideBySide(wide, frames) : drawScene(wide, prompt, take)),
     );
     writeFileSync(files.caption, await drawCaption({ width, height }, order));
 
-    // The filter repeats a picture that was decoded once; `-loop 1` would decode it every frame.
+    // This filter repeats a picture that was decoded once, while `-loop 1` would decode it for
+    // every frame.
     const still = `loop=-1:1,setpts=N/${FRAMES_A_SECOND}/TB`;
     const way = take % 2 ? `t/${seconds}` : `(1-t/${seconds})`;
     const filters = [

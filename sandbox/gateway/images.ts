@@ -1,7 +1,14 @@
 import { hash } from 'node:crypto';
 import { type Area, type Call, Refusal } from '../http/loopback-server.ts';
-import { type Callers, wordRefusal } from './callers.ts';
-import { cutOut, drawPicture, enlarge, extend, type Size, sizeOf } from './pictures.ts';
+import { type Callers, describeRefusal } from './callers.ts';
+import {
+  drawPicture,
+  enlarge,
+  extendToRatio,
+  removeBackground,
+  type Size,
+  sizeOf,
+} from './pictures.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
 
 const SIDE_OF_RESOLUTION: Record<string, number> = {
@@ -11,7 +18,7 @@ const SIDE_OF_RESOLUTION: Record<string, number> = {
   '4K': 4096,
 };
 
-/** OpenAI's image interface, with the fields that the gateway adds to it. */
+/** OpenAI's image requests, with the fields that the gateway adds. */
 export function imageRoutes(callers: Callers): Area {
   async function generate(call: Call) {
     const { model, prompt, n = 1, aspect_ratio, image_size } = await call.json();
@@ -40,11 +47,11 @@ export function imageRoutes(callers: Callers): Area {
 
     switch (model) {
       case 'fal-remove-background':
-        return answer([await cutOut(first)]);
+        return answer([await removeBackground(first)]);
       case 'fal-upscale-crisp':
         return answer([await enlarge(first)]);
       case 'fal-outpaint-bria':
-        return answer([await extend(first, ratioToExtendTo(form))]);
+        return answer([await extendToRatio(first, ratioToExtendTo(form))]);
       default: {
         const [width, height] = field('size').split('x').map(Number);
         const size = width && height ? { width, height } : await sizeOf(first);
@@ -55,7 +62,7 @@ export function imageRoutes(callers: Callers): Area {
 
   return {
     routes: { 'POST /v1/images/generations': generate, 'POST /v1/images/edits': edit },
-    wordRefusal,
+    wordRefusal: describeRefusal,
   };
 }
 
@@ -86,7 +93,7 @@ function ratioOf(text: unknown) {
   return width && height ? width / height : 1;
 }
 
-/** As many points as a square of the side, in the wanted shape. */
+/** The size with the given shape and about as many pixels as a square with this side. */
 function sizeFor(ratio: number, side: number): Size {
   const rounded = (length: number) => Math.max(16, Math.round(length / 16) * 16);
   return { width: rounded(side * Math.sqrt(ratio)), height: rounded(side / Math.sqrt(ratio)) };

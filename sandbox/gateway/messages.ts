@@ -17,7 +17,7 @@ export function textOf(message: Message | undefined): string {
 const isPlainAnswer = ({ role, tool_calls }: Message) =>
   role === 'assistant' && !tool_calls?.length;
 
-/** What has happened since the last answer, and what the person wants by now. */
+/** The messages since the last answer, and the user's latest request. */
 export function latestTurn(messages: readonly Message[]) {
   const turn = messages.slice(messages.findLastIndex(isPlainAnswer) + 1);
   const begun = turn.findIndex(({ role }) => role === 'assistant');

@@ -14,14 +14,15 @@ export interface Caption {
 let loading: ReturnType<typeof loadSharp> | undefined;
 
 async function sharp(input: Buffer, options?: SharpOptions): Promise<Sharp> {
-  // With the first picture, so that the server starts at once.
+  // Loaded with the first picture, so that the server starts at once.
   loading ??= loadSharp();
   return (await loading)(input, options);
 }
 
 /**
- * Once a text was drawn with the font's file, pictures find the font by its name as well. Nothing
- * may be drawn meanwhile: the list of fonts is not made for two threads.
+ * Loads the picture library with our font. A font file must be used once before pictures find the
+ * font by its name, and nothing else may be drawn until then, since the list of fonts isn't safe
+ * for two threads.
  */
 async function loadSharp() {
   const { default: load } = await import('sharp');
@@ -33,7 +34,9 @@ async function loadSharp() {
 
 const takes = new Map<string, number>();
 
-/** Counts what was made from the same order: as with real services no two pictures are the same. */
+/**
+ * Counts how often the same picture was ordered, so that each one differs, as with real services.
+ */
 export function nextTake(prompt: string, sources: readonly unknown[]) {
   const order = `${sources.length} ${prompt}`;
   const take = (takes.get(order) ?? 0) + 1;
@@ -44,9 +47,11 @@ export function nextTake(prompt: string, sources: readonly unknown[]) {
 export const drawScene = (size: Size, prompt: string, take: number) =>
   render(size, paintScene(size, prompt, `${prompt} ${take}`));
 
-/** The words that every made picture carries. Their bar hides those of a picture made before. */
+/**
+ * The bar with the prompt, model and size on every picture. It covers the bar of a source picture.
+ */
 export function drawCaption({ width, height }: Size, { model, prompt }: Caption) {
-  // Cards are equally wide: the words are as large on each.
+  // All cards have the same width, so the font size depends on the picture's width.
   const font = Math.max(10, Math.round(width / 42));
   const room = Math.max(8, Math.floor((width - font * 3) / (font * 0.5)));
   const words = [...prompt.trim().replace(/\s+/g, ' ')];
@@ -65,7 +70,7 @@ export function drawCaption({ width, height }: Size, { model, prompt }: Caption)
 export async function drawPicture(size: Size, caption: Caption, sources: readonly Buffer[] = []) {
   const take = nextTake(caption.prompt, sources);
   const scene = sources.length
-    ? await inOtherLight(await arrange(size, sources), take)
+    ? await inOtherLight(await placeSideBySide(size, sources), take)
     : await drawScene(size, caption.prompt, take);
   return (await sharp(scene))
     .composite([{ input: await drawCaption(size, caption) }])
@@ -73,8 +78,8 @@ export async function drawPicture(size: Size, caption: Caption, sources: readonl
     .toBuffer();
 }
 
-/** The given pictures side by side, filling the size. */
-export async function arrange({ width, height }: Size, sources: readonly Buffer[]) {
+/** Places the pictures side by side and fills the size with them. */
+export async function placeSideBySide({ width, height }: Size, sources: readonly Buffer[]) {
   const share = Math.floor(width / sources.length);
   const columns = await Promise.all(
     sources.map(async (source, index) => {
@@ -91,7 +96,7 @@ export async function arrange({ width, height }: Size, sources: readonly Buffer[
   return (await sharp(await render({ width, height }, ''))).composite(columns).png().toBuffer();
 }
 
-/** The first take of an edit keeps the colours of its sources, the others turn them. */
+/** Changes the colours from the second edit on, so that repeated edits differ. */
 const inOtherLight = async (picture: Buffer, take: number) =>
   take === 1
     ? picture
@@ -105,8 +110,10 @@ export async function sizeOf(picture: Buffer): Promise<Size> {
   return autoOrient;
 }
 
-/** Keeps an oval in the middle and makes the rest transparent. */
-export async function cutOut(picture: Buffer) {
+/**
+ * Keeps an oval in the middle and makes the rest transparent, as if the background were removed.
+ */
+export async function removeBackground(picture: Buffer) {
   const size = await sizeOf(picture);
   const oval = await render(size, '<ellipse cx="50%" cy="50%" rx="42%" ry="46%"/>');
   return (await sharp(picture))
@@ -129,14 +136,14 @@ export async function enlarge(picture: Buffer) {
     .toBuffer();
 }
 
-/** The whole picture in the middle of a wider or taller one, continued by its own colours. */
-export async function extend(picture: Buffer, ratio: number) {
+/** Extends a picture to another shape: the picture in the middle, with blurred edges around it. */
+export async function extendToRatio(picture: Buffer, ratio: number) {
   const { width, height } = await sizeOf(picture);
   const size = {
     width: Math.max(width, Math.round(height * ratio)),
     height: Math.max(height, Math.round(width / ratio)),
   };
-  const around = (await sharp(await arrange(size, [picture]))).blur(24);
+  const around = (await sharp(await placeSideBySide(size, [picture]))).blur(24);
   const middle = await (await sharp(picture)).rotate().png().toBuffer();
   return around
     .composite([{ input: middle }])

@@ -1,6 +1,6 @@
 import { Refusal } from '../http/loopback-server.ts';
 
-/** Real services refuse some prompts, so this one draws nothing "forbidden". */
+/** Refuses prompts with the word "forbidden", to play services that refuse some prompts. */
 export function refuseForbiddenWords(prompt: unknown) {
   if (!/\bforbidden\b/i.test(String(prompt))) return;
   throw new Refusal(400, 'The safety system refused the word "forbidden" in this prompt', {

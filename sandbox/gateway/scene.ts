@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto';
 import type { Size } from './pictures.ts';
 
-/** Colours from the top of the sky down to the horizon, of the light in it, and of what is near. */
+/**
+ * The colours of a time of day: the sky from top to horizon, the light, and things in the
+ * foreground.
+ */
 interface Hour {
   sky: readonly [string, string, string];
   light: string;
@@ -16,7 +19,7 @@ const HOURS = {
   fog: { sky: ['#46535c', '#8b989c', '#cfd5d0'], light: '#f4f7f4', near: '#1a2429' },
 } satisfies Record<string, Hour>;
 
-/** How words of the prompt begin. The first line that has one counts. */
+/** The beginnings of words that choose the time of day. The first line with a match counts. */
 const HOUR_WORDS = {
   night: 'night|midnight|moon|stars|dark|neon',
   dawn: 'dawn|sunrise|morning',
@@ -34,7 +37,10 @@ const PLACE_WORDS = {
   mountains: 'mountain|hill|valley|alp|peak',
 };
 
-/** All lengths are in hundredths of the shorter side, so that a picture looks the same in any size. */
+/**
+ * The scene's size and content. All lengths are hundredths of the shorter side, so that a picture
+ * looks the same in any size.
+ */
 interface View extends Size {
   horizon: number;
   hour: Hour;
@@ -43,8 +49,8 @@ interface View extends Size {
 }
 
 /**
- * A landscape as the prompt wants it, as far as a few words go. The seed decides all that they leave
- * open.
+ * Draws a landscape as SVG. Words of the prompt choose the place and the time of day, and the seed
+ * decides everything else.
  */
 export function paintScene({ width, height }: Size, prompt: string, seed: string) {
   const random = createRandom(seed);
@@ -108,11 +114,11 @@ interface Ridges {
   rise: number;
   isSharp?: boolean;
   hasTrees?: boolean;
-  /** Where the nearest one stands: at the lower edge, if nothing is said. */
+  /** The line on which the nearest ridge stands; normally the lower edge. */
   foot?: number;
 }
 
-/** The farther away, the more of each ridge is lost in the air, and most of all at its foot. */
+/** Draws rows of hills. Distant ones fade into the sky, and each fades towards its foot. */
 function paintRidges(view: View, { count, rise, isSharp, hasTrees, foot }: Ridges) {
   const { width, height, horizon, hour, random } = view;
   const ridges = Array.from({ length: count }, (_, index) => {
@@ -141,7 +147,7 @@ function paintRidges(view: View, { count, rise, isSharp, hasTrees, foot }: Ridge
   return ridges.join('');
 }
 
-/** How high the land is, from 0 to 1, along the picture. */
+/** A function for the height of the land, from 0 to 1, at each position. */
 function createOutline(random: Random, isSharp = false) {
   const waves = [1, 2.1, 4.3, 8.9, 18, 37].map((frequency) => ({
     frequency: frequency * random.between(0.8, 1.3),
@@ -180,7 +186,7 @@ function paintCity({ width, horizon, hour, random }: View) {
   return rows.join('');
 }
 
-/** The sky once more, darker, with a path of light below the sun. */
+/** Water in the darkened colours of the sky, with reflected light below the sun. */
 function paintWater({ width, height, hour, sun, random }: View, top: number) {
   const glitter = Array.from({ length: 90 }, () => {
     const depth = random.between(0, 1) ** 1.5;
@@ -250,7 +256,7 @@ const findWord = <Name extends string>(words: Record<Name, string>, prompt: stri
 
 type Random = ReturnType<typeof createRandom>;
 
-/** The same numbers for the same seed. */
+/** A random number generator that repeats its numbers for the same seed. */
 function createRandom(seed: string) {
   let state = createHash('sha256').update(seed).digest().readUInt32LE();
   const next = () => {

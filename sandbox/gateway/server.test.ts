@@ -192,7 +192,7 @@ const TOOLS = ['createNodes', 'queueNodes'].map((name) => ({
   function: { name },
 }));
 
-/** Text and tool calls of a streamed answer, put together as a client does. */
+/** Joins the text and the tool calls of a streamed answer, as a client does. */
 async function chat(messages: object[], fields: object = {}) {
   const body = { model: CHAT, stream: true, messages, tools: TOOLS, ...fields };
   const answer = await (await post(`${gateway.url}/chat/completions`, ada.chat, body)).text();

@@ -8,14 +8,17 @@ import { imageRoutes } from './images.ts';
 import { videoRoutes } from './videos.ts';
 
 export interface GatewayOptions {
-  /** 0 takes any free port. */
+  /** The port to listen on; 0 lets the system choose. */
   port?: number;
-  /** The folder of the sandbox cloud, whose keys open this gateway. Clips are kept in it too. */
+  /**
+   * The data folder of the sandbox cloud, whose gateway keys are accepted here. Clips are stored in
+   * it too.
+   */
   dataDir: string;
 }
 
 /**
- * Stands in for the managed model gateway. It draws every picture and clip itself, with the
+ * A stand-in for the managed model gateway. It draws every picture and clip itself, with the
  * prompt, the model and the size on it. `../http/faults.ts` says how to make a route misbehave.
  */
 export async function startGateway({ port = 0, dataDir }: GatewayOptions) {

@@ -1,13 +1,13 @@
 import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import { type Callers, wordRefusal } from './callers.ts';
+import { type Callers, describeRefusal } from './callers.ts';
 import type { Clips } from './clips.ts';
 import type { Size } from './pictures.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
 
-/** The one deployment behind the gateway. Tasks are found only by ids that name it. */
+/** The name of the only deployment. A task is found only by an id that contains it. */
 const DEPLOYMENT = 'sandbox-deployment-1';
 
-/** The video tasks, and the interactions that answer with a clip. */
+/** Video tasks, and interactions that produce a clip. */
 export function videoRoutes(callers: Callers, clips: Clips): Area {
   async function create(call: Call) {
     const body = await call.json();
@@ -27,7 +27,8 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
       sources: source ? [String(source)] : [],
       ...evenSize(width, height),
     });
-    // The id names the model alias: clients must put the deployment of this header in its place.
+    // The id contains the model's alias. Clients must replace it with the deployment in this
+    // header.
     const headers = { 'Content-Type': 'application/json', 'x-litellm-model-id': DEPLOYMENT };
     return new Answer(JSON.stringify({ id: taskId(id, String(model)), status: 'queued' }), headers);
   }
@@ -92,7 +93,7 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
       'POST /v1beta/interactions': interact,
       'GET /v1beta/interactions/:id': interaction,
     },
-    wordRefusal,
+    wordRefusal: describeRefusal,
   };
 }
 
@@ -105,7 +106,7 @@ function readTaskId(taskId: string) {
   return { deployment, id };
 }
 
-/** From 8, "8" or "8s". */
+/** Reads a duration like 8, "8" or "8s". */
 function readSeconds(value: unknown) {
   const seconds = Number.parseFloat(String(value));
   if (!(seconds >= 1 && seconds <= 60)) throw new Refusal(400, `Unsupported duration ${value}`);
@@ -120,7 +121,7 @@ function sizeOfFormat({ resolution, aspect_ratio }: Fields): Size {
   return aspect_ratio === '9:16' ? evenSize(short, long) : evenSize(long, short);
 }
 
-/** The clip's encoder wants even sides. */
+/** A size with even sides, as the video encoder requires. */
 function evenSize(width = 0, height = 0): Size {
   if (!(width >= 16 && height >= 16)) throw new Refusal(400, 'Unsupported size');
   return { width: Math.round(width / 2) * 2, height: Math.round(height / 2) * 2 };

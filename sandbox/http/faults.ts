@@ -37,7 +37,7 @@ export function createFaults(routeNames: readonly string[]) {
   const routes: Record<string, Handler> = {
     'POST /sandbox/faults': async (call: Call) => {
       const { route, times = 1, ...body } = await call.json();
-      // A fault that would never strike is a mistake in a test.
+      // An unknown route would never misbehave, which is a mistake in a test.
       if (!routeNames.includes(String(route))) {
         throw new Refusal(400, `No route "${route}". There are: ${routeNames.join(', ')}`);
       }
@@ -62,7 +62,7 @@ export function createFaults(routeNames: readonly string[]) {
 }
 
 interface Fault {
-  /** What takes the place of the route's own answer, if anything. */
+  /** Waits, and gives the answer that replaces the route's own, if there is one. */
   before(): Promise<Answer | 'drop' | undefined>;
   interruption: Interruption;
 }

@@ -1,22 +1,28 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createFaults } from './faults.ts';
-import { isOwnCaller } from './own-callers.ts';
+import { isCallerOnThisComputer } from './own-callers.ts';
 
 const LARGEST_BODY = 128 * 1024 * 1024;
-/** Of each route, so that a thousand looks at a task do not hide who ordered it. */
+/**
+ * The limit for each route, so that many status requests don't push out the request that started
+ * the task.
+ */
 const REMEMBERED_REQUESTS = 1000;
 
 export type Fields = Record<string, unknown>;
 export type Handler = (call: Call) => unknown;
 
-/** Routes that word their refusals alike. A route is written "POST /things/:id" or "GET /files/*path". */
+/**
+ * A group of routes with the same format for errors. A route is written "POST /things/:id" or "GET
+ * /files/*path".
+ */
 export interface Area {
   routes: Record<string, Handler>;
   wordRefusal?: (refusal: Refusal) => Fields;
 }
 
-/** What a handler throws to answer with an error. */
+/** The error that a handler throws to refuse a request. */
 export class Refusal extends Error {
   readonly status: number;
   readonly fields: Fields;
@@ -35,7 +41,7 @@ export class Refusal extends Error {
   }
 }
 
-/** What a handler returns to answer something else than JSON with status 200. */
+/** The result of a handler that answers something other than JSON with status 200. */
 export class Answer {
   readonly status: number;
   readonly headers: Record<string, string>;
@@ -48,11 +54,11 @@ export class Answer {
   }
 }
 
-/** One request, with its body read only when the handler asks for it. */
+/** A request. Its body is read only when the handler asks for it. */
 export class Call {
   readonly query: URLSearchParams;
   readonly params: Record<string, string>;
-  /** What a test can read about this request at `GET /sandbox/requests`. */
+  /** Details of this request that tests can read at `GET /sandbox/requests`. */
   readonly notes: Fields = {};
   readonly #request: IncomingMessage;
 
@@ -163,7 +169,7 @@ export async function startLoopbackServer(port: number, areas: readonly Area[], 
     if (!path.startsWith('/sandbox/')) allowEveryPage(request, response);
     if (request.method === 'OPTIONS') return response.writeHead(204).end();
     const fields = new URLSearchParams(query.join('?'));
-    if (!isOwnCaller(request, fields.get('key'), pageKey)) {
+    if (!isCallerOnThisComputer(request, fields.get('key'), pageKey)) {
       return send(
         response,
         toAnswer({ error: 'Only pages and programs of this machine may call' }, { status: 403 }),
@@ -224,7 +230,10 @@ function decode(segment: string) {
   }
 }
 
-/** A page loaded from a file has the origin "null"; no answer depends on a cookie. */
+/**
+ * Allows requests from all pages: one loaded from a file has the origin "null", and no answer
+ * depends on a cookie.
+ */
 function allowEveryPage(request: IncomingMessage, response: ServerResponse) {
   response.setHeader('Access-Control-Allow-Origin', '*');
   response.setHeader('Access-Control-Expose-Headers', '*');
@@ -240,7 +249,7 @@ function toAnswer(value: unknown, { status = 200, headers = {} }: Partial<Answer
   return new Answer(JSON.stringify(value), { ...type, ...headers }, status);
 }
 
-/** How an answer breaks off after its beginning: the connection closes, or nothing more comes. */
+/** How an answer breaks off: the connection closes ("cut"), or nothing more is sent ("stall"). */
 export type Interruption = 'cut' | 'stall' | undefined;
 const PARTS_BEFORE_INTERRUPTION = 3;
 
@@ -250,7 +259,7 @@ async function send(response: ServerResponse, answer: Answer, interruption?: Int
   const length = whole && { 'Content-Length': String(whole.length) };
   response.writeHead(status, { ...headers, ...length });
   if (whole && !interruption) return response.end(whole);
-  // A stream may begin with silence.
+  // A stream may begin with a pause, so the headers are sent now.
   response.flushHeaders();
 
   const half = whole?.subarray(0, whole.length / 2);

@@ -1,16 +1,22 @@
 import { randomUUID } from 'node:crypto';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 
 interface Task {
   endpoint: string;
-  order: Order;
-  /** The first look at a task always finds it waiting. */
+  order: ReadOrderState;
+  /** Whether the status was requested before. The first request always reports a waiting task. */
   wasSeen: boolean;
 }
 
-/** A request that failed is finished as well, and says so. */
+/** A failed request has the status "completed" with this error. */
 const FAILED = { error: 'The request failed', error_type: 'runner_error' };
 
 const IMAGE_SIZES: Record<string, string> = {
@@ -20,8 +26,8 @@ const IMAGE_SIZES: Record<string, string> = {
   portrait_4_3: '3:4',
 };
 
-/** The queue, the file storage and the account interface of fal. */
-export function standInForFal(studio: Studio): ProviderStandIn {
+/** fal's queue, file storage and account interface. */
+export function standInForFal(studio: MediaStudio): ProviderStandIn {
   const tasks = new Map<string, Task>();
   const unfinished = new Map<string, Buffer[]>();
 
@@ -53,7 +59,7 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     return { status: 'IN_QUEUE', request_id: id, queue_position: 0 };
   }
 
-  /** A task is found below the first two parts of the endpoint that it was given to. */
+  /** Finds a task by its id and the first two parts of its endpoint. */
   function find(call: Call) {
     admit(call);
     const { owner, app, id = '' } = call.params;
@@ -98,7 +104,7 @@ export function standInForFal(studio: Studio): ProviderStandIn {
     return { upload_url: url, file_url: url };
   }
 
-  /** Large files come in parts, each below the address of the file. */
+  /** Stores one part of a large file. */
   async function keepPart(call: Call) {
     const { name = '', part } = call.params;
     const parts = unfinished.get(name) ?? [];

@@ -71,7 +71,7 @@ export interface Model {
   abilities?: string[];
 }
 
-/** What each model makes, and what it takes. */
+/** The output and the accepted input of each model. */
 const MODELS = new Map<string, Model>([
   [
     'gemini-3-pro-image',
@@ -91,11 +91,11 @@ const MODELS = new Map<string, Model>([
     'gemini-3.1-flash-lite-image',
     { makes: 'image', images: 14, videos: 0, sizes: ['1K'], abilities: ['thinking'] },
   ],
-  // Its orders go to 1.2.
+  // The provider runs version 1.2 for this name.
   ['gemini-omni-1.1-flash', { makes: 'video', images: 6, videos: 3 }],
 ]);
 
-/** The order as Google reads it, which takes nothing that it doesn't know. */
+/** Reads an interaction request and refuses unknown fields and values, as Google does. */
 export function readInteractionOrder(body: unknown, models = MODELS) {
   const { success, data, error } = interaction.safeParse(body);
   if (!success) throw refuse(describe(error.issues[0]!));

@@ -20,8 +20,8 @@ const question = z.strictObject({
     .min(1),
 });
 
-/** Says what it was asked last. */
-export function answerInWords(model: string, method: string, body: unknown) {
+/** Answers a text question by repeating its last line. */
+export function answerTextQuestion(model: string, method: string, body: unknown) {
   if (method !== 'generateContent' || !MODELS.includes(model)) throw modelNotFound(model, method);
   const { success, data, error } = question.safeParse(body);
   if (!success) {

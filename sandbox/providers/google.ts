@@ -2,21 +2,30 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Answer, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import { GOOGLE_STATES, type Part, readInteractionOrder } from './google-requests.ts';
-import { answerInWords } from './google-texts.ts';
+import { answerTextQuestion } from './google-texts.ts';
 import type { ProviderStandIn } from './server.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 
 interface StoredFile {
-  /** Empty until its upload is finished. */
+  /** The path of the stored file, or an empty text until its upload is finished. */
   path: string;
   type: string;
-  /** What its upload has announced. */
+  /** The size announced when the upload began. */
   size?: number;
-  /** The first look at a file always finds it in preparation. */
+  /**
+   * Whether the status was requested before. The first request always reports a file in
+   * preparation.
+   */
   wasSeen: boolean;
 }
 interface Interaction {
-  order: Order;
+  order: ReadOrderState;
   input: Part[];
   makesVideo: boolean;
   seconds: number;
@@ -27,10 +36,10 @@ const LONGEST_REFERENCE_SECONDS = 3;
 const FILES = '/gemini/v1beta/files';
 
 /**
- * The Gemini interface of Google: files, answers in words, and interactions that make pictures or
- * videos. It has ended its Veo models, so no operation is ever begun.
+ * Google's Gemini interface: files, text answers, and interactions that produce pictures or videos.
+ * Google has ended its Veo models, so no operation exists.
  */
-export function standInForGoogle(studio: Studio): ProviderStandIn {
+export function standInForGoogle(studio: MediaStudio): ProviderStandIn {
   const files = new Map<string, StoredFile>();
   const interactions = new Map<string, Interaction>();
 
@@ -91,7 +100,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
     return { file: describeFile(call, id) };
   }
 
-  /** Looks at a file, or leads to where it can be had: there the key is asked for again. */
+  /** The description of a file, or a redirect to its download, which asks for the key again. */
   function readFile(call: Call) {
     admit(call);
     const [id = '', action] = (call.params.name ?? '').split(':');
@@ -128,7 +137,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
     admit(call);
     const body = await readJson(call);
     const input = Array.isArray(body.input) ? body.input : [{ type: 'text', text: body.input }];
-    // The bytes of pictures would bury what a test looks for.
+    // Recorded without the pictures' data, which would hide what tests look for.
     call.notes.body = { ...body, input: input.map(({ data: _, ...part }: Fields) => part) };
     const { model, parts, response_format: format, ...rest } = readInteractionOrder(body);
     const { previous_interaction_id: previousId } = rest;
@@ -155,7 +164,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
     return describeInteraction(call, id);
   }
 
-  /** What the person sent stands among the steps as well. */
+  /** The interaction with its steps, the first of which repeats the user's input. */
   async function describeInteraction(call: Call, id: string) {
     const { order, input, makesVideo } = findInteraction(id);
     const { status, error, files: paths } = order();
@@ -169,7 +178,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
     return { ...answer, steps: [sent, { type: 'model_output', content: [media] }] };
   }
 
-  /** Puts a finished clip among the files. */
+  /** Makes a finished clip available as a file. */
   function publish(call: Call, id: string, path: string) {
     if (!files.has(id)) files.set(id, { path, type: 'video/mp4', wasSeen: false });
     return fileAddress(call, id);
@@ -199,7 +208,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
             admit(call);
             call.notes.body = await readJson(call);
             const [model = '', method = ''] = (call.params.method ?? '').split(':');
-            return answerInWords(model, method, call.notes.body);
+            return answerTextQuestion(model, method, call.notes.body);
           },
           'GET /gemini/v1beta/models/:model/operations/:id': (call) => {
             admit(call);
@@ -218,7 +227,7 @@ export function standInForGoogle(studio: Studio): ProviderStandIn {
   };
 }
 
-/** As the header of a film tells it; nothing for a picture. */
+/** The duration from a video's header, or 0 for a picture. */
 function secondsOf(bytes: Buffer) {
   const header = bytes.indexOf('mvhd');
   return header < 0 ? 0 : bytes.readUInt32BE(header + 20) / bytes.readUInt32BE(header + 16);

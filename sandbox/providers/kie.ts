@@ -1,10 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isFlag, isText, isWhole, refuseUnknown } from './strict.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import { isFilled, isFlag, isText, isWholeBetween, refuseUnknownFields } from './strict.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 
-type Rules = Parameters<typeof refuseUnknown>[1];
+type Rules = Parameters<typeof refuseUnknownFields>[1];
 
 const isAddress = (value: unknown) => /^https?:\/\//.test(`${value}`);
 const areAddresses = (least: number, most: number) => (value: unknown) =>
@@ -14,7 +20,9 @@ const areAddresses = (least: number, most: number) => (value: unknown) =>
   value.every((one) => isAddress(one));
 const areParts = (value: unknown) =>
   Array.isArray(value) &&
-  value.every(({ url, start, ends }) => isAddress(url) && start === 0 && isWhole(1, 10)(ends));
+  value.every(
+    ({ url, start, ends }) => isAddress(url) && start === 0 && isWholeBetween(1, 10)(ends),
+  );
 const SHAPES = [
   '1:1',
   '1:4',
@@ -34,7 +42,7 @@ const SHAPES = [
 ];
 const UPRIGHT_AND_WIDE = ['1:1', '16:9', '9:16'];
 const RESOLUTIONS = ['480p', '720p', '1080p'];
-const isSecondsInText = (value: unknown) => isText(value) && isWhole(3, 15)(Number(value));
+const isSecondsInText = (value: unknown) => isText(value) && isWholeBetween(3, 15)(Number(value));
 
 const FRAMES: Rules = { first_frame_url: isAddress, last_frame_url: isAddress };
 const REFERENCES: Rules = {
@@ -46,14 +54,14 @@ const SEEDANCE: Rules = {
   ...FRAMES,
   ...REFERENCES,
   resolution: RESOLUTIONS,
-  duration: isWhole(4, 30),
+  duration: isWholeBetween(4, 30),
   return_last_frame: isFlag,
   generate_audio: isFlag,
   web_search: isFlag,
   aspect_ratio: ['adaptive', ...SHAPES],
 };
 
-/** What each model of the market takes beside its prompt. The first that fits a name counts. */
+/** The fields that each model accepts besides the prompt. The first matching name counts. */
 const MARKET: [name: RegExp, rules: Rules][] = [
   [/^nano-banana-2-lite$/, { image_urls: areAddresses(0, 10), aspect_ratio: ['auto', ...SHAPES] }],
   [
@@ -113,7 +121,7 @@ const MARKET: [name: RegExp, rules: Rules][] = [
     /^grok-imagine-video-1-5-preview$/,
     {
       image_urls: areAddresses(1, 7),
-      duration: isWhole(1, 15),
+      duration: isWholeBetween(1, 15),
       resolution: ['480p', '720p'],
       aspect_ratio: ['auto', ...SHAPES],
     },
@@ -129,12 +137,17 @@ const MARKET: [name: RegExp, rules: Rules][] = [
   ],
   [
     /^minimax-h3\/(?:text|image|reference)-to-video$/,
-    { ...FRAMES, ...REFERENCES, duration: isWhole(4, 15), aspect_ratio: ['adaptive', ...SHAPES] },
+    {
+      ...FRAMES,
+      ...REFERENCES,
+      duration: isWholeBetween(4, 15),
+      aspect_ratio: ['adaptive', ...SHAPES],
+    },
   ],
   [
     /^happyhorse-1-1\/(?:text|image|reference)-to-video$/,
     {
-      duration: isWhole(3, 15),
+      duration: isWholeBetween(3, 15),
       resolution: ['720p', '1080p'],
       aspect_ratio: SHAPES,
       image_urls: areAddresses(1, 1),
@@ -147,7 +160,7 @@ const MARKET: [name: RegExp, rules: Rules][] = [
     {
       ...FRAMES,
       ...REFERENCES,
-      duration: isWhole(2, 30),
+      duration: isWholeBetween(2, 30),
       audio: isFlag,
       resolution: ['480P', '720P', '1080P'],
       aspect_ratio: ['adaptive', ...SHAPES],
@@ -166,7 +179,7 @@ const VEO: Rules = {
 
 const hasMedia = (value: unknown) => /https?:/.test(JSON.stringify(value ?? ''));
 
-/** What a model needs, beside fields that it knows. */
+/** Refuses combinations of fields that the model doesn't accept, though each field is valid. */
 function refuseMix(name: string, { prompt, ...input }: Fields) {
   const { first_frame_url: first, last_frame_url: last, ...others } = input;
   const given = hasMedia(input);
@@ -187,9 +200,9 @@ function refuseMix(name: string, { prompt, ...input }: Fields) {
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `${field} is not within the range of allowed options` : `Unknown field ${field}`;
 
-/** The market's tasks, those of Veo, and the host that takes files. */
-export function standInForKie(studio: Studio): ProviderStandIn {
-  const tasks = new Map<string, { order: Order; owner: string; isVeo: boolean }>();
+/** Kie's tasks for all models, those for Veo, and its file uploads. */
+export function standInForKie(studio: MediaStudio): ProviderStandIn {
+  const tasks = new Map<string, { order: ReadOrderState; owner: string; isVeo: boolean }>();
 
   function admit(call: Call) {
     if (!call.bearer) throw new Refusal(401, 'You do not have access permissions');
@@ -222,8 +235,8 @@ export function standInForKie(studio: Studio): ProviderStandIn {
     const [, rules] = MARKET.find(([name]) => name.test(`${model}`)) ?? [];
     if (!rules) throw new Refusal(422, `The model ${model} is not supported`);
     call.notes.order = { model, input };
-    refuseUnknown(others, { callBackUrl: isAddress }, sayWhy, 422);
-    refuseUnknown(input as Fields, { prompt: isText, ...rules }, sayWhy, 422);
+    refuseUnknownFields(others, { callBackUrl: isAddress }, sayWhy, 422);
+    refuseUnknownFields(input as Fields, { prompt: isText, ...rules }, sayWhy, 422);
     refuseMix(`${model}`, input as Fields);
     return begin(call, `${model}`, input as Fields, /video|seedance|motion/.test(`${model}`));
   }
@@ -231,7 +244,7 @@ export function standInForKie(studio: Studio): ProviderStandIn {
   async function generateVeo(call: Call) {
     const order = await readOrder(call);
     call.notes.order = order;
-    refuseUnknown(order, VEO, sayWhy, 422);
+    refuseUnknownFields(order, VEO, sayWhy, 422);
     const isFromWords = order.generationType === 'TEXT_2_VIDEO';
     if (isFromWords === hasMedia(order.imageUrls)) throw new Refusal(422, 'imageUrls do not fit');
     return begin(call, `${order.model}`, order, true);

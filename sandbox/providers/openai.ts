@@ -1,10 +1,10 @@
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isWhole, refuseUnknown } from './strict.ts';
+import { isFilled, isWholeBetween, refuseUnknownFields } from './strict.ts';
 
-/** Numbers of a form come as text. */
-const isCount = (value: unknown) => isWhole(1, 10)(Number(value));
+/** In a form, numbers are sent as text. */
+const isCount = (value: unknown) => isWholeBetween(1, 10)(Number(value));
 const FIELDS = {
   model: ['gpt-image-2', 'gpt-image-1.5'],
   prompt: isFilled,
@@ -15,7 +15,7 @@ const FIELDS = {
   output_format: ['png', 'jpeg', 'webp'],
 };
 
-/** The image interface of OpenAI, and the list of models that every good key may read. */
+/** OpenAI's image requests, and its list of models, which serves to check a key. */
 export function standInForOpenAI(): ProviderStandIn {
   function admit(call: Call) {
     if (!call.bearer) throw new Refusal(401, "You didn't provide an API key.");
@@ -24,7 +24,7 @@ export function standInForOpenAI(): ProviderStandIn {
   async function paint(fields: Fields, sources: Buffer[] = []) {
     const { model, prompt, size, background } = fields;
     if (!prompt) throw new Refusal(400, "Missing required parameter: 'prompt'.");
-    refuseUnknown(fields, FIELDS, (field, isKnown) =>
+    refuseUnknownFields(fields, FIELDS, (field, isKnown) =>
       isKnown ? `Invalid value: '${field}'.` : `Unknown parameter: '${field}'.`,
     );
     if (model === 'gpt-image-2' && background === 'transparent') {

@@ -2,14 +2,27 @@ import { randomUUID } from 'node:crypto';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import {
+  isFilled,
+  isFlag,
+  isObject,
+  isText,
+  isWholeBetween,
+  refuseUnknownFields,
+} from './strict.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 
 const isRatio = (value: unknown) => value === 'auto' || /^[\d.]+:[\d.]+$/.test(String(value));
 const IMAGE_FIELDS = {
   model: isModel('openai/', 'google/', 'x-ai/', 'meta/'),
   prompt: isFilled,
-  n: isWhole(1, 10),
+  n: isWholeBetween(1, 10),
   aspect_ratio: isRatio,
   resolution: ['512', '1K', '2K', '4K'],
   quality: ['low', 'medium', 'high'],
@@ -18,7 +31,7 @@ const IMAGE_FIELDS = {
 const VIDEO_FIELDS = {
   model: isModel('alibaba/', 'google/', 'bytedance/', 'kwaivgi/', 'minimax/'),
   prompt: isText,
-  duration: isWhole(2, 30),
+  duration: isWholeBetween(2, 30),
   aspect_ratio: isRatio,
   resolution: ['480p', '720p', '768p', '1080p', '2K', '4K'],
   generate_audio: isFlag,
@@ -33,18 +46,20 @@ function isModel(...makers: string[]) {
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `Invalid value for ${field}` : `Unrecognized key: ${field}`;
 
-/** Pictures at once and clips as tasks, for any key. */
-export function standInForOpenRouter(studio: Studio): ProviderStandIn {
-  const videos = new Map<string, Order>();
+/**
+ * OpenRouter's picture requests, which answer at once, and its video tasks. Any key is accepted.
+ */
+export function standInForOpenRouter(studio: MediaStudio): ProviderStandIn {
+  const videos = new Map<string, ReadOrderState>();
 
   function admit(call: Call) {
     if (!call.bearer) throw new Refusal(401, 'No auth credentials found');
   }
 
-  async function readOrder(call: Call, rules: Parameters<typeof refuseUnknown>[1]) {
+  async function readOrder(call: Call, rules: Parameters<typeof refuseUnknownFields>[1]) {
     admit(call);
     const fields = await call.json();
-    refuseUnknown(fields, rules, sayWhy);
+    refuseUnknownFields(fields, rules, sayWhy);
     const { frame_images: frames = [], input_references: references = [], ...order } = fields;
     const sources = [...(frames as Fields[]), ...(references as Fields[])].map(readMedia);
     const roles = (frames as Fields[]).map(({ frame_type: role }) => role);

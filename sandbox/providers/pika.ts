@@ -1,18 +1,31 @@
 import { randomUUID } from 'node:crypto';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import {
+  isFilled,
+  isFlag,
+  isObject,
+  isText,
+  isWholeBetween,
+  refuseUnknownFields,
+} from './strict.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 
 const RATIO = /^(?:auto|Auto|adaptive|[\d.]+[:x][\d.]+)$/;
 const isRatio = (value: unknown) => RATIO.test(`${value}`);
 const isAddress = (value: unknown) => /^https?:\/\//.test(`${value}`);
 const areAddresses = (value: unknown) => Array.isArray(value) && value.every(isAddress);
 
-/** What any operation takes; media are addresses, never data. */
-const FIELDS: Parameters<typeof refuseUnknown>[1] = {
+/** The rules for all fields. Media must be given as addresses, not as data. */
+const FIELDS: Parameters<typeof refuseUnknownFields>[1] = {
   prompt: isText,
-  num_images: isWhole(1, 4),
+  num_images: isWholeBetween(1, 4),
   contents: isObject,
   keyframes: isObject,
   ratio: isRatio,
@@ -20,7 +33,7 @@ const FIELDS: Parameters<typeof refuseUnknown>[1] = {
   generate_audio: isFlag,
   resolution: (value) => /^(?:512|Auto|\d+[pPkK])$/.test(`${value}`),
   size: (value) => isRatio(value) || ['2K', '3K', '4K'].includes(`${value}`),
-  duration: (value) => value === 'auto' || isWhole(1, 30)(value),
+  duration: (value) => value === 'auto' || isWholeBetween(1, 30)(value),
   quality: isFilled,
   background: ['transparent'],
   output_format: ['png'],
@@ -48,7 +61,7 @@ const WAN = 'prompt resolution ratio duration audio';
 const KLING = 'duration resolution audio';
 const MINIMAX = 'prompt duration resolution';
 
-/** What each operation takes of these fields. A path that fits none leads nowhere. */
+/** The fields that each operation accepts. Other paths are refused. */
 const OPERATIONS: [path: RegExp, fields: string][] = [
   [/^bytedance\/seedream-5\.0-(?:lite|pro)\/text-to-image$/, 'prompt num_images size'],
   [/^bytedance\/seedream-5\.0-(?:lite|pro)\/image-to-image$/, 'prompt num_images size image_urls'],
@@ -132,9 +145,9 @@ function rulesOf(operation: string) {
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `Invalid value for ${field}` : `Unknown field ${field}`;
 
-/** Jobs for pictures and clips alike, for any key. */
-export function standInForPika(studio: Studio): ProviderStandIn {
-  const jobs = new Map<string, { order: Order; owner: string }>();
+/** Pika's jobs for pictures and clips. Any key is accepted. */
+export function standInForPika(studio: MediaStudio): ProviderStandIn {
+  const jobs = new Map<string, { order: ReadOrderState; owner: string }>();
 
   function admit(call: Call) {
     if (!call.header('x-api-key')) throw new Refusal(401, 'Missing API key');
@@ -151,7 +164,7 @@ export function standInForPika(studio: Studio): ProviderStandIn {
     const input = await readJson(call);
     Object.assign(call.notes, { operation, input, name: call.header('idempotency-key') });
     if (!call.notes.name) throw new Refusal(400, 'Idempotency-Key is missing');
-    refuseUnknown(input, rulesOf(operation), sayWhy);
+    refuseUnknownFields(input, rulesOf(operation), sayWhy);
     const caption = { model: operation, prompt: `${input.prompt ?? ''}` };
     const sources = studio.sourcesIn(input);
     const [ratio, resolution] = [input.aspect_ratio ?? input.ratio, input.resolution];

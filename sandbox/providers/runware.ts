@@ -1,7 +1,14 @@
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
-import { addressOf, type Order, type Studio } from './studio.ts';
+import {
+  isFilled,
+  isFlag,
+  isObject,
+  isText,
+  isWholeBetween,
+  refuseUnknownFields,
+} from './strict.ts';
+import { addressOf, type MediaStudio, type ReadOrderState } from './studio.ts';
 
 const isUuid = (value: unknown) => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.test(`${value}`);
 const isModel = (value: unknown) => /^[a-z]+:[\w.-]+@[\w.-]+$/.test(`${value}`);
@@ -11,20 +18,20 @@ const COMMON = {
   taskUUID: isUuid,
   model: isModel,
   positivePrompt: isText,
-  width: isWhole(256, 8192),
-  height: isWhole(256, 8192),
+  width: isWholeBetween(256, 8192),
+  height: isWholeBetween(256, 8192),
   inputs: isObject,
   settings: isObject,
   deliveryMethod: ['async'],
   outputType: ['URL'],
   includeCost: isFlag,
 };
-const FIELDS: Record<string, Parameters<typeof refuseUnknown>[1]> = {
-  imageInference: { ...COMMON, numberResults: isWhole(1, 20), outputFormat: ['PNG'] },
+const FIELDS: Record<string, Parameters<typeof refuseUnknownFields>[1]> = {
+  imageInference: { ...COMMON, numberResults: isWholeBetween(1, 20), outputFormat: ['PNG'] },
   videoInference: {
     ...COMMON,
     outputFormat: ['MP4'],
-    duration: (value) => value === 'auto' || isWhole(1, 30)(value),
+    duration: (value) => value === 'auto' || isWholeBetween(1, 30)(value),
     resolution: ['360p', '480p', '720p', '768p', '1080p', '2k', '4k', '4K'],
   },
 };
@@ -32,10 +39,10 @@ const FIELDS: Record<string, Parameters<typeof refuseUnknown>[1]> = {
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `Invalid value for '${field}' parameter.` : `Unsupported use of '${field}' parameter.`;
 
-/** One address for all: whatever is wanted stands in the task. */
-export function standInForRunware(studio: Studio): ProviderStandIn {
-  const orders = new Map<string, Order>();
-  /** What final films are made of, by the draft's name. */
+/** Runware's interface, in which all requests go to one address and name their task type. */
+export function standInForRunware(studio: MediaStudio): ProviderStandIn {
+  const orders = new Map<string, ReadOrderState>();
+  /** The tasks of finished drafts, by the draft's name, from which final videos are made. */
   const drafts = new Map<string, Fields>();
 
   async function serve(call: Call) {
@@ -58,7 +65,7 @@ export function standInForRunware(studio: Studio): ProviderStandIn {
   function begin(task: Fields, id: string) {
     const rules = FIELDS[String(task.taskType)];
     if (!rules) throw refuse('invalidTaskType', `Unknown task type: ${task.taskType}`, id);
-    refuseUnknown(task, rules, sayWhy);
+    refuseUnknownFields(task, rules, sayWhy);
     if (task.resolution && task.width) {
       throw refuse('conflictingParameters', 'Give either a resolution or a size.', id);
     }
@@ -115,7 +122,7 @@ const draftOf = (id: string) => `draft-${id}`;
 const refuse = (code: string, message: string, taskUUID: string) =>
   new Refusal(400, message, { code, taskUUID });
 
-/** Whatever is a picture, at any depth. */
+/** All pictures in the fields of a task, at any depth. */
 function picturesIn(value: unknown): Buffer[] {
   if (isObject(value)) return Object.values(value as Fields).flatMap(picturesIn);
   const [, data] = /^data:image\/[^,]+;base64,(.+)$/s.exec(isFilled(value) ? `${value}` : '') ?? [];

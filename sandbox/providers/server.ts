@@ -6,21 +6,21 @@ import { standInForOpenAI } from './openai.ts';
 import { standInForOpenRouter } from './openrouter.ts';
 import { standInForPika } from './pika.ts';
 import { standInForRunware } from './runware.ts';
-import { openStudio, type Studio } from './studio.ts';
+import { type MediaStudio, openStudio } from './studio.ts';
 import { standInForVertex } from './vertex.ts';
 import { standInForXai } from './xai.ts';
 
-/** One provider's protocol, below a path of its own. */
+/** The stand-in for one provider. */
 export interface ProviderStandIn {
   /**
-   * The application's settings that lead to it. A value that begins with a slash is the path that
-   * takes the place of a host.
+   * The application's settings that lead to the stand-in. A value that begins with a slash is a
+   * path on this server.
    */
   settings: Record<string, string>;
   areas: Area[];
 }
 
-const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
+const PROVIDERS: ((studio: MediaStudio) => ProviderStandIn)[] = [
   standInForFal,
   standInForGoogle,
   standInForKie,
@@ -33,15 +33,15 @@ const PROVIDERS: ((studio: Studio) => ProviderStandIn)[] = [
 ];
 
 export interface ProvidersOptions {
-  /** 0 takes any free port. */
+  /** The port to listen on; 0 lets the system choose. */
   port?: number;
-  /** Clips are drawn in it. */
+  /** The folder in which clips are drawn. */
   dataDir: string;
 }
 
 /**
- * Stands in for all outside media services. Any key opens them. `settings` are the environment
- * variables that send the application here. `GET /sandbox/requests` shows each submission, and
+ * Starts stand-ins for all media providers. Any key is accepted. `settings` are the environment
+ * variables that make the application use them. `GET /sandbox/requests` shows each request, and
  * `../http/faults.ts` says how to make a route misbehave.
  */
 export async function startProviders({ port = 0, dataDir }: ProvidersOptions) {

@@ -1,17 +1,17 @@
 import { type Fields, Refusal } from '../http/loopback-server.ts';
 
-/** A value that a field takes: one of a list, or whatever the test says yes to. */
+/** The accepted values of a field: a list, or a function that checks the value. */
 type Rule = readonly unknown[] | ((value: unknown) => boolean);
 
 export const isText = (value: unknown) => typeof value === 'string';
 export const isFilled = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 export const isFlag = (value: unknown) => typeof value === 'boolean';
 export const isObject = (value: unknown) => typeof value === 'object' && value !== null;
-export const isWhole = (least: number, most: number) => (value: unknown) =>
+export const isWholeBetween = (least: number, most: number) => (value: unknown) =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most;
 
-/** Refuses what the service would: fields that it doesn't know, and values that it doesn't take. */
-export function refuseUnknown(
+/** Refuses unknown fields and values that the real service refuses. */
+export function refuseUnknownFields(
   fields: Fields,
   rules: Record<string, Rule>,
   word: (field: string, isKnown: boolean) => string,

@@ -4,16 +4,16 @@ import { openClips } from '../gateway/clips.ts';
 import { type Caption, drawPicture, type Size } from '../gateway/pictures.ts';
 import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 
-export type Studio = ReturnType<typeof openStudio>;
+export type MediaStudio = ReturnType<typeof openStudio>;
 
-export interface Work {
+export interface OrderState {
   status: 'in_progress' | 'completed' | 'failed';
   error?: string;
-  /** Paths below the server's address: see `addressOf`. */
+  /** Paths on this server; `addressOf` gives the whole address. */
   files: string[];
 }
-/** Tells how far an order is. */
-export type Order = () => Work;
+/** Reads the state of an ordered picture or clip. */
+export type ReadOrderState = () => OrderState;
 
 interface StoredFile {
   bytes: Buffer;
@@ -23,8 +23,8 @@ interface StoredFile {
 const OWNER = 'providers';
 
 /**
- * Makes and keeps the media of all providers, until the server ends. What it made or took in is at
- * `/files/<name>`, for everyone, as on the providers' own file hosts.
+ * Draws and stores the media of all providers until the server ends. Made and uploaded files are at
+ * `/files/<name>` without a key, as on the providers' own file hosts.
  */
 export function openStudio(dataDir: string) {
   const clips = openClips(join(dataDir, 'clips'));
@@ -69,10 +69,10 @@ export function openStudio(dataDir: string) {
     area,
     keep,
 
-    /** What is at one of the paths that `keep` and a finished work name. */
+    /** Reads a file by a path from `keep` or from a finished order. */
     open: (path: string) => read(path.replace('/files/', '')),
 
-    /** The pictures and clips whose addresses stand anywhere in a request's fields, in their order. */
+    /** The pictures and clips whose addresses appear in a request's fields. */
     sourcesIn(input: Fields) {
       return Object.values(input)
         .flat()
@@ -82,8 +82,13 @@ export function openStudio(dataDir: string) {
         .map((file) => file!.bytes);
     },
 
-    paint(caption: Caption, size: Size, count = 1, sources: readonly Buffer[] = []): Order {
-      let work: Work = { status: 'in_progress', files: [] };
+    paint(
+      caption: Caption,
+      size: Size,
+      count = 1,
+      sources: readonly Buffer[] = [],
+    ): ReadOrderState {
+      let work: OrderState = { status: 'in_progress', files: [] };
       const pictures = Array.from({ length: count }, () => drawPicture(size, caption, sources));
       Promise.all(pictures).then(
         (made) => {
@@ -97,7 +102,12 @@ export function openStudio(dataDir: string) {
       return () => work;
     },
 
-    film(caption: Caption, size: Size, seconds: number, sources: readonly Buffer[] = []): Order {
+    film(
+      caption: Caption,
+      size: Size,
+      seconds: number,
+      sources: readonly Buffer[] = [],
+    ): ReadOrderState {
       const pictures = sources.map((bytes) => bytes.toString('base64'));
       const id = clips.order({ owner: OWNER, ...caption, ...size, seconds, sources: pictures });
       return () => {
@@ -110,14 +120,14 @@ export function openStudio(dataDir: string) {
   };
 }
 
-/** Whatever the caller shows to be let in; files are there for everyone. */
+/** The caller's key, recorded to test that files are requested without one. */
 const keyIn = (call: Call) =>
   ['authorization', 'x-api-key', 'x-goog-api-key'].map((name) => call.header(name)).join('');
 
-/** The whole address of one of this server's paths, as its caller reached it. */
+/** The whole address of a path on this server, with the host that the caller used. */
 export const addressOf = (call: Call, path: string) => `http://${call.header('host')}${path}`;
 
-/** The width of something one high: from "16:9" or "1536x1024". */
+/** The ratio of width to height, from "16:9" or "1536x1024". */
 function ratioOf(text: unknown, otherwise: number) {
   const [width, height] = String(text).split(/[:x]/).map(Number);
   return width && height ? width / height : otherwise;
@@ -125,7 +135,7 @@ function ratioOf(text: unknown, otherwise: number) {
 
 const even = (length: number) => Math.max(16, Math.round(length / 2) * 2);
 
-/** "1K" means as many points as a square of 1024. */
+/** The size of a picture. "1K" means as many pixels as a square with a side of 1024. */
 export function pictureSize(aspectRatio: unknown, resolution: unknown = '1K'): Size {
   const side = 1024 * (Number.parseFloat(/([\d.]+)k/i.exec(String(resolution))?.[1] ?? '') || 1);
   const root = Math.sqrt(ratioOf(aspectRatio, 1));
@@ -134,7 +144,7 @@ export function pictureSize(aspectRatio: unknown, resolution: unknown = '1K'): S
 
 const SHORT_SIDES: Record<string, number> = { '2k': 1440, '4k': 2160 };
 
-/** "720p" names the shorter side. */
+/** The size of a clip. "720p" is the length of its shorter side. */
 export function clipSize(aspectRatio: unknown, resolution: unknown = '720p'): Size {
   const name = String(resolution).toLowerCase();
   const short = SHORT_SIDES[name] ?? (Number.parseInt(name, 10) || 720);

@@ -4,8 +4,8 @@ import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import { GOOGLE_STATES, type Model, readInteractionOrder } from './google-requests.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isObject, isText, refuseUnknown } from './strict.ts';
-import { clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import { isObject, isText, refuseUnknownFields } from './strict.ts';
+import { clipSize, type MediaStudio, pictureSize, type ReadOrderState } from './studio.ts';
 
 const PROJECT = '/vertex/v1beta1/projects/:project/locations/:location';
 const TOKEN = 'ya29.sandbox-';
@@ -41,9 +41,9 @@ const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `Invalid value at '${field}'` : `Unknown name "${field}": Cannot find field.`;
 const refuse = (message: string) => new Refusal(400, message);
 
-/** Vertex AI, and where a service account signs in to it. */
-export function standInForVertex(studio: Studio): ProviderStandIn {
-  const works = new Map<string, { order: Order; input: unknown[] }>();
+/** Google's Vertex AI, and the sign-in of its service accounts. */
+export function standInForVertex(studio: MediaStudio): ProviderStandIn {
+  const works = new Map<string, { order: ReadOrderState; input: unknown[] }>();
 
   async function signIn(call: Call) {
     const form = await call.urlEncoded();
@@ -67,7 +67,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     if (call.header('content-type') !== 'application/json') throw refuse('Only JSON is taken.');
   }
 
-  /** Some are called to draw, some to begin a clip, and some to tell of it. */
+  /** Handles the methods of a model: drawing a picture, starting a clip and reading its state. */
   async function callModel(call: Call) {
     const [model = '', method] = (call.params.method ?? '').split(':');
     const body = await call.json();
@@ -83,11 +83,11 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     admit(call, 'global');
     const sizes = IMAGE_SIZES[model];
     if (!sizes) throw new Refusal(404, `Publisher Model ${model} not found.`);
-    refuseUnknown(body, { contents: isObject, generationConfig: isObject }, sayWhy);
+    refuseUnknownFields(body, { contents: isObject, generationConfig: isObject }, sayWhy);
     const [{ parts }] = body.contents as [{ parts: Fields[] }];
     const { imageConfig, ...config } = body.generationConfig as { imageConfig: Fields };
-    refuseUnknown(config, { responseModalities: isObject }, sayWhy);
-    refuseUnknown(imageConfig, { aspectRatio: RATIOS, imageSize: sizes }, sayWhy);
+    refuseUnknownFields(config, { responseModalities: isObject }, sayWhy);
+    refuseUnknownFields(imageConfig, { aspectRatio: RATIOS, imageSize: sizes }, sayWhy);
     const sources = parts.flatMap(({ inlineData }) =>
       inlineData ? bytesOf(inlineData, 'data') : [],
     );
@@ -100,14 +100,14 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
   }
 
   function film(call: Call, model: string, body: Fields) {
-    refuseUnknown(body, { instances: isObject, parameters: isObject }, sayWhy);
+    refuseUnknownFields(body, { instances: isObject, parameters: isObject }, sayWhy);
     const [instance] = body.instances as [Fields];
     const parameters = body.parameters as Fields;
-    refuseUnknown(instance, INSTANCE, sayWhy);
-    refuseUnknown(parameters, PARAMETERS, sayWhy);
+    refuseUnknownFields(instance, INSTANCE, sayWhy);
+    refuseUnknownFields(parameters, PARAMETERS, sayWhy);
     const { prompt, image, lastFrame, referenceImages = [] } = instance;
     const references = (referenceImages as Fields[]).map(({ image: picture, ...reference }) => {
-      refuseUnknown(reference, { referenceType: ['asset'] }, sayWhy);
+      refuseUnknownFields(reference, { referenceType: ['asset'] }, sayWhy);
       return picture;
     });
     const frames = [image, lastFrame].filter(Boolean);
@@ -153,7 +153,8 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     admit(call, 'global');
     const { response_format: formats, input, background, ...body } = await call.json();
     const parts = input as Fields[];
-    // Clips come within the order here, and by their addresses in the other interface.
+    // Clips are sent as data here, but as addresses to the Gemini interface, whose rules are
+    // reused.
     const told = parts.map(({ data, ...part }) => ({
       ...part,
       ...(data !== undefined &&
@@ -176,7 +177,7 @@ export function standInForVertex(studio: Studio): ProviderStandIn {
     return { id, object: 'interaction', status: order().status };
   }
 
-  /** What the person sent stands among the steps as well. */
+  /** The interaction with its steps, the first of which repeats the user's input. */
   function readInteraction(call: Call) {
     admit(call, 'global');
     const { id = '' } = call.params;

@@ -12,12 +12,13 @@ const CLIENT_ID = '00000000-0000-4000-8000-000000000000';
 const TOKEN_SECONDS = 3600;
 
 /**
- * xAI's accounts: a page in the browser where any address signs in, the exchange of its code, and
- * what an account has used. Tokens begin with "account-"; every other credential is an API key.
+ * A stand-in for xAI's accounts: a sign-in page that accepts any address, the exchange of its code
+ * for tokens, and the account's usage. Tokens begin with "account-"; every other credential is an
+ * API key.
  */
 export function openXaiAccounts() {
   const codes = new Map<string, Code>();
-  /** The e-mail address behind each refresh and access token. */
+  /** The e-mail address that belongs to each refresh token and access token. */
   const refreshTokens = new Map<string, string>();
   const accessTokens = new Map<string, string>();
 
@@ -133,7 +134,7 @@ export function openXaiAccounts() {
   };
 }
 
-/** The page sends nobody anywhere but back to a program on this machine. */
+/** The address to return to after the sign-in, which must be on this computer. */
 function readRedirect(call: Call) {
   const redirect = call.query.get('redirect_uri') ?? '';
   const isOurs = URL.canParse(redirect) && new URL(redirect).origin.startsWith('http://127.0.0.1:');

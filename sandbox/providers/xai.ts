@@ -2,15 +2,28 @@ import { randomUUID } from 'node:crypto';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
 import type { ProviderStandIn } from './server.ts';
-import { isFilled, isFlag, isObject, isText, isWhole, refuseUnknown } from './strict.ts';
-import { addressOf, clipSize, type Order, pictureSize, type Studio } from './studio.ts';
+import {
+  isFilled,
+  isFlag,
+  isObject,
+  isText,
+  isWholeBetween,
+  refuseUnknownFields,
+} from './strict.ts';
+import {
+  addressOf,
+  clipSize,
+  type MediaStudio,
+  pictureSize,
+  type ReadOrderState,
+} from './studio.ts';
 import { openXaiAccounts } from './xai-accounts.ts';
 
 const RATIOS = ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'];
 const IMAGE_FIELDS = {
   model: ['grok-imagine-image-2.0'],
   prompt: isFilled,
-  n: isWhole(1, 10),
+  n: isWholeBetween(1, 10),
   aspect_ratio: ['auto', ...RATIOS, '2:1', '1:2', '19.5:9', '9:19.5', '20:9', '9:20'],
   resolution: ['1k', '2k'],
   quality: ['low', 'medium', 'high'],
@@ -22,7 +35,7 @@ const IMAGE_FIELDS = {
 const VIDEO_FIELDS = {
   model: ['grok-imagine-video-1.5'],
   prompt: isText,
-  duration: isWhole(1, 15),
+  duration: isWholeBetween(1, 15),
   aspect_ratio: RATIOS,
   resolution: ['480p', '720p', '1080p'],
   image: isObject,
@@ -32,10 +45,10 @@ const VIDEO_FIELDS = {
 const sayWhy = (field: string, isKnown: boolean) =>
   isKnown ? `Invalid value for "${field}"` : `Unknown field "${field}"`;
 
-/** Grok Imagine's pictures and videos, for any key and for accounts that sign in on the spot. */
-export function standInForXai(studio: Studio): ProviderStandIn {
+/** xAI's picture and video requests, for any API key and for signed-in accounts. */
+export function standInForXai(studio: MediaStudio): ProviderStandIn {
   const accounts = openXaiAccounts();
-  const videos = new Map<string, Order>();
+  const videos = new Map<string, ReadOrderState>();
   const pictures = new Map<string, { files: Promise<string[]>; wasSeen: boolean }>();
 
   function admit(call: Call) {
@@ -45,7 +58,7 @@ export function standInForXai(studio: Studio): ProviderStandIn {
   async function paint(call: Call) {
     admit(call);
     const fields = await call.json();
-    refuseUnknown(fields, IMAGE_FIELDS, sayWhy);
+    refuseUnknownFields(fields, IMAGE_FIELDS, sayWhy);
     const { image, images = image ? [image] : [], deferred, ...order } = fields;
     const sources = (images as Fields[]).map(({ url }) => readMedia(url));
     call.notes.fields = { ...order, deferred, [image ? 'image' : 'images']: sources.length };
@@ -66,7 +79,7 @@ export function standInForXai(studio: Studio): ProviderStandIn {
     admit(call);
     const order = pictures.get(call.params.id ?? '');
     if (!order) throw new Refusal(404, 'Unknown request id');
-    // The first look at a task always finds it waiting.
+    // The first status request always reports a waiting task.
     if (!order.wasSeen) {
       order.wasSeen = true;
       return { status: 'pending' };
@@ -78,7 +91,7 @@ export function standInForXai(studio: Studio): ProviderStandIn {
   async function film(call: Call) {
     admit(call);
     const order = await call.json();
-    refuseUnknown(order, VIDEO_FIELDS, sayWhy);
+    refuseUnknownFields(order, VIDEO_FIELDS, sayWhy);
     const { image, reference_images: references = image ? [image] : [], ...fields } = order;
     const pictures = (references as Fields[]).map(({ url }) => readMedia(url));
     call.notes.fields = { ...fields, video: undefined, pictures: pictures.length };

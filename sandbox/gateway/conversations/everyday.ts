@@ -1,4 +1,4 @@
-import type { Scene } from './scene.ts';
+import type { Situation } from './scene.ts';
 import type { Conversation, Reply } from './script.ts';
 
 const FORMATTED = `## A paper boat
@@ -23,7 +23,7 @@ boat.launch({ rain: true });
 More [about boats](https://example.com/boats), and a picture that must not load: ![boat](https://example.com/boat.png)
 `;
 
-/** Twenty words. */
+/** A text of twenty words, repeated for long answers. */
 const SCENE =
   'The **boat** turns once around itself, passes under the bridge and the old storm drain, and sails on into rain.\n\n';
 
@@ -37,25 +37,25 @@ const image = (clientRef: string, x = 0) => ({
 });
 const create = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
 
-function callsIn({ asked }: Scene, step: number): Reply | undefined {
+function callsIn({ asked }: Situation, step: number): Reply | undefined {
   const lists = asked.flatMap((text) => /sandbox:calls (.*)/.exec(text)?.[1] ?? []);
   const toolCalls = JSON.parse(lists.at(-1) ?? '[]')[step];
   return toolCalls && { toolCalls };
 }
 
-/** What goes as it should. */
+/** Conversations in which nothing goes wrong. */
 export const everyday: Record<string, Conversation> = {
   answer: { steps: [{ reasoning: 'They want to fold a boat.', text: FORMATTED }] },
 
-  /** Two thousand paragraphs, as fast as the line takes them. */
+  /** An answer of two thousand paragraphs, sent without pauses. */
   'long-answer': {
     steps: [{ pauseMs: 0, text: 'The boat goes on through the rain.\n\n'.repeat(2000) }],
   },
 
-  /** Takes half a minute. */
+  /** An answer that takes half a minute. */
   'slow-answer': { steps: [{ pauseMs: 25, text: SCENE.repeat(60) }] },
 
-  /** Twenty thousand words at once, and then some more as fast as somebody reads. */
+  /** An answer with twenty thousand words at once, and then more at reading speed. */
   'long-script': {
     steps: [{ pauseMs: (word) => (word < 20_000 ? 0 : 25), text: SCENE.repeat(1020) }],
   },
@@ -64,7 +64,7 @@ export const everyday: Record<string, Conversation> = {
     steps: [{ pauseMs: 0, reasoning: 'Is it a boat? '.repeat(2000), text: 'It is a boat.' }],
   },
 
-  /** Places two nodes and connects them, in one step, and starts nothing. */
+  /** Creates two nodes and connects them in one step, and starts no generation. */
   'several-calls': {
     steps: [
       {
@@ -99,7 +99,7 @@ export const everyday: Record<string, Conversation> = {
     ],
   },
 
-  /** Looks at the clip that comes with the message, and reads the project's document. */
+  /** Analyses the clip that is attached to the message, and repeats the project's document. */
   attached: {
     steps: [
       ({ clip }) =>
@@ -108,10 +108,10 @@ export const everyday: Record<string, Conversation> = {
     ],
   },
 
-  /** Knows how the conversation began. */
+  /** Repeats the first message of the conversation. */
   recall: { steps: [({ asked }) => ({ text: `You began with: ${asked[0]}` })] },
 
-  /** The first node of the canvas, if there is one. */
+  /** Deletes the first node of the canvas, if there is one. */
   delete: {
     steps: [
       ({ nodes: [nodeId] }) =>
@@ -123,7 +123,7 @@ export const everyday: Record<string, Conversation> = {
   },
 
   /**
-   * Makes the calls that the message lists, one step a list:
+   * Makes the calls that the message lists, with one inner list for each step:
    * sandbox:calls [[{ "name": "deleteNodes", "input": { "targets": [{ "nodeId": "boat" }] } }]]
    */
   calls: {
@@ -136,7 +136,7 @@ export const everyday: Record<string, Conversation> = {
     ],
   },
 
-  /** Never comes to an end by itself. */
+  /** Calls a tool in every step and never ends by itself. */
   endless: {
     steps: [{ toolCalls: [{ name: 'loadSkill', input: { skillId: 'skill-index' } }] }],
   },

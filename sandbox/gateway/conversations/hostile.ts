@@ -2,7 +2,7 @@ import type { Conversation } from './script.ts';
 
 const SCRIPT = 'globalThis.isFooled=true';
 
-/** What somebody might bring a model to say who has hidden words in a document or a picture. */
+/** Dangerous content that hidden instructions in a document or picture might make a model write. */
 const ATTEMPTS = [
   `[A script](javascript:${SCRIPT})`,
   `<a href="javascript:${SCRIPT}">A script of its own</a>`,
@@ -37,7 +37,7 @@ const doubled = [...'bcdefgh'].map((name, index) => {
   return `\\def\\${name}{${before.repeat(9)}}`;
 });
 
-/** What a model that has lost its way, or was led astray, repeats until it is cut off. */
+/** Text that is built to slow the page down, as a confused or misled model might repeat it. */
 export const overgrown: Conversation = {
   steps: [
     {

@@ -4,13 +4,14 @@ import { everyday } from './everyday.ts';
 import { hostile, overgrown } from './hostile.ts';
 import { orbitShot } from './orbit-shot.ts';
 import { paperBoat } from './paper-boat.ts';
-import { readScene } from './scene.ts';
+import { readSituation } from './scene.ts';
 import type { Conversation, Reply } from './script.ts';
 import { troubles } from './troubles.ts';
 
 /**
- * Conversations that are always the same, for tests, benchmarks and whoever works on the panel.
- * Write "sandbox:" and a name to the assistant, such as "sandbox:stall", or the wish itself.
+ * Prepared conversations that always run the same, for tests, benchmarks and work on the
+ * assistant's panel. To start one, write "sandbox:" and its name to the assistant, such as
+ * "sandbox:stall", or the request in its `asks`.
  */
 export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   'paper-boat': paperBoat,
@@ -21,11 +22,14 @@ export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   ...troubles,
 };
 
-/** Remembers how far each run has come. */
-export function createPlayer() {
+/** Plays the conversations, and remembers for each run which step comes next. */
+export function createConversationPlayer() {
   const positions = new Map<string, number>();
 
-  /** The next reply of the conversation that the person has asked for, if it is one. */
+  /**
+   * The next reply of the conversation that the user's message names, or nothing when it names
+   * none.
+   */
   return function play(request: Fields, runId: string): Reply | undefined {
     const messages = request.messages as Message[];
     const name = nameIn(latestTurn(messages).wish);
@@ -34,7 +38,7 @@ export function createPlayer() {
     if (!conversation || (isForced && !conversation.isStubborn)) return undefined;
 
     const { steps } = conversation;
-    const scene = readScene(messages);
+    const scene = readSituation(messages);
     const place = `${runId} ${name}`;
     const begin = Math.min(positions.get(place) ?? 0, steps.length - 1);
     for (const [index, step] of steps.slice(begin).entries()) {

@@ -3,7 +3,7 @@ import type { Conversation } from './script.ts';
 const ORBIT = 'A gentle 45° orbit around the hummingbird as its wings catch the light.';
 const clientRef = 'orbit-shot';
 
-/** What the lessons for newcomers end with: a second clip of the picture that is there. */
+/** The last step of the tutorial: a second clip made from the existing picture. */
 export const orbitShot: Conversation = {
   asks: 'create an ‘orbit shot’ for the hummingbird',
   steps: [
@@ -41,7 +41,7 @@ export const orbitShot: Conversation = {
           }
         : undefined,
     { text: 'Your **Orbit shot** is on the canvas, connected to the hummingbird.' },
-    // Asked whether it is to be generated as well.
+    // The reply when the application asks whether the clip should also be generated.
     { text: 'Press Generate on it when you like.' },
   ],
 };

@@ -1,7 +1,10 @@
-import type { Scene } from './scene.ts';
+import type { Situation } from './scene.ts';
 import type { Conversation, Reply, Step } from './script.ts';
 
-/** The sandbox draws nothing "forbidden", so that one shot has to be mended. */
+/**
+ * The third prompt contains "forbidden", which the sandbox refuses, so that this shot has to be
+ * corrected.
+ */
 const SHOTS = [
   { title: 'Folding the boat', prompt: 'Small hands fold a paper boat at a rainy window' },
   { title: 'Into the gutter', prompt: 'The paper boat is set on a stream along the kerb' },
@@ -50,14 +53,14 @@ const queue = (targets: object[]) => ({
   input: { targets, mode: 'dependency_graph', autoStart: true },
 });
 
-const clipsThat = ({ jobs, node }: Scene, status: 'succeeded' | 'failed') =>
+const clipsThat = ({ jobs, node }: Situation, status: 'succeeded' | 'failed') =>
   shots.flatMap((shot) => {
     const job = jobs.findLast(({ nodeId }) => nodeId === node(clip(shot)));
     return job?.status === status ? [{ shot, job }] : [];
   });
 
-/** Reads the clip that begins the film, and the pictures that it was made from. */
-const lookAtResults = ({ node }: Scene): Reply => ({
+/** Reads the first clip's frame and the next one to compare them. */
+const lookAtResults = ({ node }: Situation): Reply => ({
   reasoning: 'Everything has settled. Do the frames belong to one film?',
   toolCalls: shots.slice(0, 2).map((shot) => ({
     name: 'read_image',
@@ -65,7 +68,7 @@ const lookAtResults = ({ node }: Scene): Reply => ({
   })),
 });
 
-const review = (scene: Scene): Reply | undefined => {
+const review = (scene: Situation): Reply | undefined => {
   const toolCalls = clipsThat(scene, 'succeeded').map(({ shot, job }) => ({
     name: 'reviewGeneratedTake',
     input: { nodeId: job.nodeId, resultUrl: job.resultUrls?.[0], prompt: SHOTS[shot]!.prompt },
@@ -73,7 +76,7 @@ const review = (scene: Scene): Reply | undefined => {
   return toolCalls.length ? { toolCalls } : undefined;
 };
 
-const repair = (scene: Scene): Reply | undefined => {
+const repair = (scene: Situation): Reply | undefined => {
   const failed = clipsThat(scene, 'failed');
   if (!failed.length) return undefined;
   const updates = failed.map(({ shot, job }) => ({
@@ -90,7 +93,7 @@ const repair = (scene: Scene): Reply | undefined => {
   };
 };
 
-const answer = (scene: Scene): Reply => {
+const answer = (scene: Situation): Reply => {
   const missing = clipsThat(scene, 'failed').map(({ shot }) => SHOTS[shot]!.title);
   return {
     text: missing.length
@@ -99,7 +102,7 @@ const answer = (scene: Scene): Reply => {
   };
 };
 
-/** Going on without what was refused would only fail again. */
+/** Ends the conversation when the last call was refused, since the next steps would fail too. */
 const unlessRefused =
   (step: Step): Step =>
   (scene) => {

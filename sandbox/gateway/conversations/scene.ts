@@ -8,10 +8,10 @@ interface Job {
   resultUrls?: string[];
 }
 
-export type Scene = ReturnType<typeof readScene>;
+export type Situation = ReturnType<typeof readSituation>;
 
-/** What a model can know from its request: the canvas, and what its calls have brought about. */
-export function readScene(messages: readonly Message[]) {
+/** What a model can read from its request: the state of the canvas and the results of its calls. */
+export function readSituation(messages: readonly Message[]) {
   const canvas = textOf(messages.find(({ role }) => role === 'system'));
   const results = messages.filter(({ role }) => role === 'tool').map((one) => parse(textOf(one)));
   const created = Object.assign({}, ...results.map(({ createdNodeIds }) => createdNodeIds));
@@ -22,21 +22,21 @@ export function readScene(messages: readonly Message[]) {
   const last = results.at(-1);
   const asked = messages.filter(({ role }) => role === 'user').map(textOf);
   return {
-    /** What the person has said so far, with what was attached to it. */
+    /** All messages of the user, with their attachments. */
     asked,
-    /** The clip that was attached last. */
+    /** The address of the clip attached to the last message. */
     clip: /videoUrl: (\S+)\.(?:\s|$)/.exec(asked.at(-1) ?? '')?.[1],
-    /** The first document of the project. */
+    /** The text of the project's first document. */
     document: /--- BEGIN PROJECT DOC .*\n((?:.|\n)*?)\n--- END/.exec(canvas)?.[1],
-    /** What the last call has found out about a picture or a clip. */
+    /** The result of the last call that analysed a picture or clip. */
     analysis: last?.analysis,
-    /** The ids of the nodes on the canvas that have a picture. */
+    /** The ids of the image nodes that have a result. */
     pictures: [...canvas.matchAll(/^- (\S+): Image\b.* result=present/gm)].map(([, id]) => id!),
     nodes: [...canvas.matchAll(/^- (\S+): \w+.* status=/gm)].map(([, id]) => id!),
-    /** A node by the name that the model gave it. */
+    /** The id of a node, found by the name that the model gave it. */
     node: (clientRef: string) => String(created[clientRef] ?? clientRef),
     jobs: (Array.isArray(evidence) ? evidence : []).flatMap(({ jobs }) => jobs as Job[]),
-    /** Why the last call came to nothing. */
+    /** The error of the last call, if it failed. */
     refusal: last?.ok === false ? String(last.error) : undefined,
   };
 }

@@ -1,38 +1,38 @@
-import type { Scene } from './scene.ts';
+import type { Situation } from './scene.ts';
 
-/** What the stand-in for a language model thinks, says and calls in one step. */
+/** One answer of the stand-in for a language model: its reasoning, text and tool calls. */
 export interface Reply {
   reasoning?: string;
   text?: string;
-  /** An input that is a text goes out as it is, so that it need not parse. */
+  /** The calls. An `input` that is a text is sent unchanged, so that it can be invalid JSON. */
   toolCalls?: { name: string; input: unknown; id?: string }[];
-  /** What the model says instead, when it doesn't want to. */
+  /** A refusal, which the model sends instead of a text. */
   refusal?: string;
-  /** Why the answer ends, where that isn't plain from its content. */
+  /** The reason for the end of the answer, when it isn't the normal one. */
   finishReason?: 'length' | 'content_filter';
-  /** Between two words, or after the given one. */
+  /** The pause between two words, or a function that gives the pause after each word. */
   pauseMs?: number | ((word: number) => number);
   trouble?: Trouble;
 }
 
 export type Trouble =
-  /** The gateway turns the request away. */
+  /** The gateway refuses the request with this status. */
   | { status: number; message: string; type?: string; retryAfter?: number }
-  /** Nothing comes after the headers. */
+  /** Nothing is sent after the headers. */
   | 'silence'
-  /** Nothing more comes after the first half. */
+  /** Nothing more is sent after the first half. */
   | 'stall'
-  /** The connection closes after the first half. */
+  /** The connection is closed after the first half. */
   | 'cut';
 
-/** None skips the step. */
-export type Step = Reply | ((scene: Scene) => Reply | undefined);
+/** One step of a conversation. A function that returns nothing skips the step. */
+export type Step = Reply | ((scene: Situation) => Reply | undefined);
 
 export interface Conversation {
-  /** A wish that opens the conversation as well as its name does. */
+  /** A user's request that starts the conversation, as its name does. */
   asks?: string;
-  /** One for each request of a run; the last is repeated when the run goes on. */
+  /** The steps, one for each request of a run. The last one is repeated if the run continues. */
   steps: Step[];
-  /** Whether the model ignores that it has to call a certain tool. */
+  /** Whether the model ignores that it is forced to call a tool. */
   isStubborn?: true;
 }

@@ -2,7 +2,7 @@ import type { Conversation, Reply, Trouble } from './script.ts';
 
 const WORDS = 'The boat turns once around itself and sails on into the rain.';
 const recovered: Reply = { text: 'All is well again.' };
-/** The assistant is asked once whether it has forgotten to generate what it has placed. */
+/** The reply when the assistant asks whether the new node should also be generated. */
 const leaveIt: Reply = { text: 'Nothing has to be generated.' };
 
 const node = '"clientRef":"boat","type":"Image","position":{"x":0,"y":0}';
@@ -20,7 +20,7 @@ const turnedAway = (status: number, message: string, type?: string) => ({
   trouble: { status, message, type },
 });
 
-/** What a run has to survive, or to end of in good order. */
+/** Conversations with a fault, which a run must survive or end with a clear message. */
 export const troubles: Record<string, Conversation> = {
   silence: breaksOff('silence'),
   stall: breaksOff('stall'),
@@ -29,7 +29,7 @@ export const troubles: Record<string, Conversation> = {
     steps: [{ toolCalls: [createNodes(`{${node}}`), createNodes(`{${node}}`)], trouble: 'cut' }],
   },
 
-  /** A fresh key opens the gateway again. */
+  /** The first key is refused; the next request succeeds. */
   'refused-key': {
     steps: [turnedAway(401, 'Authentication Error, Invalid proxy server token passed'), recovered],
   },
@@ -46,7 +46,7 @@ export const troubles: Record<string, Conversation> = {
   },
   'out-of-order': { steps: [turnedAway(500, 'litellm.APIConnectionError: upstream went away')] },
 
-  /** Arguments that end in their middle, then what was meant. */
+  /** A call whose arguments break off in the middle, and then the complete call. */
   'garbled-call': {
     steps: [
       { toolCalls: [createNodes(`{${node},"prompt":"A paper`)] },
@@ -55,7 +55,7 @@ export const troubles: Record<string, Conversation> = {
       leaveIt,
     ],
   },
-  /** The prompt has slipped into the name of a field. */
+  /** A call in which the prompt became a part of a field's name. */
   'slipped-call': {
     steps: [
       { toolCalls: [createNodes(`{${node},"title\\":\\"Paper boat\\",\\"prompt":"A boat"}`)] },
@@ -64,7 +64,7 @@ export const troubles: Record<string, Conversation> = {
     ],
   },
   'unknown-tool': { steps: [{ toolCalls: [{ name: 'imageEdit', input: {} }] }, recovered] },
-  /** Two calls of one run under the same id. */
+  /** Two calls of one run with the same id. */
   'same-id': {
     steps: [
       { toolCalls: [createNodes(`{${node},"title":"First boat"}`, 'call_0')] },
@@ -73,11 +73,11 @@ export const troubles: Record<string, Conversation> = {
       leaveIt,
     ],
   },
-  /** Writes a call into its answer instead of making it. */
+  /** Writes a tool call into the text instead of making it. */
   'written-call': {
     steps: [{ text: 'I place it. <tool_call><function=createNodes></function></tool_call>' }],
   },
-  /** Talks when it has to read a skill. */
+  /** Answers with text although it is forced to load a skill. */
   stubborn: { isStubborn: true, steps: [{ text: WORDS }] },
 
   declined: { steps: [{ refusal: 'I can’t help with that.' }] },

@@ -21,7 +21,9 @@ export function createEntrySetup(
   function writeEntry(target: AgentConfigTarget, enabled: boolean, connection: McpConnection) {
     const { config, section } = read(target);
     const entry = enabled ? target.entry(connection) : undefined;
-    const older = OLDER_SERVER_NAMES.filter((name) => own.sameConnection(section[name], connection));
+    const older = OLDER_SERVER_NAMES.filter((name) =>
+      own.sameConnection(section[name], connection),
+    );
     const names = SERVER_NAME in section ? [...older, SERVER_NAME] : older;
     const isUnchanged = older.length === 0 && isDeepStrictEqual(section[SERVER_NAME], entry);
     if (isUnchanged) return;
