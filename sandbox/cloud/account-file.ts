@@ -10,34 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import type { OnboardingRecord } from './onboarding.ts';
-import type { Reservation } from './usage.ts';
-
-export interface Account {
-  /** The user's id at the hosted sign-in. */
-  uid: string;
-  /** The account's id at the account service. */
-  id: string;
-  email: string;
-  displayName: string;
-  /** Absent when the account was made on the sign-in web page. */
-  passwordHash?: string;
-  createdAt: number;
-  lastSignInAt: number;
-  disabled: boolean;
-  /** The number of the current session. Raising it makes all older tokens expire. */
-  session: number;
-  agentDataConsent?: { accepted: boolean; policyVersion: string; reviewedAt: string };
-  onboarding: OnboardingRecord;
-  reservations: Reservation[];
-  gatewayKeys: Partial<Record<GatewayScope, GatewayKey>>;
-}
-
-export type GatewayScope = 'chat' | 'media' | 'reve';
-export interface GatewayKey {
-  apiKey: string;
-  recoveryId?: string;
-}
+import type { Account, GatewayScope } from './account.ts';
 
 interface AccountData {
   /** The key that signs all tokens, kept so that users stay signed in after a restart. */

@@ -1,5 +1,5 @@
-import { type Area, type Call, Refusal } from '../http/loopback-server.ts';
-import type { Account } from './account-file.ts';
+import { type Area, type Call, Refusal } from '../http/call.ts';
+import type { Account } from './account.ts';
 import type { Accounts, TokenFault } from './accounts.ts';
 import { MANAGED_MODELS, managedProvider, repairKey } from './managed-access.ts';
 import { onboardingAnswer, recordProgress } from './onboarding.ts';

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import type { Account, AccountFile } from './account-file.ts';
+import type { Account } from './account.ts';
+import type { AccountFile } from './account-file.ts';
 import { newOnboarding } from './onboarding.ts';
 import {
   type Claims,

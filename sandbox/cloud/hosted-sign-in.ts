@@ -1,5 +1,5 @@
-import { type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import type { Account } from './account-file.ts';
+import { type Area, type Call, type Fields, Refusal } from '../http/call.ts';
+import type { Account } from './account.ts';
 import { type Accounts, isEmail, type TokenFault } from './accounts.ts';
 import { TOKEN_LIFETIME_SECONDS } from './tokens.ts';
 

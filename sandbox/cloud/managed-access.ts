@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { Refusal } from '../http/loopback-server.ts';
-import type { Account, GatewayScope } from './account-file.ts';
+import { Refusal } from '../http/call.ts';
+import type { Account, GatewayScope } from './account.ts';
 
 const CHAT_MODELS = [
   'morlavex/vertex/gemini-3.6-flash',

@@ -1,4 +1,4 @@
-import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call.ts';
 
 const RELAYED_HEADERS = ['content-type', 'retry-after', 'x-litellm-model-id'];
 

@@ -1,4 +1,4 @@
-import { type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Fields, Refusal } from '../http/call.ts';
 
 const REWARD_OF_TUTORIAL: Record<string, string> = {
   'quickstart-image-to-video': 'cinematic-motion-starter-pack',

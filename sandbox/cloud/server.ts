@@ -1,5 +1,6 @@
 import { createHmac } from 'node:crypto';
-import { type Area, type Call, Refusal, startLoopbackServer } from '../http/loopback-server.ts';
+import { type Area, type Call, Refusal } from '../http/call.ts';
+import { startLoopbackServer } from '../http/loopback-server.ts';
 import { openAccountFile } from './account-file.ts';
 import { accountService, callerOf } from './account-service.ts';
 import { type Accounts, createAccounts } from './accounts.ts';

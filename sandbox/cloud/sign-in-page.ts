@@ -1,4 +1,4 @@
-import { Answer, type Area, type Call } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call } from '../http/call.ts';
 import { type Accounts, isEmail } from './accounts.ts';
 
 /**

@@ -1,18 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Fields, Refusal } from '../http/call.ts';
+import type { Reservation } from './account.ts';
 import { MODELS_BY_SCOPE } from './managed-access.ts';
 
 const { reve: TOOLS } = MODELS_BY_SCOPE;
 const IMAGE_TOOL_LIMIT = 40;
 const MONTHLY_CHAT_BUDGET_USD = 20;
-
-/** One counted use of the AI image tools. The caller releases it when the tool has failed. */
-export interface Reservation {
-  id: string;
-  requestId: string;
-  units: number;
-  reservedAt: number;
-}
 
 export function reserve(reservations: Reservation[], request: Fields): Reservation {
   const requestId = String(request.requestId ?? '');

@@ -1,4 +1,4 @@
-import type { Fields } from '../http/loopback-server.ts';
+import type { Fields } from '../http/call.ts';
 import type { Reply } from './conversations/script.ts';
 import { latestTurn, type Message, textOf } from './messages.ts';
 

@@ -1,6 +1,7 @@
-import type { Account, AccountFile } from '../cloud/account-file.ts';
+import type { Account } from '../cloud/account.ts';
+import type { AccountFile } from '../cloud/account-file.ts';
 import { MODELS_BY_SCOPE } from '../cloud/managed-access.ts';
-import { type Call, Refusal } from '../http/loopback-server.ts';
+import { type Call, Refusal } from '../http/call.ts';
 
 export type Callers = ReturnType<typeof createCallers>;
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Fields } from '../http/loopback-server.ts';
+import type { Fields } from '../http/call.ts';
 import type { Reply } from './conversations/script.ts';
 
 const PAUSE_BETWEEN_WORDS_MS = 12;

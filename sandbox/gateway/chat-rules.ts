@@ -1,4 +1,4 @@
-import { type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Fields, Refusal } from '../http/call.ts';
 import type { Message } from './messages.ts';
 
 const ROLES = ['system', 'developer', 'user', 'assistant', 'tool'];

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call.ts';
 import { answerChatRequest } from './assistant.ts';
 import { type Callers, describeRefusal } from './callers.ts';
 import { streamReply, wholeReply } from './chat-events.ts';

@@ -3,14 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import {
-  type Caption,
-  drawCaption,
-  drawScene,
-  nextTake,
-  placeSideBySide,
-  type Size,
-} from './pictures.ts';
+import { type Caption, drawCaption, drawScene, nextTake, placeSideBySide } from './pictures.ts';
+import type { Size } from './scene.ts';
 
 export interface ClipOrder extends Size, Caption {
   /** The id of the account that ordered the clip. Other accounts can't see it. */

@@ -1,15 +1,9 @@
 import { hash } from 'node:crypto';
-import { type Area, type Call, Refusal } from '../http/loopback-server.ts';
+import { type Area, type Call, Refusal } from '../http/call.ts';
 import { type Callers, describeRefusal } from './callers.ts';
-import {
-  drawPicture,
-  enlarge,
-  extendToRatio,
-  removeBackground,
-  type Size,
-  sizeOf,
-} from './pictures.ts';
+import { drawPicture, enlarge, extendToRatio, removeBackground, sizeOf } from './pictures.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
+import type { Size } from './scene.ts';
 
 const SIDE_OF_RESOLUTION: Record<string, number> = {
   '512': 512,

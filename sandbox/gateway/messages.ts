@@ -1,4 +1,4 @@
-import type { Fields } from '../http/loopback-server.ts';
+import type { Fields } from '../http/call.ts';
 
 export interface Message {
   role: string;

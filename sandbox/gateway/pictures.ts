@@ -1,11 +1,7 @@
 import { join } from 'node:path';
 import type { Sharp, SharpOptions } from 'sharp';
-import { paintScene } from './scene.ts';
+import { paintScene, type Size } from './scene.ts';
 
-export interface Size {
-  width: number;
-  height: number;
-}
 export interface Caption {
   model: string;
   prompt: string;

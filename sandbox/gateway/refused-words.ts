@@ -1,4 +1,4 @@
-import { Refusal } from '../http/loopback-server.ts';
+import { Refusal } from '../http/call.ts';
 
 /** Refuses prompts with the word "forbidden", to play services that refuse some prompts. */
 export function refuseForbiddenWords(prompt: unknown) {

@@ -1,5 +1,9 @@
 import { createHash } from 'node:crypto';
-import type { Size } from './pictures.ts';
+
+export interface Size {
+  width: number;
+  height: number;
+}
 
 /**
  * The colours of a time of day: the sky from top to horizon, the light, and things in the

@@ -1,8 +1,8 @@
-import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call.ts';
 import { type Callers, describeRefusal } from './callers.ts';
 import type { Clips } from './clips.ts';
-import type { Size } from './pictures.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
+import type { Size } from './scene.ts';
 
 /** The name of the only deployment. A task is found only by an id that contains it. */
 const DEPLOYMENT = 'sandbox-deployment-1';

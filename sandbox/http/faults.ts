@@ -1,12 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import {
-  Answer,
-  type Call,
-  type Fields,
-  type Handler,
-  type Interruption,
-  Refusal,
-} from './loopback-server.ts';
+import { Answer, type Call, type Fields, type Handler, Refusal } from './call.ts';
 
 /**
  * Misbehaviour on demand. `POST /sandbox/faults` with a JSON body:
@@ -60,6 +53,9 @@ export function createFaults(routeNames: readonly string[]) {
 
   return { routes, next };
 }
+
+/** How an answer breaks off: the connection closes ("cut"), or nothing more is sent ("stall"). */
+export type Interruption = 'cut' | 'stall' | undefined;
 
 interface Fault {
   /** Waits, and gives the answer that replaces the route's own, if there is one. */

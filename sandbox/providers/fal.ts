@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import type { ProviderStandIn } from './server.ts';
+import { type Call, type Fields, Refusal } from '../http/call.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
   addressOf,
   clipSize,

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { Refusal } from '../http/loopback-server.ts';
+import { Refusal } from '../http/call.ts';
 
 export const GOOGLE_STATES: Record<number, string> = {
   400: 'INVALID_ARGUMENT',

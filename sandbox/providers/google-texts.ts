@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { Refusal } from '../http/loopback-server.ts';
+import { Refusal } from '../http/call.ts';
 import { modelNotFound } from './google-requests.ts';
 
 const MODELS = ['gemini-3-flash-preview'];

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { Answer, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { Answer, type Call, type Fields, Refusal } from '../http/call.ts';
 import { GOOGLE_STATES, type Part, readInteractionOrder } from './google-requests.ts';
 import { answerTextQuestion } from './google-texts.ts';
-import type { ProviderStandIn } from './server.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
   addressOf,
   clipSize,

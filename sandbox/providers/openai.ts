@@ -1,6 +1,6 @@
 import { drawPicture } from '../gateway/pictures.ts';
-import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import type { ProviderStandIn } from './server.ts';
+import { type Call, type Fields, Refusal } from '../http/call.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import { isFilled, isWholeBetween, refuseUnknownFields } from './strict.ts';
 
 /** In a form, numbers are sent as text. */

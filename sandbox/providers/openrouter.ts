@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { drawPicture } from '../gateway/pictures.ts';
-import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import type { ProviderStandIn } from './server.ts';
+import { type Call, type Fields, Refusal } from '../http/call.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
   isFilled,
   isFlag,

@@ -1,5 +1,5 @@
-import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
-import type { ProviderStandIn } from './server.ts';
+import { type Call, type Fields, Refusal } from '../http/call.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
   isFilled,
   isFlag,

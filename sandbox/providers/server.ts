@@ -1,24 +1,15 @@
-import { type Area, startLoopbackServer } from '../http/loopback-server.ts';
+import { startLoopbackServer } from '../http/loopback-server.ts';
 import { standInForFal } from './fal.ts';
 import { standInForGoogle } from './google.ts';
 import { standInForKie } from './kie.ts';
 import { standInForOpenAI } from './openai.ts';
 import { standInForOpenRouter } from './openrouter.ts';
 import { standInForPika } from './pika.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import { standInForRunware } from './runware.ts';
 import { type MediaStudio, openStudio } from './studio.ts';
 import { standInForVertex } from './vertex.ts';
 import { standInForXai } from './xai.ts';
-
-/** The stand-in for one provider. */
-export interface ProviderStandIn {
-  /**
-   * The application's settings that lead to the stand-in. A value that begins with a slash is a
-   * path on this server.
-   */
-  settings: Record<string, string>;
-  areas: Area[];
-}
 
 const PROVIDERS: ((studio: MediaStudio) => ProviderStandIn)[] = [
   standInForFal,

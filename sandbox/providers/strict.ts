@@ -1,4 +1,4 @@
-import { type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Fields, Refusal } from '../http/call.ts';
 
 /** The accepted values of a field: a list, or a function that checks the value. */
 type Rule = readonly unknown[] | ((value: unknown) => boolean);

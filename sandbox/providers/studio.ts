@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { openClips } from '../gateway/clips.ts';
-import { type Caption, drawPicture, type Size } from '../gateway/pictures.ts';
-import { Answer, type Area, type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Caption, drawPicture } from '../gateway/pictures.ts';
+import type { Size } from '../gateway/scene.ts';
+import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call.ts';
 
 export type MediaStudio = ReturnType<typeof openStudio>;
 

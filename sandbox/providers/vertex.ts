@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { drawPicture } from '../gateway/pictures.ts';
-import { type Call, type Fields, Refusal } from '../http/loopback-server.ts';
+import { type Call, type Fields, Refusal } from '../http/call.ts';
 import { GOOGLE_STATES, type Model, readInteractionOrder } from './google-requests.ts';
-import type { ProviderStandIn } from './server.ts';
+import type { ProviderStandIn } from './provider-stand-in.ts';
 import { isObject, isText, refuseUnknownFields } from './strict.ts';
 import { clipSize, type MediaStudio, pictureSize, type ReadOrderState } from './studio.ts';
 

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { Answer, type Area, type Call, Refusal } from '../http/loopback-server.ts';
+import { Answer, type Area, type Call, Refusal } from '../http/call.ts';
 import { addressOf } from './studio.ts';
 
 interface Code {

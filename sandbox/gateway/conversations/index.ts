@@ -1,4 +1,4 @@
-import type { Fields } from '../../http/loopback-server.ts';
+import type { Fields } from '../../http/call.ts';
 import { latestTurn, type Message } from '../messages.ts';
 import { everyday } from './everyday.ts';
 import { hostile, overgrown } from './hostile.ts';
