@@ -10,6 +10,7 @@ import { fal } from '../server/services/fal/provider.ts';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
@@ -142,11 +143,14 @@ test.each([
   [{ cut: true }, ANSWER_LOST],
   [
     { status: 503, message: 'Busy' },
-    { message: 'Busy', statusCode: 503 },
+    { message: `Busy. ${MAY_HAVE_BEEN_CHARGED}`, statusCode: 503 },
   ],
   [
     { status: 500, nonsense: true },
-    { message: 'Fal queue submit failed: HTTP 500', statusCode: 500, providerError: {} },
+    {
+      message: `Fal queue submit failed: HTTP 500. ${MAY_HAVE_BEEN_CHARGED}`,
+      providerError: {},
+    },
   ],
   [
     { answer: { ok: true } },

@@ -19,6 +19,7 @@ import type {
 } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { hasTaskEnded } from '../shared/services/follow-task.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -243,7 +244,7 @@ test.each([
     INTERACT,
     { status: 503, message: 'Overloaded' },
     {
-      message: 'Gemini Interactions request failed: 503',
+      message: `Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
       providerError: refused,
       requestSummary: { modelId: 'gemini-pro' },
     },
@@ -261,7 +262,7 @@ test.each([
     PREDICT,
     { status: 503, message: 'Overloaded' },
     {
-      message: 'Veo generation request failed: Overloaded',
+      message: `Veo generation request failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
       providerError: refused.error,
       requestSummary: { mappedDuration: 4 },
     },

@@ -13,6 +13,7 @@ import {
 } from '../server/services/xai/index.ts';
 import { readXaiTask } from '../server/services/xai/tasks.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -146,7 +147,7 @@ const xaiVideo = () => generateXAIVideo({ prompt: 'A fox', apiKey });
 test.each([
   [OPENAI, openai, { drop: true }, ANSWER_LOST],
   [OPENAI, openai, { cut: true }, ANSWER_LOST],
-  [OPENAI, openai, { status: 503, message: 'Busy' }, { message: 'Busy', statusCode: 503 }],
+  [OPENAI, openai, { status: 503, message: 'Busy' }, { message: `Busy. ${MAY_HAVE_BEEN_CHARGED}` }],
   [
     OPENAI,
     openai,

@@ -199,7 +199,14 @@ test.each(withTasks)(
   8000,
 );
 
-const LOST = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 524 }];
+const LOST = [
+  { drop: true },
+  { cut: true },
+  { nonsense: true },
+  { status: 524 },
+  { fail: 500, message: 'Out of order' },
+  { status: 503, nonsense: true },
+];
 
 test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', async (service) => {
   const { model, order, nameless } = service;
@@ -214,10 +221,13 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
   expect(await meet({ status: 400, message: `No credit for ${key}` })).toMatch(
     /No credit for \[redacted\]/,
   );
-  const page = await meet({ status: 503, nonsense: true });
-  expect(page).not.toMatch(/<|may have been charged/);
   // Its orders have names before they leave, and are found by them.
-  if (model.startsWith('runware-')) return expect(await meet({ cut: true })).toMatch(/^\/library/);
+  if (model.startsWith('runware-')) {
+    for (const fault of [{ cut: true }, { fail: 500 }, { fail: 503 }]) {
+      expect([fault, await meet(fault)]).toEqual([fault, expect.stringMatching(/^\/library/)]);
+    }
+    return;
+  }
   for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {
     expect([fault, await meet(fault)]).toEqual([
       fault,

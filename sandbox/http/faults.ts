@@ -15,6 +15,7 @@ import { Answer, type Call, type Fields, type Handler, Refusal } from './call.ts
  *   answer      answer this JSON instead, with `status` or 200
  *   nonsense    answer an HTML page instead of JSON, with `status` or 200
  *   drop        close the connection without an answer
+ *   fail        do the work, then refuse with this status all the same, worded like `status`
  *   cut         do the work, then close the connection in the middle of the answer
  *   stall       do the work, begin the answer and never end it
  *
@@ -60,20 +61,23 @@ export type Interruption = 'cut' | 'stall' | undefined;
 interface Fault {
   /** Waits, and gives the answer that replaces the route's own, if there is one. */
   before(): Promise<Answer | 'drop' | undefined>;
+  /** What takes its place once the work is done. */
+  after?: Refusal;
   interruption: Interruption;
 }
 
-const KEYS = ['delayMs', 'status', 'answer', 'nonsense', 'drop', 'cut', 'stall'];
+const KEYS = ['delayMs', 'status', 'answer', 'nonsense', 'drop', 'fail', 'cut', 'stall'];
 const HTML = '<!doctype html><html><head><title>Bad gateway</title></head><body></body></html>';
 
 function readFault(body: Fields, delay: (ms: number) => Promise<void>): Fault {
   if (!KEYS.some((key) => body[key])) throw new Refusal(400, `A fault needs ${KEYS.join(', ')}`);
-  const status = body.status ? Number(body.status) : undefined;
-  const message = String(body.message ?? `The sandbox was told to answer ${status}`);
+  const [status, late] = [body.status, body.fail].map((code) => (code ? Number(code) : undefined));
+  const message = String(body.message ?? `The sandbox was told to answer ${status ?? late}`);
   const headers: Record<string, string> = {};
   if (body.retryAfter) headers['Retry-After'] = String(body.retryAfter);
 
   return {
+    after: late ? new Refusal(late, message, {}, headers) : undefined,
     interruption: body.cut ? 'cut' : body.stall ? 'stall' : undefined,
     async before() {
       if (body.delayMs) await delay(Number(body.delayMs));

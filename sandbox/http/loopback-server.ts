@@ -54,6 +54,8 @@ export async function startLoopbackServer(port: number, areas: readonly Area[], 
       if (instead === 'drop') return response.destroy();
       const answer = instead ?? toAnswer(await route.handler(call));
       record.status = answer.status;
+      const refusal = fault?.after;
+      if (refusal) return await send(response, toAnswer(route.wordRefusal(refusal), refusal));
       await send(response, answer, fault?.interruption);
     } catch (error) {
       if (response.headersSent) return response.destroy();

@@ -114,5 +114,5 @@ export const submit = (
       const fields = await readFields(response, fallback(response.status));
       return { fields, headers: response.headers };
     },
-    sending,
+    { isFreeOnError: true, ...sending },
   );

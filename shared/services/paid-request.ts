@@ -1,4 +1,5 @@
-import { Failure } from '../failure.ts';
+import { Failure, messageOf } from '../failure.ts';
+import { fieldsOf, textOf } from '../fields.ts';
 import { pause } from '../pause.ts';
 import { generationCancelled } from './follow-task.ts';
 import type { OrderWatch } from './provider-status.ts';
@@ -26,6 +27,9 @@ const LOST = ['TypeError', 'SyntaxError', 'TimeoutError', 'AbortError'];
  */
 const LOST_ON_THE_WAY = [502, 504, 520, 524];
 
+/** The code of errors after which nobody knows whether the order was carried out. */
+export const ANSWER_LOST = 'SERVICE_ANSWER_LOST';
+
 const TOO_MANY_REQUESTS = 429;
 /** The longest time, in all, that a request waits for a service that asks to try again later. */
 export const LONGEST_WAIT_MS = 120_000;
@@ -34,22 +38,24 @@ const statusOf = ({ statusCode, httpStatus }: Failure) => statusCode ?? Number(h
 const isLost = (error: Failure) =>
   LOST.includes(error.name) || LOST_ON_THE_WAY.includes(statusOf(error));
 
-/** `maxWaitMs` is the longest time that the request may wait in all. */
 export interface PaidRequestOptions extends OrderWatch {
+  /** The longest time that the request may wait in all. */
   maxWaitMs?: number;
+  /** Whether an error of the service itself (status 500 and above) is sure to cost nothing. */
+  isFreeOnError?: boolean;
 }
 
 /**
- * Sends the request that orders a generation and costs money. If the answer is lost, the request is
- * not repeated, because the service may have done the work: the error then says that it may have
- * been charged. It is repeated only when the service refused it and named a time to try again
+ * Sends the request that orders a generation and costs money. If the answer is lost or the service
+ * itself fails, the request is not repeated, because the work may have been done: the error then
+ * says that it may have been charged. It is repeated only when the service refused it and named a time to try again
  * (`retryAfterMs`), since a refusal costs nothing. A cancelled order is not sent. Also runs in the
  * page.
  */
 export async function paidRequest<Answer>(
   service: string,
   send: () => Promise<Answer>,
-  { maxWaitMs = LONGEST_WAIT_MS, ...watch }: PaidRequestOptions = {},
+  { maxWaitMs = LONGEST_WAIT_MS, isFreeOnError = false, ...watch }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.recall?.aborted) throw generationCancelled();
   for (let waited = 0; ; ) {
@@ -58,7 +64,9 @@ export async function paidRequest<Answer>(
     } catch (error) {
       const askedWait = askedWaitOf(error as Failure);
       if (!askedWait || waited + askedWait > maxWaitMs) {
-        throw isLost(error as Failure) ? connectionFailure(service, error) : error;
+        if (isLost(error as Failure)) throw connectionFailure(service, error);
+        const hasServiceFailed = statusOf(error as Failure) >= 500;
+        throw hasServiceFailed && !isFreeOnError ? serviceFailure(error as Failure) : error;
       }
       waited += askedWait;
       await waitForTurn(service, askedWait, watch);
@@ -101,11 +109,26 @@ function connectionFailure(service: string, cause: unknown) {
     : new Failure(
         `The connection to ${service} broke before it answered. ${MAY_HAVE_BEEN_CHARGED}`,
         {
-          code: 'SERVICE_ANSWER_LOST',
+          code: ANSWER_LOST,
           statusCode: 502,
           cause,
         },
       );
+}
+
+/** Longer texts would not be shown at all. */
+const LONGEST_REASON = 180;
+
+/** Completes the error of a service that failed after it had received the order. */
+function serviceFailure(cause: Failure) {
+  const { providerError } = cause;
+  const said = textOf(fieldsOf(fieldsOf(providerError).error).message) || messageOf(cause);
+  const reason = said.length > LONGEST_REASON ? `${said.slice(0, LONGEST_REASON)}…` : said;
+  return Object.assign(cause, {
+    message: `${reason.replace(/(?<![.!?…])$/, '.')} ${MAY_HAVE_BEEN_CHARGED}`,
+    code: ANSWER_LOST,
+    statusCode: statusOf(cause),
+  });
 }
 
 /** The warning for a request whose result can't be found out any more. */

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { ANSWER_LOST, MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { readTaskStartingWith, sendPaidGoogleRequest } from './google-api.ts';
 import {
@@ -48,12 +49,25 @@ export async function generateVeoVideo(request: VeoRequest) {
     console.error('[Veo] generateVideos request failed:', messageOf(error), requestSummary);
     if (!error.providerError) throw error;
     const providerError = serializeProviderError(error);
-    const reason = providerError.message ?? 'Unknown Google Veo error';
-    const details = { providerError, debugAssets, requestSummary, cause: error };
+    const { code, statusCode } = error;
+    const reason =
+      code === ANSWER_LOST
+        ? messageOf(error)
+        : (providerError.message ?? 'Unknown Google Veo error');
+    const details = {
+      code,
+      statusCode,
+      providerError,
+      debugAssets,
+      requestSummary,
+      cause: error,
+    };
     throw new Failure(`Veo generation request failed: ${reason}`, details);
   });
   const operationName = filledTextOf(submitted.name);
-  if (!operationName) throw new Failure('Google Veo did not name the operation that it started');
+  if (!operationName) {
+    throw new Failure(`Google Veo did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`);
+  }
   onStatus?.({
     ...(submitted.done
       ? { phase: 'downloading', label: 'Downloading result', providerState: 'completed' }

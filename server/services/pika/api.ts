@@ -103,7 +103,7 @@ export function mapPikaFailure(answer: Fields, fallback: string, statusCode = 50
   });
 }
 
-/** Whether the error is Pika's own refusal, and not a lost connection. */
-export const isPikaRefusal = ({ code }: Failure) => lookUp(FAILURES, code) !== undefined;
+/** Whether Pika takes no orders at all, which it says with the status of a failed server. */
+export const isPikaRefusal = ({ code }: Failure) => code === 'admission_suspended';
 
 export const urlOf = (value: unknown) => textOf(fieldsOf(value).url);

@@ -27,9 +27,9 @@ export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: 
     'Pika',
     () =>
       askPika(`/${operationPath}`, order).catch((failure) => {
-        // Some refusals have the HTTP status of a lost answer. They are returned here, so that they
-        // don't count as one.
-        if (isPikaRefusal(failure) && failure.statusCode !== 429) return failure as Failure;
+        // This refusal has the HTTP status of a lost answer. It is returned here, so that it doesn't
+        // count as one.
+        if (isPikaRefusal(failure)) return failure as Failure;
         throw failure;
       }),
     watch,

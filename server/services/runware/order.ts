@@ -1,5 +1,9 @@
 import type { Failure } from '../../../shared/failure.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  ANSWER_LOST,
+  type OrderWatch,
+  paidRequest,
+} from '../../../shared/services/paid-request.ts';
 import {
   askRunware,
   errorOf,
@@ -40,7 +44,7 @@ export async function orderFromRunware(
   try {
     return await paidRequest('Runware', send, watch);
   } catch (error) {
-    const isOpen = (error as Failure).code === 'SERVICE_ANSWER_LOST';
+    const isOpen = (error as Failure).code === ANSWER_LOST;
     throw isOpen ? error : Object.assign(error as Failure, { taskEnded: true });
   }
 }

@@ -15,6 +15,7 @@ import {
 } from '../../../shared/managed-media/generation-runs.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { belongsToOrder } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
@@ -23,8 +24,7 @@ import { askBackend } from './ask-backend.ts';
 import { generationRecords as records } from './generation-records.ts';
 import { mediaCredential, refuseForeignModel } from './managed-session.ts';
 
-const INTERRUPTED =
-  'The page was closed before the model service answered. This run may have been charged without a result, so look at your usage there before you run it again.';
+const INTERRUPTED = `The page was closed before the model service answered. ${MAY_HAVE_BEEN_CHARGED}`;
 
 async function requireIdToken(purpose: string) {
   const idToken = await browserAccount().idToken();
