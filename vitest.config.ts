@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['{server,shell,shared,src,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
-    globalSetup: 'tests/kit/display.ts',
+    globalSetup: ['tests/kit/run-folder.ts', 'tests/kit/display.ts'],
     // However busy the machine is.
     testTimeout: 60_000,
     hookTimeout: 60_000,

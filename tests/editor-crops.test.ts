@@ -130,7 +130,7 @@ test('a picture that can not be read says so', async () => {
 
 test('a crash of the graphics costs no edit', async () => {
   // There, drawings live in the memory of the graphics as well, as on most machines.
-  const browser = await launchBrowser('--enable-gpu-rasterization', '--ignore-gpu-blocklist');
+  const browser = await launchBrowser(['--enable-gpu-rasterization', '--ignore-gpu-blocklist']);
   onTestFinished(() => browser.close());
   const page = await browser.newPage();
   await page.goto(editor.page.url());

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
+import { isInUse } from './browser-profile.ts';
 import { connectTo, type Session } from './chromium-connection.ts';
 import { findBrowser } from './find-browser.ts';
 
@@ -174,22 +175,6 @@ async function freeProfile(userData: string) {
   return profile;
 }
 
-function isInUse(profile: string) {
-  try {
-    if (process.platform === 'win32') {
-      const lock = join(profile, 'lockfile');
-      if (existsSync(lock)) rmSync(lock);
-      return false;
-    }
-    const [pid] = readlinkSync(join(profile, 'SingletonLock')).split('-').slice(-1);
-    if (process.platform !== 'linux') return process.kill(Number(pid), 0);
-    // After a crash of the computer another program may have this process number.
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EBUSY';
-  }
-}
-
 function commonArguments(profile: string) {
   const port = process.env.MORLAVEX_SANDBOX_DEBUG_PORT;
   return [
@@ -213,6 +198,7 @@ function commonArguments(profile: string) {
     ...(process.env.MORLAVEX_SANDBOX_MICROPHONE ? ['--use-fake-device-for-media-stream'] : []),
     ...(hasGpu() ? [] : softwareGraphics),
     ...rootArguments(),
+    ...(process.env.MORLAVEX_SANDBOX_BROWSER_SWITCHES?.split(' ') ?? []),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
   ];
 }

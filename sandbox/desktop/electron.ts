@@ -11,6 +11,7 @@
  * - `MORLAVEX_SANDBOX_DIALOGS`: a file with answers for the next dialogs, one JSON object a line, such
  *   as `{"filePath":"/tmp/a.png"}`, `{"filePaths":["/tmp"]}`, `{"canceled":true}` or `{"response":1}`
  * - `MORLAVEX_SANDBOX_MICROPHONE=1`: a microphone that hears a beep each second
+ * - `MORLAVEX_SANDBOX_BROWSER_SWITCHES`: further switches for the browser, with spaces between them
  * - `MORLAVEX_SANDBOX_VERBOSE=1`: shows what the browser writes to its error output
  *
  * Known differences from Electron:

@@ -1,25 +1,38 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { startCloud } from '../../sandbox/cloud/server.ts';
+import { browserOn } from '../../sandbox/desktop/browser-profile.ts';
 import { startGateway } from '../../sandbox/gateway/server.ts';
 import { openOwnScreen } from './display.ts';
+import { FEWER_PROCESSES, leaveOutBlur } from './plain-drawing.ts';
+import { madeOnce } from './run-folder.ts';
 
 const root = join(import.meta.dirname, '../..');
 
 const MONTH_MS = 30 * 86_400_000;
+const BROWSER_PATIENCE_MS = 10_000;
+
+/** Benchmarks measure the window as people have it; tests only have to see what is in it. */
+const isTest = Boolean(process.env.VITEST);
+
+/** Where the application keeps its data below the profile's folder. */
+const USER_DATA = 'config/Morlavex Dev';
 
 export interface ProfileOptions {
   /** Accounts are new, and led by the hand; otherwise nobody greets them. */
   isNewcomer?: boolean;
+  /** Somebody signed up earlier, and is signed in as soon as the application starts. */
+  isSignedIn?: boolean;
 }
 
 /** A home, a library and a cloud of their own, so that no test opens anybody's projects. */
-export async function createProfile({ isNewcomer = false }: ProfileOptions = {}) {
+export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'morlavex-profile-'));
+  if (isSignedIn) cpSync(await madeOnce('signed-in', makeSignedIn), folder, { recursive: true });
   const dataDir = join(folder, 'sandbox');
   const gateway = await startGateway({ dataDir });
   const cloud = await startCloud({
@@ -44,6 +57,7 @@ export async function createProfile({ isNewcomer = false }: ProfileOptions = {})
       MORLAVEX_BACKEND_RUNTIME: process.execPath,
       MORLAVEX_SANDBOX_DEBUG_PORT: '0',
       MORLAVEX_MCP_PORT: '0',
+      ...(isTest && { MORLAVEX_SANDBOX_BROWSER_SWITCHES: FEWER_PROCESSES.join(' ') }),
       ...cloud.settings,
     } as NodeJS.ProcessEnv,
     async remove() {
@@ -55,6 +69,20 @@ export async function createProfile({ isNewcomer = false }: ProfileOptions = {})
 }
 
 export type Profile = Awaited<ReturnType<typeof createProfile>>;
+
+/** Fills a folder with what is there after somebody has signed up and left. */
+async function makeSignedIn(folder: string) {
+  const profile = await createProfile();
+  try {
+    const application = await startApplication(profile);
+    await signUp(application.window);
+    await application.stop();
+    const isWorthKeeping = (path: string) => !/Cache$|BrowserMetrics$/.test(path);
+    cpSync(profile.folder, folder, { recursive: true, filter: isWorthKeeping });
+  } finally {
+    await profile.remove();
+  }
+}
 
 export interface Application {
   /** The page in the application's window. */
@@ -68,7 +96,7 @@ export interface Application {
 
 /** Starts the real application on a profile and waits for its window. */
 export async function startApplication(profile: Profile, ...args: string[]): Promise<Application> {
-  const portFile = join(profile.folder, 'config/Morlavex Dev/browser/DevToolsActivePort');
+  const portFile = join(profile.folder, USER_DATA, 'browser/DevToolsActivePort');
   rmSync(portFile, { force: true });
   const process = startShell(profile, ...args);
   let output = '';
@@ -86,6 +114,7 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
     await window.waitForFunction(() => 'morlavex' in globalThis);
     // Spares the machine the drawing of what moves for its own sake.
     await window.emulateMedia({ reducedMotion: 'reduce' });
+    if (isTest) await leaveOutBlur(window);
     return {
       window,
       process,
@@ -93,11 +122,13 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
       async stop(signal = 'SIGTERM') {
         process.kill(signal);
         await ended;
+        await browsersHaveEnded(profile);
         await browser?.close().catch(() => {});
       },
     };
   } catch (error) {
     process.kill('SIGKILL');
+    await browsersHaveEnded(profile);
     throw new Error(`The application did not open its window:\n${output}`, { cause: error });
   }
 }
@@ -109,6 +140,20 @@ export const startShell = (profile: Profile, ...args: string[]) =>
     ['--import', join(root, 'sandbox/desktop/register.ts'), join(root, 'shell/main.ts'), ...args],
     { cwd: root, env: profile.env, stdio: ['ignore', 'pipe', 'pipe'] },
   );
+
+/**
+ * A browser outlives its shell for a moment, in which it writes what the page has stored. Were its
+ * folder removed meanwhile, it would come back.
+ */
+async function browsersHaveEnded({ folder }: Profile) {
+  const patience = Date.now() + BROWSER_PATIENCE_MS;
+  for (const profile of globSync(join(folder, USER_DATA, 'browser*'))) {
+    for (let pid = browserOn(profile); pid; pid = browserOn(profile)) {
+      if (Date.now() > patience) globalThis.process.kill(pid, 'SIGKILL');
+      await pause(20);
+    }
+  }
+}
 
 async function connect(portFile: string, process: ChildProcess) {
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {

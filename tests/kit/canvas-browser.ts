@@ -1,17 +1,20 @@
 import { type BrowserContextOptions, chromium } from 'playwright-core';
 import { findBrowser } from '../../sandbox/desktop/find-browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
+import { FEWER_PROCESSES, leaveOutBlur } from './plain-drawing.ts';
 
-export const launchBrowser = (...args: string[]) =>
+/** As the application's window is drawn on a machine without a graphics card. */
+const DRAWN_BY_PROCESSOR = ['--disable-gpu-compositing', ...FEWER_PROCESSES];
+
+export const launchBrowser = (drawing = DRAWN_BY_PROCESSOR) =>
   chromium.launch({
     executablePath: findBrowser(),
     args: [
-      // As in the application's window.
       '--autoplay-policy=no-user-gesture-required',
       '--use-angle=swiftshader',
       '--enable-unsafe-swiftshader',
       '--disable-gpu-process-crash-limit',
-      ...args,
+      ...drawing,
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ],
   });
@@ -28,6 +31,7 @@ export async function openCanvasPage(
     reducedMotion: 'reduce',
     ...options,
   });
+  await leaveOutBlur(page);
   await page.addInitScript(initScript);
 
   async function open(wanted: string) {

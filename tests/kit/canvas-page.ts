@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,6 +9,7 @@ import { libraryFileRoutes } from '../../server/routes/library-files.ts';
 import { canvases } from '../fixtures/canvases.ts';
 import { drawClips } from '../fixtures/draw-clips.ts';
 import { drawPictures } from '../fixtures/draw-pictures.ts';
+import { madeOnce } from './run-folder.ts';
 
 const root = join(import.meta.dirname, '../..');
 
@@ -29,23 +30,22 @@ const partOfWindow = (page: string): InlineConfig => ({
 const canvasPage = partOfWindow('/src/canvas/canvas-page.tsx');
 
 /** Serves the canvas alone, with one of the prepared canvases on it: `?canvas=failures`. */
-export const serveCanvasPage = async () => serve(canvasPage, await drawLibrary());
+export const serveCanvasPage = async () =>
+  serve('canvas', canvasPage, libraryRoutes(await madeOnce('canvas-library', drawLibrary)));
 
-export const serveEditorPage = () => serve(partOfWindow('/src/editor/editor-page.tsx'));
+export const serveEditorPage = () => serve('editor', partOfWindow('/src/editor/editor-page.tsx'));
 
-export const serveKitPage = () => serve(partOfWindow('/src/ui/kit-page.tsx'));
+export const serveKitPage = () => serve('kit', partOfWindow('/src/ui/kit-page.tsx'));
 
 export const serveCoachmarkPage = () =>
-  serve(partOfWindow('/src/onboarding/coachmark/coachmark-page.tsx'));
+  serve('coachmark', partOfWindow('/src/onboarding/coachmark/coachmark-page.tsx'));
 
 /** Built first: module by module, a page takes many times as long to open. */
-async function serve(page: InlineConfig, library = express()) {
-  const folder = mkdtempSync(join(tmpdir(), 'morlavex-page-'));
-  await build({
-    ...page,
+async function serve(name: string, page: InlineConfig, library = express()) {
+  const folder = await madeOnce(`${name}-page`, (outDir) =>
     // Tests count what is rendered by the names of the components.
-    build: { outDir: folder, copyPublicDir: false, minify: false },
-  });
+    build({ ...page, build: { outDir, copyPublicDir: false, minify: false } }),
+  );
   const files = [folder, join(root, 'src/public')].map((path) => express.static(path));
   const server = express()
     .use(library, ...files)
@@ -53,26 +53,26 @@ async function serve(page: InlineConfig, library = express()) {
   await once(server, 'listening');
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
-    close() {
-      server.close();
-      rmSync(folder, { recursive: true, force: true });
-    },
+    close: () => void server.close(),
   };
 }
 
-/** Pictures come from a library of its own, through the backend's own route. */
-async function drawLibrary() {
-  const libraryDir = join(tmpdir(), 'morlavex-canvases');
-  mkdirSync(libraryDir, { recursive: true });
+async function drawLibrary(libraryDir: string) {
   for (const make of Object.values(canvases)) {
     await drawPictures(libraryDir, make());
     await drawClips(libraryDir, make());
   }
-  return express().use('/library', libraryFileRoutes({ libraryDir }));
 }
 
+/** Pictures come from a library of its own, through the backend's own route. */
+const libraryRoutes = (libraryDir: string) =>
+  express().use('/library', libraryFileRoutes({ libraryDir }));
+
 if (import.meta.main) {
-  const library = await drawLibrary();
+  const libraryDir = join(tmpdir(), 'morlavex-canvases');
+  mkdirSync(libraryDir, { recursive: true });
+  await drawLibrary(libraryDir);
+  const library = libraryRoutes(libraryDir);
   const server = await createServer({
     ...canvasPage,
     server: { host: '127.0.0.1', port: 5199 },

@@ -30,7 +30,9 @@ export function runApplication(options: Options = {}) {
   };
   const [begin, end] = isShared ? [beforeAll, afterAll] : [beforeEach, afterEach];
   begin(async () => {
-    const profile = await createProfile({ isNewcomer });
+    // Newcomers are led by the hand from the first moment, so they sign up each time.
+    const isKnown = isSignedIn && !isNewcomer;
+    const profile = await createProfile({ isNewcomer, isSignedIn: isKnown });
     running.profile = profile;
     if (hasProviders) {
       running.providers = await startProviderSandbox();
@@ -39,7 +41,9 @@ export function runApplication(options: Options = {}) {
     }
     prepare?.(profile);
     running.application = await startApplication(profile);
-    if (isSignedIn) await signUp(running.application.window);
+    const { window } = running.application;
+    if (isKnown) await window.getByTestId('canvas').waitFor();
+    else if (isSignedIn) await signUp(window);
   }, 120_000);
   end(async () => {
     await running.application?.stop('SIGKILL');

@@ -3,7 +3,6 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -11,10 +10,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { MCP_CLIENTS, type McpClientId } from '../../../shared/mcp/types.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createMcpClientManager } from './index.ts';
 import { installMorlavexSkill } from './install-skill.ts';
 
@@ -22,7 +21,7 @@ const connection = { token: 'a'.repeat(64), url: 'http://127.0.0.1:31415/mcp' };
 const other = { ...connection, token: 'b'.repeat(64) };
 
 function openHome(files: Record<string, string> = {}, env: NodeJS.ProcessEnv = {}) {
-  const homeDir = mkdtempSync(join(tmpdir(), 'mcp-home-'));
+  const homeDir = temporaryFolder('mcp-home');
   const path = (name: string) => join(homeDir, name);
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(path(name)), { recursive: true });

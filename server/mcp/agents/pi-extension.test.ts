@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createMorlavexMcpServer, type McpServerOptions } from '../endpoint/http-endpoint.ts';
 import { getMorlavexMcpTools } from '../endpoint/tool-catalogue.ts';
 import { toMcpResult } from '../endpoint/tool-result.ts';
@@ -26,7 +26,7 @@ async function startPi(callTool: McpServerOptions['callTool']) {
   });
   onTestFinished(() => server.stop());
   const { url = '' } = await server.start();
-  const homeDir = mkdtempSync(join(tmpdir(), 'mcp-pi-'));
+  const homeDir = temporaryFolder('mcp-pi');
   const manager = createMcpClientManager({ homeDir, env: {} });
   const { configPath = '' } = manager.set('pi', true, { token, url });
   const text = join(configPath, 'node_modules/@earendil-works/pi-tui/index.js');

@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fieldsOf } from '../../../shared/fields.ts';
@@ -9,6 +8,7 @@ import type {
   McpCanvasRequest,
   McpOutcome,
 } from '../../../shared/mcp/types.ts';
+import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { createDesktopMcp, type DesktopMcpOptions } from './index.ts';
 import { hashToken } from './mcp-settings.ts';
@@ -23,7 +23,7 @@ afterEach(async () => {
 
 /** A stand-in page and backend with chosen answers, and a client that knows the token. */
 async function open(options: Partial<DesktopMcpOptions> = {}) {
-  const configDir = mkdtempSync(join(tmpdir(), 'mcp-endpoint-'));
+  const configDir = temporaryFolder('mcp-endpoint');
   const skillPath = join(configDir, 'SKILL.md');
   writeFileSync(skillPath, '# Guide');
   const state = { accountId: 'ada' };
@@ -103,7 +103,7 @@ test('the first start makes a token that only its owner can read, the next one k
 });
 
 test('settings that cannot be read are kept aside, and prove later what was ours', async () => {
-  const configDir = mkdtempSync(join(tmpdir(), 'mcp-endpoint-'));
+  const configDir = temporaryFolder('mcp-endpoint');
   const lost = 'b'.repeat(64);
   writeFileSync(join(configDir, 'SKILL.md'), '');
   writeFileSync(join(configDir, 'mcp.json'), `{"token":"${lost}","enabledAg`);
@@ -123,7 +123,7 @@ test('settings that cannot be read are kept aside, and prove later what was ours
 });
 
 test('settings that cannot be saved keep nobody out', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'mcp-endpoint-'));
+  const folder = temporaryFolder('mcp-endpoint');
   const skillPath = join(folder, 'SKILL.md');
   writeFileSync(skillPath, '');
   const { started, call } = await open({ configDir: skillPath, skillPath });
