@@ -15,7 +15,6 @@ const propsOf = ({ testId, label, className = '', isOverPicture }: IconProps) =>
   'data-testid': testId,
 });
 
-/** A button with only an icon. */
 export const IconButton = ({
   testId,
   label,

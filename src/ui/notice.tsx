@@ -2,7 +2,6 @@ import { CircleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import styles from './notice.module.css';
 
-/** A short error message. */
 export function Notice({ testId, children }: { testId: string; children: ReactNode }) {
   return (
     <p className={styles.notice} data-testid={testId}>

@@ -10,7 +10,6 @@ const icons = {
   running: LoaderCircle,
 };
 
-/** The icon for the state of a step. */
 export function StateIcon({ state }: { state: ToolCardStatus }) {
   const Icon = icons[state] ?? Circle;
   return <Icon size={13} aria-hidden className={styles.icon} data-state={state} />;

@@ -13,7 +13,6 @@ import { assistant } from '../assistant.ts';
 import styles from './composer.module.css';
 import { useConversation } from './use-conversation.ts';
 
-/** The menu for the assistant's language model. */
 export function AgentModelMenu({ disabled }: { disabled: boolean }) {
   const modelName = useConversation((state) => state.modelName);
   const managedModels = useStore(session.store, ({ isConfirmed, entitlement }) =>

@@ -9,7 +9,6 @@ export const withoutFailure = (node: WorkflowNode): NodePatch => ({
   generationErrorDetails: undefined,
 });
 
-/** Clears the node's error. */
 export const dismissError = (id: string) =>
   canvas.edit({ kind: 'patch', id, patch: withoutFailure });
 

@@ -13,7 +13,6 @@ interface NodePictureProps {
   alt?: string;
 }
 
-/** A picture that fills a node's card. */
 export function NodePicture({ id, url, alt }: NodePictureProps) {
   const width = useNodeWidth(id);
   const height = useNodeHeight(id);

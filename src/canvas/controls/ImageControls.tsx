@@ -2,7 +2,6 @@ import { GenerationControls } from './GenerationControls.tsx';
 import { ImageOptions } from './ImageOptions.tsx';
 import { useImageSettings } from './use-image-settings.ts';
 
-/** The controls for generating an image. */
 export function ImageControls({ id }: { id: string }) {
   const { choices, settings } = useImageSettings(id);
   return (

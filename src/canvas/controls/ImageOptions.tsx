@@ -17,7 +17,6 @@ interface ImageOptionsProps {
 
 const QUALITY_FACES: Record<ImageQuality, string> = { low: 'Low', medium: 'Med' };
 
-/** The options that the model of an image offers. */
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const { aspectRatios, resolutions, qualities, extra } = choices;
   const { aspectRatio, resolution, imageQuality, variationCount = 1 } = settings;

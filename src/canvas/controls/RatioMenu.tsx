@@ -9,7 +9,6 @@ interface RatioMenuProps {
   onChoose(option: string): void;
 }
 
-/** The menu for the aspect ratio. */
 export const RatioMenu = ({ current, ...rest }: RatioMenuProps) => (
   <OptionMenu
     testId="node-aspect-ratio"

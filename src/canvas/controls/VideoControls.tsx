@@ -6,7 +6,6 @@ import { GenerationControls } from './GenerationControls.tsx';
 import { useVideoSettings } from './use-video-settings.ts';
 import { VideoOptions } from './VideoOptions.tsx';
 
-/** The controls for generating a clip. */
 export function VideoControls({ id }: { id: string }) {
   const { choices, settings } = useVideoSettings(id);
   const canEnhance = useScene(() => finalModelOf(canvas.getNode(id)) !== undefined);

@@ -15,7 +15,6 @@ interface VideoOptionsProps {
   settings: ModelSettings;
 }
 
-/** The options that the model of a clip offers. */
 export function VideoOptions({ id, choices, settings }: VideoOptionsProps) {
   const { resolutions, aspectRatios, lockedRatio, durations, lockedDuration } = choices;
   const { resolution, aspectRatio, videoDuration = durations[0], generateAudio } = settings;

@@ -40,7 +40,6 @@ const duplicates: readonly MenuEntry[] = [
   { action: deleteSelection, icon: Trash2, isDangerous: true },
 ];
 
-/** The menu entries for one node. */
 export function nodeEntries(context: ActionContext): readonly MenuEntry[] {
   return [
     ...(isPossible(editPicture, context) ? [{ action: editPicture, icon: Pencil }] : []),

@@ -35,7 +35,6 @@ const SLIDERS = {
   select: [{ ...TOLERANCE, setting: 'selectionTolerance', testId: 'selection-tolerance' }],
 } satisfies Record<Exclude<DoodleTool, 'text'>, (typeof THICKNESS & Slider)[]>;
 
-/** The settings of the chosen drawing tool. */
 export function DoodleSettingsPanel({
   tool,
   ...props
