@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { getRunwareAccountDetails } from '../server/services/runware/account.ts';
 import { generateRunwareImage, stableTaskUUID } from '../server/services/runware/images.ts';
-import { getRunwareTaskRecord, readRunwareAnswer } from '../server/services/runware/tasks.ts';
+import { getRunwareTaskRecord, taskRecordFromPayload } from '../server/services/runware/tasks.ts';
 import { toRunwareVideoTask } from '../server/services/runware/video-request.ts';
 import { generateRunwareVideo } from '../server/services/runware/videos.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
@@ -60,18 +60,18 @@ test('a picture that failed leaves the others, and a trouble with the question i
   const wanted = { taskId: 't', type: 'image' as const, expectedResults: 2 };
   const drawn = { taskUUID: 't', imageURL: 'https://cdn.test/a.png', cost: 0.01 };
   const failed = { taskUUID: 't', status: 'error', error: { message: 'Too dark' } };
-  expect(readRunwareAnswer(answer(drawn), wanted).status).toBe('pending');
-  expect(readRunwareAnswer(answer(drawn, failed), wanted)).toMatchObject({
+  expect(taskRecordFromPayload(answer(drawn), wanted).status).toBe('pending');
+  expect(taskRecordFromPayload(answer(drawn, failed), wanted)).toMatchObject({
     status: 'success',
     cost: 0.01,
     media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
   });
-  expect(readRunwareAnswer(answer(failed, failed), wanted)).toMatchObject({
+  expect(taskRecordFromPayload(answer(failed, failed), wanted)).toMatchObject({
     status: 'error',
     errorMessage: 'Too dark',
   });
   const apart = { ...answer(drawn), errors: [{ taskUUID: 't', message: 'Too dark' }] };
-  expect(readRunwareAnswer(apart, wanted)).toMatchObject({
+  expect(taskRecordFromPayload(apart, wanted)).toMatchObject({
     status: 'success',
     media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
   });

@@ -113,7 +113,7 @@ export function backUp(path: string) {
 }
 
 /** The section to which the keys lead, or nothing when one of them is missing. */
-export function findSection(data: unknown, keys: readonly string[]) {
+export function parentAt(data: unknown, keys: readonly string[]) {
   let section = asObject(data);
   if (!section) {
     throw new Failure('The configuration root must be a mapping. It was left unchanged.');

@@ -3,7 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { McpConnection } from '../../../shared/mcp/types.ts';
 import type { AgentSetup } from './agent-setup.ts';
 import type { AgentConfigTarget } from './agent-targets.ts';
-import { findSection, readConfig, saveConfig } from './config-file.ts';
+import { parentAt, readConfig, saveConfig } from './config-file.ts';
 import { OLDER_SERVER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
 
 /** Sets up an agent that reads our entry from one or more of its configuration files. */
@@ -13,7 +13,7 @@ export function createEntrySetup(
 ): AgentSetup {
   const read = ({ file, keys, json5 = false }: AgentConfigTarget) => {
     const config = readConfig(file, { mayBeJson5: json5 });
-    return { config, section: findSection(config.data, keys) ?? {} };
+    return { config, section: parentAt(config.data, keys) ?? {} };
   };
   const isSetUp = (target: AgentConfigTarget, connection: McpConnection) =>
     isDeepStrictEqual(read(target).section[SERVER_NAME], target.entry(connection));
@@ -39,7 +39,7 @@ export function createEntrySetup(
     const expected = withSection(config.data, target.keys, changed);
     saveConfig(config, text, (data) => {
       // Some formats can't write an empty section, so a missing one counts as empty.
-      const found = findSection(data, target.keys) ?? {};
+      const found = parentAt(data, target.keys) ?? {};
       return isDeepStrictEqual(withSection(data, target.keys, found), expected);
     });
   }

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createMorlavexMcpServer, type McpServerOptions } from '../endpoint/http-endpoint.ts';
 import { getMorlavexMcpTools } from '../endpoint/tool-catalogue.ts';
-import { toMcpResult } from '../endpoint/tool-result.ts';
+import { toResult } from '../endpoint/tool-result.ts';
 import { createMcpClientManager } from './index.ts';
 
 interface Tool {
@@ -65,7 +65,7 @@ async function startPi(callTool: McpServerOptions['callTool']) {
 
 test('Pi gets all tools, and speaks for one conversation at a time', async () => {
   const callTool = vi.fn<McpServerOptions['callTool']>(async () =>
-    toMcpResult({ ok: true, status: 'running', counts: { done: 1, queued: 2 } }),
+    toResult({ ok: true, status: 'running', counts: { done: 1, queued: 2 } }),
   );
   const { tell, call, tools, active } = await startPi(callTool);
   await tell('session_start');
@@ -90,7 +90,7 @@ test('a call that Pi gives up ends here too, and errors are told as such', async
   const { tell, call } = await startPi((name, _input, { signal }) => {
     signals.push(signal);
     if (name === 'listProjects')
-      return Promise.resolve(toMcpResult({ ok: false, error: 'No canvas' }));
+      return Promise.resolve(toResult({ ok: false, error: 'No canvas' }));
     return new Promise(() => {});
   });
   await tell('session_start');

@@ -7,7 +7,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { expect, onTestFinished, test } from 'vitest';
 import { createMorlavexMcpServer } from '../endpoint/http-endpoint.ts';
 import { getMorlavexMcpTools } from '../endpoint/tool-catalogue.ts';
-import { toMcpResult } from '../endpoint/tool-result.ts';
+import { toResult } from '../endpoint/tool-result.ts';
 import { describeBridge } from './stdio-bridge.ts';
 
 const token = 'a'.repeat(64);
@@ -40,7 +40,7 @@ test.each([
     port: 0,
     tools: getMorlavexMcpTools(),
     skillText: '',
-    callTool: async (name) => toMcpResult({ ok: true, name, line: 'one\u2028two' }),
+    callTool: async (name) => toResult({ ok: true, name, line: 'one\u2028two' }),
   });
   const { url = '' } = await server.start();
   const client = new Client({ name: 'test', version: '1' }, { versionNegotiation });

@@ -3,7 +3,7 @@ import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/cli
 import { afterEach, expect, test, vi } from 'vitest';
 import { createMorlavexMcpServer, type McpServerOptions } from './http-endpoint.ts';
 import { getMorlavexMcpTools } from './tool-catalogue.ts';
-import { toMcpResult } from './tool-result.ts';
+import { toResult } from './tool-result.ts';
 
 const token = 'a'.repeat(64);
 const running: { stop(): Promise<void> }[] = [];
@@ -13,7 +13,7 @@ afterEach(async () => {
 
 async function start(options: Partial<McpServerOptions> = {}) {
   const callTool = vi.fn<McpServerOptions['callTool']>(async (name, input) =>
-    toMcpResult({ ok: true, name, input }),
+    toResult({ ok: true, name, input }),
   );
   const server = createMorlavexMcpServer({
     token,

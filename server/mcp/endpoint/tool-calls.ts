@@ -8,7 +8,7 @@ import type { CanvasRequests } from './canvas-requests.ts';
 import { readMcpImages } from './image-previews.ts';
 import type { CallTool } from './mcp-server.ts';
 import { MCP_READ_TOOLS } from './tool-catalogue.ts';
-import { type McpContent, toMcpResult } from './tool-result.ts';
+import { type McpContent, toResult } from './tool-result.ts';
 
 export interface ToolCallServices {
   canvas: CanvasRequests;
@@ -70,7 +70,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
   async function callCanvasTool(call: CanvasCall) {
     const { name, signal } = call;
     const outcome = await runOnCanvas(call);
-    const result = toMcpResult(outcome);
+    const result = toResult(outcome);
     if (name !== 'readImageNodes' || outcome.ok !== true || !Array.isArray(outcome.images)) {
       return result;
     }
@@ -78,7 +78,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     if (hasConnectionChanged(call) || signal.aborted)
       throw new Failure('MCP connection or account changed.');
     const still = await identify(call, String(outcome.workflowId));
-    if (still.ok !== true) return toMcpResult(still);
+    if (still.ok !== true) return toResult(still);
     return { ...result, content: [...result.content, ...previews] };
   }
 
@@ -210,7 +210,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
       const outcome = await callBackendTool(name, args, signal).catch(
         (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
       );
-      return toMcpResult(outcome, false);
+      return toResult(outcome, false);
     }
     const { workflowId, clientId, ...input } = args as Record<string, unknown> & CanvasCall;
     const standing = { accountId: getAccountId(), revision: canvas.revision() };
@@ -246,5 +246,5 @@ function findMedia(
 function describeFailure(error: unknown) {
   const fallback = 'MCP tool failed. Read getCanvas before retrying a mutation.';
   const message = sanitizeUntrustedErrorMessage(messageOf(error), { fallback });
-  return toMcpResult({ ok: false, error: message });
+  return toResult({ ok: false, error: message });
 }

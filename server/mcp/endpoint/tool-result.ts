@@ -20,7 +20,7 @@ const OWN_KEY_FALLBACK =
  * Turns an outcome into an MCP result. Error texts are cleaned, as they may repeat secrets that
  * were sent.
  */
-export function toMcpResult(result: McpOutcome, managed = true): McpToolResult {
+export function toResult(result: McpOutcome, managed = true): McpToolResult {
   const fallback = managed ? MANAGED_FALLBACK : OWN_KEY_FALLBACK;
   const text = JSON.stringify(result, function (this: Record<string, unknown>, key, value) {
     const isError =

@@ -205,7 +205,7 @@ function explain({ credentialMode, isConfigured }: ProviderState) {
 }
 
 /** The model with the keys that pay for it. The keys must never be part of an answer. */
-export function resolveQuickGenerationModel({
+export function resolveValidatedModel({
   modelId,
   type,
   credentialMode: wanted,

@@ -7,7 +7,7 @@ import type { HandlerRequest, HandlerResponse } from '../../services/generation/
 import {
   type CredentialMode,
   type ResolvedModel,
-  resolveQuickGenerationModel,
+  resolveValidatedModel,
 } from './generation-models.ts';
 import { checkParameters, type QuickParameters } from './quick-parameters.ts';
 
@@ -75,7 +75,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
     /** Starts the generation. Call it only once for each job, even when it fails. */
     async dispatch(parameters: QuickParameters): Promise<QuickOutcome> {
       const { type, modelId, settings, credentialMode: wanted, ...request } = parameters;
-      const resolved = resolveQuickGenerationModel({ modelId, type, credentialMode: wanted });
+      const resolved = resolveValidatedModel({ modelId, type, credentialMode: wanted });
       checkParameters(parameters, resolved.model);
       const usesReferences = [
         ...(parameters.referenceImages ?? []),
@@ -108,7 +108,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       const isDone = isOurs && row.status === 'succeeded';
       const resolved = isDone
         ? { keys: {}, credentialMode }
-        : resolveQuickGenerationModel({ modelId, type, credentialMode });
+        : resolveValidatedModel({ modelId, type, credentialMode });
       const request = { params: { nodeId }, query: { workflowId, jobId } };
       const { generationStatusHandler } = generations;
       const { statusCode, answer, redact } = await ask(generationStatusHandler, request, resolved);

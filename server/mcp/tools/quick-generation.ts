@@ -14,7 +14,7 @@ import { exportGeneratedMedia, type SavedOutput } from './export-media.ts';
 import {
   type CredentialMode,
   listGenerationModels,
-  resolveQuickGenerationModel,
+  resolveValidatedModel,
 } from './generation-models.ts';
 import { readGenerationReferences } from './generation-references.ts';
 import { mcpOwner, sha256 } from './owner.ts';
@@ -139,7 +139,7 @@ export function createQuickGenerationJobs({
       const pinned = await inspectWorkingDirectory(input.workingDirectory);
       const media = await readGenerationReferences(input, pinned);
       const { type, modelId, prompt, settings, outputName } = input;
-      const { model, credentialMode } = resolveQuickGenerationModel({ modelId, type });
+      const { model, credentialMode } = resolveValidatedModel({ modelId, type });
       const workflowId = `mcp-quick-${owner}`;
       const parameters: QuickParameters = {
         type,

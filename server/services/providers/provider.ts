@@ -43,7 +43,7 @@ export interface GenerationProvider {
   onKeysChanged?(change: 'saved' | 'deleted'): void;
   images?: ImageBranch;
   videos?: VideoBranch[];
-  tasks?: TaskReader[];
+  tasks?: ProviderTaskRecoveryAdapter[];
 }
 
 export interface Branch<Request> {
@@ -84,7 +84,7 @@ export interface GeneratedResult {
  * Reads the state of a paid task, and never starts one. An error that it throws means that the
  * service could not be asked, and says nothing about the task.
  */
-export interface TaskReader {
+export interface ProviderTaskRecoveryAdapter {
   /** An id such as "fal" or "google-veo", which no other entry has. */
   id: string;
   providerLabel: string;

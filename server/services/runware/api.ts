@@ -66,7 +66,7 @@ export function statusOf(item: Fields, httpStatus?: number) {
 }
 
 /** Whether Runware's own machines were too slow. The task may still finish. */
-export const isTimeout = (error: Fields, statusCode?: number) =>
+export const isRecoverableRunwareTimeout = (error: Fields, statusCode?: number) =>
   codeOf(error) === 'failedtasktimeout' ||
   statusCode === 504 ||
   /network.*time\s*d?\s*out/i.test(textOf(error.message));

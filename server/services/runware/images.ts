@@ -7,7 +7,7 @@ import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.t
 import { RUNWARE_IMAGE_MODELS } from './image-models.ts';
 import { orderFromRunware } from './order.ts';
 import { sizeFor } from './sizes.ts';
-import { readRunwareAnswer } from './tasks.ts';
+import { taskRecordFromPayload } from './tasks.ts';
 
 export const isRunwareImageModel = (modelId: string) =>
   lookUp(RUNWARE_IMAGE_MODELS, normalizeModelId(modelId)) !== undefined;
@@ -31,7 +31,7 @@ export async function generateRunwareImage(request: Order<ImageAdapterRequest>) 
   const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
   const taskId = task.taskUUID;
   const expectedResults = countRunwareImages(variations);
-  return { taskId, ...readRunwareAnswer(answer, { taskId, type: 'image', expectedResults }) };
+  return { taskId, ...taskRecordFromPayload(answer, { taskId, type: 'image', expectedResults }) };
 }
 
 function toImageTask(request: Order<ImageAdapterRequest>) {

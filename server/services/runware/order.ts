@@ -8,7 +8,7 @@ import {
   askRunware,
   errorOf,
   isKnownTask,
-  isTimeout,
+  isRecoverableRunwareTimeout,
   type RunwareAnswer,
   type RunwareTask,
   refusalOf,
@@ -37,7 +37,8 @@ export async function orderFromRunware(
     const answer = await askRunware(task, apiKey, label);
     const error = errorOf(answer, task.taskUUID);
     if (!error) return answer;
-    const isRunning = isKnownTask(error) || isTimeout(error, statusOf(error, answer.statusCode));
+    const isRunning =
+      isKnownTask(error) || isRecoverableRunwareTimeout(error, statusOf(error, answer.statusCode));
     if (isRunning) return { ...answer, errors: [] };
     throw refusalOf(answer, error, label);
   };

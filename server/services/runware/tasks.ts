@@ -5,7 +5,7 @@ import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-a
 import {
   askRunware,
   errorOf,
-  isTimeout,
+  isRecoverableRunwareTimeout,
   isUnknownTask,
   type RunwareAnswer,
   reasonOf,
@@ -58,24 +58,26 @@ export async function getRunwareTaskRecord({
     throw new Failure(`${label} failed: ${reasonOf(error, `HTTP ${status}`)}`, details);
   }
   const isLate = orderedAt > 0 && age > LONGEST_DRAWING_MS;
-  return readRunwareAnswer(answer, isLate ? { ...wanted, expectedResults: 1 } : wanted);
+  return taskRecordFromPayload(answer, isLate ? { ...wanted, expectedResults: 1 } : wanted);
 }
 
 /** The state of a task, read from an answer about it. */
-export function readRunwareAnswer(
+export function taskRecordFromPayload(
   answer: RunwareAnswer,
   { taskId, type = 'video', expectedResults = 1 }: WantedTask,
 ): RunwareTaskRecord {
   const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
   if (type === 'image' && items.length > 0) {
     // A failed picture may also be listed among the errors.
-    const errors = answer.errors.filter((one) => one.taskUUID === taskId && !isTimeout(one));
+    const errors = answer.errors.filter(
+      (one) => one.taskUUID === taskId && !isRecoverableRunwareTimeout(one),
+    );
     const failures = errors.map((one) => ({ ...one, status: 'error' }));
     return readPictures([...items, ...failures], expectedResults);
   }
   const clip = items.find(({ videoURL }) => textOf(videoURL)) ?? items[0];
   const error = textOf(clip?.videoURL) ? undefined : errorOf(answer, taskId);
-  if (error && isTimeout(error, statusOf(error, answer.statusCode))) {
+  if (error && isRecoverableRunwareTimeout(error, statusOf(error, answer.statusCode))) {
     return { status: 'pending', providerState: 'recovering' };
   }
   if (error) return failed(error, answer.statusCode);

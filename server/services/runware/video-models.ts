@@ -11,7 +11,7 @@ export interface RunwareVideoModel {
   /** With frames, no resolution is sent either. The size always comes from the frames. */
   framesAlone?: true;
   /** Whether the clip to edit or extend has an input field of its own. */
-  takesSource?: true;
+  supportsSourceVideo?: true;
   /** With reference media, a resolution is sent instead of a size. */
   shapesByReferences?: true;
   /** Whether sound can be switched on and off. */
@@ -100,7 +100,7 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
     model: 'google:gemini@omni-flash-1.1',
     sizes: { ...VEO.sizes, '360p': { '16:9': [640, 360] } },
     words: VEO.words,
-    takesSource: true,
+    supportsSourceVideo: true,
   },
   'runware-seedance-2': {
     model: 'bytedance:seedance@2.0',
@@ -123,7 +123,7 @@ export const RUNWARE_VIDEO_MODELS: Record<string, RunwareVideoModel> = {
       '1080p': SEEDANCE_1080P,
     },
     hasSound: true,
-    takesSource: true,
+    supportsSourceVideo: true,
   },
   'runware-grok-imagine-video-1-5': {
     model: 'xai:grok-imagine@video-1.5',

@@ -57,12 +57,12 @@ interface Media {
  * Sorts the input media. For a model without a field for the clip to edit or extend, the clip
  * becomes a reference.
  */
-function sortMedia(request: VideoOrder, { takesSource }: RunwareVideoModel): Media {
+function sortMedia(request: VideoOrder, { supportsSourceVideo }: RunwareVideoModel): Media {
   const { motionReferenceUrl: clip, videoMode = '' } = request;
   const { videos, ...references } = sortReferences(request);
   if (!clip) return { ...references, videos };
   const others = videos.filter((video) => video !== clip);
-  return takesSource && GOES_ON_FROM_CLIP.includes(videoMode)
+  return supportsSourceVideo && GOES_ON_FROM_CLIP.includes(videoMode)
     ? { ...references, source: clip, videos: others }
     : { ...references, videos: [clip, ...others] };
 }

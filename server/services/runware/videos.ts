@@ -5,7 +5,7 @@ import { durationFromEnvironment } from '../../utils/duration-from-environment.t
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { orderFromRunware, RUNWARE_TASK } from './order.ts';
-import { getRunwareTaskRecord, type RunwareTaskRecord, readRunwareAnswer } from './tasks.ts';
+import { getRunwareTaskRecord, type RunwareTaskRecord, taskRecordFromPayload } from './tasks.ts';
 import { RUNWARE_VIDEO_MODELS } from './video-models.ts';
 import { toRunwareVideoTask } from './video-request.ts';
 
@@ -31,7 +31,7 @@ export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) 
   const orderedAt = Date.now();
   const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
 
-  let first: RunwareTaskRecord | undefined = readRunwareAnswer(answer, { taskId });
+  let first: RunwareTaskRecord | undefined = taskRecordFromPayload(answer, { taskId });
   const read = async () => {
     const record = first ?? (await getRunwareTaskRecord({ taskId, apiKey, orderedAt }));
     first = undefined;

@@ -18,7 +18,7 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
     },
 
     add(text, path, entry) {
-      const { list, depth } = parentAt(read(text), path);
+      const { list, depth } = findDeepestObject(read(text), path);
       const [name = '', ...missing] = path.slice(depth);
       const outer = '  '.repeat(depth);
       const value = JSON.stringify(wrapInSections(missing, entry), null, 2).replaceAll(
@@ -30,7 +30,7 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
     },
 
     remove(text, path) {
-      const { list, members, depth } = parentAt(read(text), path.slice(0, -1));
+      const { list, members, depth } = findDeepestObject(read(text), path.slice(0, -1));
       const index = members.findLastIndex((member) => nameOf(member) === path.at(-1));
       if (depth < path.length - 1 || index < 0) return text;
       // The name may occur twice. Once the last one is gone, readers would use the other.
@@ -50,7 +50,7 @@ const nameOf = ({ name }: MemberNode) => (name.type === 'Identifier' ? name.name
  * The innermost existing object on the path. When a name occurs twice, the last one counts, as for
  * other parsers.
  */
-function parentAt({ body }: ReturnType<typeof parse>, path: readonly string[]) {
+function findDeepestObject({ body }: ReturnType<typeof parse>, path: readonly string[]) {
   let object = body as ObjectNode;
   let depth = 0;
   for (const name of path) {

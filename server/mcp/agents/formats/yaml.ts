@@ -26,7 +26,7 @@ export const yaml: ConfigFormat = {
   parse: (text) => read(text).toJS({ maxAliasCount: 100 }),
 
   add(text, path, entry) {
-    const { map, depth } = parentAt(text, path);
+    const { map, depth } = findDeepestMapping(text, path);
     const [name = '', ...missing] = path.slice(depth);
     const value = wrapInSections(missing, entry);
     if (!map) return `${withEnd(text)}${write({ [name]: value })}`;
@@ -35,7 +35,7 @@ export const yaml: ConfigFormat = {
   },
 
   remove(text, path) {
-    const { map, depth } = parentAt(text, path.slice(0, -1));
+    const { map, depth } = findDeepestMapping(text, path.slice(0, -1));
     const index =
       map?.items.findIndex(({ key }) => isScalar(key) && key.value === path.at(-1)) ?? -1;
     return map && depth === path.length - 1 && index >= 0
@@ -81,7 +81,7 @@ export function removeCollectionItem(text: string, collection: Collection, index
 }
 
 /** The innermost existing mapping on the path, or none in an empty document. */
-function parentAt(text: string, path: readonly string[]) {
+function findDeepestMapping(text: string, path: readonly string[]) {
   const { contents } = read(text);
   let map: YAMLMap | undefined = isMap(contents) ? contents : undefined;
   let depth = 0;
