@@ -16,6 +16,7 @@ import { createGenerationService } from './services/generation/index.ts';
 import { GENERATION_PROVIDERS } from './services/generation/provider-table.ts';
 import { createLibraryFolders, resolveLibraryDir } from './services/library/library-dir.ts';
 import { startServer } from './start-server.ts';
+import { joinLivingProcesses } from './utils/living-processes.ts';
 import { keepSecretsOutOfLog } from './utils/secret-free-log.ts';
 
 const { env } = process;
@@ -52,6 +53,7 @@ function buildParts() {
   warnOfMissingKeys(GENERATION_PROVIDERS);
   const generations = createGenerationService({
     jobs: generationJobs,
+    processes: joinLivingProcesses(join(libraryDir, '.processes')),
     onJobSaved: generationLedger.projectGenerationJobToAgentLedger,
     onCompleted: createAutomaticTakeReview(agentStores.states, makeAutomaticTakeReview),
   });

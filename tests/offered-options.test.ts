@@ -62,7 +62,7 @@ async function pressGenerate(canvas: Canvas, id = 'node') {
     trimVideo: async () => ({ url: '' }),
     trimAudio: async () => ({ url: '' }),
     onResults() {},
-    cancelGeneration: async () => {},
+    cancelGeneration: async () => ({}),
   });
   await runner.start(id);
   return requests;

@@ -42,8 +42,11 @@ export const generationRequests = {
   'cancel-generation': {
     payload: ({ fields, filledText }) =>
       fields({ nodeId: filledText, workflowId: filledText, jobId: filledText }),
-    /** `stopped` counts the tasks that the provider has stopped. */
-    answer: typed<Done & { stopped: number }>(),
+    /**
+     * `stopped` counts the tasks that the provider has stopped. `kept` are the results that were
+     * already there while the order was still waiting for others.
+     */
+    answer: typed<Done & { stopped: number; kept?: GenerationStatusResponse }>(),
     delivery: { mayRepeat: true, isPaidOrder: false, isAwaitedAtEnd: false },
   },
   'generation-status': {

@@ -1,17 +1,28 @@
 import { clampIndex } from '../../shared/clamp.ts';
 import { messageOf } from '../../shared/failure.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
-import type { ImageVariation, WorkflowNode } from '../../shared/workflow-node.ts';
+import {
+  type ImageVariation,
+  isNodeAtWork,
+  type WorkflowNode,
+} from '../../shared/workflow-node.ts';
 import { restingStatus } from '../document/results/state-without-run.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ActiveRun, ActiveRuns } from './active-runs.ts';
 import type { ChangeNode } from './node-changes.ts';
+import { addKeptResults } from './recovered-result.ts';
 import { hasSameResults, stateAfterCancel } from './state-after-cancel.ts';
 
 export interface RunCancellingDependencies {
   canvas: Canvas;
   changeNode: ChangeNode;
-  cancelGeneration(order: { nodeId: string; workflowId: string; jobId: string }): Promise<unknown>;
+  /** Answers with the results that were already there, if some were. */
+  cancelGeneration(order: {
+    nodeId: string;
+    workflowId: string;
+    jobId: string;
+  }): Promise<{ kept?: GenerationStatusResponse }>;
   onResults(nodeId: string): void;
 }
 
@@ -21,12 +32,19 @@ export function createRunCancelling(
   { canvas, changeNode, cancelGeneration, onResults }: RunCancellingDependencies,
 ) {
   /** What can't be stopped any more is paid for, and comes into the media history. */
-  function giveUp(nodeId: string, jobId: string | undefined) {
-    const { workflowId } = canvas.getState();
+  async function giveUp(nodeId: string, jobId: string | undefined) {
+    const { workflowId, openings } = canvas.getState();
     if (!jobId || !workflowId) return;
-    cancelGeneration({ nodeId, workflowId, jobId }).catch((error) => {
+    try {
+      const { kept } = await cancelGeneration({ nodeId, workflowId, jobId });
+      const node = canvas.getNode(nodeId);
+      const isSame = canvas.getState().openings === openings;
+      if (!kept || !isSame || !node || isNodeAtWork(node)) return;
+      changeNode(nodeId, (latest) => addKeptResults(latest, kept));
+      onResults(nodeId);
+    } catch (error) {
       console.warn('[Generation] The order could not be cancelled:', messageOf(error));
-    });
+    }
   }
 
   function cancelVariation(node: WorkflowNode, variation: number, own?: ActiveRun) {

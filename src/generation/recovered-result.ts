@@ -114,6 +114,10 @@ function addRecovered(
   };
 }
 
+/** The results that an order already had when it was given up, and what is missing. */
+export const addKeptResults = (node: WorkflowNode, answer: GenerationStatusResponse): NodePatch =>
+  addRecovered(node, answer, 0);
+
 /** What came of an order after it was given up, beside what the node has; made from its own words. */
 export const addLateResult = (
   node: WorkflowNode,

@@ -57,7 +57,9 @@ export function openWindow(
   let status: GenerationStatusResponse | Error = { status: 'none' };
   const asked: (string | undefined)[] = [];
   const onResults = vi.fn();
-  const cancelGeneration = vi.fn(async (_order: object) => {});
+  const cancelGeneration = vi.fn(
+    async (_order: object): Promise<{ kept?: GenerationStatusResponse }> => ({}),
+  );
   const changeNode = createNodeChanges(canvas);
   const runner = createGenerationRunner({
     canvas,

@@ -170,7 +170,9 @@ async function readTask(
     return { status: 'error', providerState: 'FAILED', errorMessage, statusCode, raw };
   }
   const resultUrls = extractFalResultUrls(result);
-  if (!resultUrls.length) throw new Failure('Fal task completed without a result URL');
+  if (!resultUrls.length) {
+    throw new Failure('Fal task completed without a result URL', { statusCode: 410 });
+  }
   const draftId = extractFalDraftId(result);
   return { status: 'success', providerState, resultUrls, draftId, raw: { status, result } };
 }

@@ -1,9 +1,10 @@
 import type { GenerationJob } from '../../db/generation-jobs.ts';
+import type { LivingProcesses } from '../../utils/living-processes.ts';
 
 export type ActiveGenerations = ReturnType<typeof createActiveGenerations>;
 
 /** The generations whose requests this process is serving now. Recovery leaves them alone. */
-export function createActiveGenerations() {
+export function createActiveGenerations(processes: LivingProcesses) {
   const activeImageGenerationJobIds = new Set<string>();
   /** The request whose video a node waits for, by node. */
   const activeVideoGenerationNodeIds = new Map<string, object>();
@@ -13,7 +14,12 @@ export function createActiveGenerations() {
   return {
     activeImageGenerationJobIds,
     activeVideoGenerationNodeIds,
-    hasOpenRequest: hasOpenRequest,
+    hasOpenRequest,
+    /** The name of this process, which is stored with its jobs. */
+    process: processes.own,
+    /** Whether another backend that works on the same library is still running the job. */
+    isElsewhere: ({ metadata: { process } }: GenerationJob) =>
+      typeof process === 'string' && process !== processes.own && processes.isRunning(process),
     /**
      * Whether a request is working on the job, including a video request that is still being
      * prepared.

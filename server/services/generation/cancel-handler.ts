@@ -5,8 +5,9 @@ import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
 import { recordCancelledOrder } from './job-claim.ts';
-import { findOrderJobs, isUnfinishedJob } from './job-status.ts';
+import { describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
+import { endJob, savedResultsOf } from './saved-results.ts';
 
 /**
  * How long to wait for the provider to confirm an order, since it can't cancel an order that it
@@ -18,10 +19,15 @@ const PAUSE_MS = 500;
 /**
  * Cancels an order. If it hasn't been sent yet, it never is; otherwise the provider is asked to
  * stop it. Work that can't be stopped has to be paid, so its result is still saved in the media
- * history.
+ * history. An order of which some results are there and others are missing ends with what it has.
  */
 export function createCancelHandler({ jobs, tracker, active, recovery }: GenerationParts) {
   async function isStopped(job: GenerationJob, settings: GenerationSettings) {
+    const { message: errorMessage } = generationCancelled();
+    if (savedResultsOf(job.metadata)) {
+      endJob(tracker, job, { errorMessage });
+      return false;
+    }
     try {
       const task = await findTask(job.jobId);
       if (!task || !(await recovery.cancelProviderTask(task, settings))) return false;
@@ -30,11 +36,7 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
       console.warn('[Generation] The provider did not stop a task:', reason);
       return false;
     }
-    const { jobId, workflowId, nodeId } = job;
-    if (!active.stop(jobId)) {
-      const { message: errorMessage } = generationCancelled();
-      tracker.failGeneration(nodeId, { generationJobId: jobId, workflowId, errorMessage });
-    }
+    if (!active.stop(job.jobId)) endJob(tracker, job, { errorMessage });
     return true;
   }
 
@@ -64,6 +66,13 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
       if (type === 'video') active.forgetVideo(nodeId, workflowId);
     }
     const stopped = await Promise.all(meant.map((job) => isStopped(job, settings)));
-    return response.json({ success: true, stopped: stopped.filter(Boolean).length });
+    const kept = findOrderJobs(jobs, jobId).find(
+      ({ status, metadata }) => status === 'succeeded' && savedResultsOf(metadata),
+    );
+    return response.json({
+      success: true,
+      stopped: stopped.filter(Boolean).length,
+      kept: kept && describeJob(kept),
+    });
   };
 }

@@ -187,7 +187,12 @@ test('a paid result is not lost when its host is out of order', async () => {
     detail: 'Failed to download image 1 from Fal recovery',
   });
   isBusy = false;
-  await service.reconcileRecoverableGenerationJobs(bench.settings);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 });
+  try {
+    await service.reconcileRecoverableGenerationJobs(bench.settings);
+  } finally {
+    vi.useRealTimers();
+  }
   expect((await nodeStatus()).body).toMatchObject({
     status: 'success',
     resultUrl: expect.stringMatching(/^\/library\/images\/img_\w+\.webp$/),
@@ -226,17 +231,6 @@ test('a result that ends the process again and again is left alone', async () =>
   expect((await nodeStatus()).body).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('stopped 3 times'),
-  });
-});
-
-test('nobody waits longer than a day for a task', async () => {
-  const { bench, service } = setUp();
-  const open = { type: 'image', status: 'running', providerId: 'fal', startedAt: ago(25 * 60) };
-  bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'old', providerTaskId: 'a' } as object);
-  await service.reconcileRecoverableGenerationJobs(bench.settings);
-  expect(bench.jobs.getGenerationJob('old')).toMatchObject({
-    status: 'failed',
-    errorMessage: 'The provider did not finish this in a day.',
   });
 });
 
@@ -324,7 +318,7 @@ test('a hundred tasks that cannot be read keep no other from its turn', async ()
   }
   bench.jobs.createGenerationJob({ ...node, ...open, jobId: 'job', providerTaskId: 'a' } as object);
   bench.readTask.mockImplementation(async (taskId) => {
-    if (taskId.startsWith('dead')) throw new Error('No such task');
+    if (taskId.startsWith('dead')) throw new Failure('No such task', { statusCode: 404 });
     return { status: 'success', imageBuffer: Buffer.from('a') };
   });
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -342,7 +336,7 @@ test('a hundred tasks that cannot be read keep no other from its turn', async ()
   expect(await sweep()).toMatchObject({ inspected: 0 });
   expect(bench.jobs.getGenerationJob('dead-1')).toMatchObject({
     status: 'failed',
-    errorMessage: 'The provider could not deliver this result: No such task',
+    errorMessage: 'The provider could not deliver this: No such task',
   });
 });
 

@@ -14,6 +14,7 @@ import { reuseExplicitGenerationJob } from './job-claim.ts';
 import type { GenerationParts, HandlerAnswer, HandlerRequest, HandlerResponse } from './parts.ts';
 import { collectResults, describeMissing } from './result-files.ts';
 import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
+import { noteSavedResults } from './saved-results.ts';
 
 /**
  * Handles a generation request: reserves the job, sends one request to one provider and saves the
@@ -42,6 +43,7 @@ export function createGenerationHandler<
   function startTracking(run: Run) {
     const { nodeId, identity, settings, sent } = run;
     identity.metadata = {
+      process: parts.active.process,
       ...('variations' in sent && { requestedVariations: sent.variations }),
       ...(settings.BYOK_API_KEY_ONLY && { credentialMode: 'api-key' }),
       ...(settings.XAI_OAUTH_ONLY && { credentialMode: 'oauth' }),
@@ -159,11 +161,14 @@ export function createGenerationHandler<
     });
     const { urls } = collected;
     const loss = describeMissing({ type, label }, collected);
+    const missingResults = loss?.failure.message;
     // Recovery fetches the missing results that may still be available, and leaves the saved ones
     // as they are.
-    if (loss && (urls.length === 0 || (loss.mayComeLater && canComeAgain))) throw loss.failure;
-
-    const missingResults = loss?.failure.message;
+    if (loss && (urls.length === 0 || (loss.mayComeLater && canComeAgain))) {
+      const saved = noteSavedResults(identity.metadata, urls, missingResults);
+      report(run, { providerGeneration, metadata: saved });
+      throw loss.failure;
+    }
     const details = { ...task, providerGeneration };
     if (run.isTracked) {
       tracker.completeGeneration(nodeId, {

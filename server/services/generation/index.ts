@@ -1,4 +1,5 @@
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
+import { type LivingProcesses, NO_OTHER_PROCESS } from '../../utils/living-processes.ts';
 import { createGenerationTracker, type GenerationListeners } from '../generationTracker.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createActiveGenerations } from './active-generations.ts';
@@ -17,13 +18,15 @@ export type GenerationService = ReturnType<typeof createGenerationService>;
 export function createGenerationService({
   jobs,
   providers = GENERATION_PROVIDERS,
+  processes = NO_OTHER_PROCESS,
   ...listeners
 }: GenerationListeners & {
   jobs: GenerationJobs;
   providers?: readonly GenerationProvider[];
+  processes?: LivingProcesses;
 }) {
   const tracker = createGenerationTracker({ jobs, ...listeners });
-  const active = createActiveGenerations();
+  const active = createActiveGenerations(processes);
   const recovery = createGenerationRecovery({ jobs, tracker, active, providers });
   const parts = { jobs, tracker, active, providers, recovery };
   return {

@@ -70,7 +70,8 @@ function claimJob(
   if (wasCancelled(jobs, jobId)) return undefined;
   const known = jobs.getGenerationJob(jobId);
   const mayBeTakenOver =
-    !active.activeImageGenerationJobIds.has(jobId) && !(known && wasSubmitted(known));
+    !active.activeImageGenerationJobIds.has(jobId) &&
+    !(known && (wasSubmitted(known) || active.isElsewhere(known)));
   return jobs.claimGenerationJob(
     {
       ...identity,
@@ -80,6 +81,7 @@ function claimJob(
       phase: 'preparing',
       label: `Preparing ${identity.provider}`,
       detail: 'Request reserved before provider submission',
+      metadata: { process: active.process },
     },
     { staleAfterMs: mayBeTakenOver ? undefined : Number.POSITIVE_INFINITY },
   );

@@ -12,8 +12,11 @@ import { mediaOfTask } from '../providers/task-media.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { jobStartedAt } from './job-status.ts';
 import { collectResults, describeMissing } from './result-files.ts';
+import { noteSavedResults, savedResultsOf } from './saved-results.ts';
 
 const MOST_DELIVERIES = 3;
+/** How often missing results are fetched again before the others are delivered without them. */
+const TRIES_FOR_MISSING = 4;
 
 /** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(
@@ -49,7 +52,9 @@ export async function saveRecoveredProviderResult(
 
   const media = mediaOfTask(type, recovery);
   if (media.length === 0) {
-    throw new Failure('Recovered provider task completed but returned no result media');
+    throw new Failure('Recovered provider task completed but returned no result media', {
+      statusCode: 410,
+    });
   }
   const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
   const isOmni = model === 'gemini-omni';
@@ -82,9 +87,13 @@ export async function saveRecoveredProviderResult(
   });
   const { urls: resultUrls } = collected;
   const loss = describeMissing({ type, label }, collected);
-  if (loss && (resultUrls.length === 0 || loss.mayComeLater)) throw loss.failure;
-
   const missingResults = loss?.failure.message;
+  const tries = (savedResultsOf(metadata)?.tries ?? 0) + (loss?.isOwnTrouble ? 0 : 1);
+  if (loss && (resultUrls.length === 0 || (loss.mayComeLater && tries < TRIES_FOR_MISSING))) {
+    const saved = noteSavedResults(metadata, resultUrls, missingResults, tries);
+    tracker.updateGeneration(nodeId, { ...identity, providerGeneration, metadata: saved });
+    throw loss.failure;
+  }
   const result = {
     resultUrl: resultUrls[0],
     resultUrls,

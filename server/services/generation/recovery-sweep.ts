@@ -1,30 +1,18 @@
 import { messageOf } from '../../../shared/failure.ts';
-import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED, wasUnreachable } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
-import { jobStartedAt, wasSubmitted } from './job-status.ts';
+import type { ActiveGenerations } from './active-generations.ts';
+import { wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
+import { endJob } from './saved-results.ts';
 
 /** The most tasks checked at once, since each may have a whole video to download. */
 const TASKS_AT_ONCE = 8;
 const DEFAULT_INTERVAL_MS = 30_000;
-const LONGEST_PAUSE_MS = 30 * 60_000;
-/**
- * How often a provider must refuse before an old task is given up. It counts answers, so that a
- * task is asked for this often even after a long time without the application running.
- */
-const REFUSALS_BEFORE_GIVING_UP = 5;
-
-interface Tries {
-  lastAt: number;
-  nextAt: number;
-  /** The number of failures in a row. */
-  failures: number;
-}
 
 /**
  * Regularly asks providers about tasks whose requests have ended, including those from before a
@@ -33,13 +21,15 @@ interface Tries {
 export function createRecoverySweep({
   jobs,
   tracker,
+  active,
   recovery,
 }: {
   jobs: GenerationJobs;
+  active: ActiveGenerations;
   tracker: GenerationTracker;
   recovery: GenerationRecovery;
 }) {
-  const tries = new Map<string, Tries>();
+  const { tries } = recovery;
   const taskSlot = limitConcurrency(TASKS_AT_ONCE);
 
   async function reconcileRecoverableGenerationJobs(
@@ -48,14 +38,13 @@ export function createRecoverySweep({
   ) {
     const open = jobs.listRecoverableGenerationJobs({ limit: 1000 });
     const openIds = new Set(open.map(({ jobId }) => jobId));
-    for (const jobId of tries.keys()) if (!openIds.has(jobId)) tries.delete(jobId);
+    tries.keepOnly(openIds);
 
     // Sort by the last try, so that jobs that always fail don't hold up the others.
-    const lastTry = ({ jobId }: GenerationJob) => tries.get(jobId)?.lastAt ?? 0;
     const due = open
       .filter(recovery.canRecoverProviderTask)
-      .filter(({ jobId }) => (tries.get(jobId)?.nextAt ?? 0) <= Date.now())
-      .sort((a, b) => lastTry(a) - lastTry(b))
+      .filter((job) => tries.isDue(job.jobId) && !active.isElsewhere(job))
+      .sort((a, b) => tries.lastAt(a.jobId) - tries.lastAt(b.jobId))
       .slice(0, limit);
     const results = await Promise.all(
       due.map((job) => taskSlot(() => isReconciled(job, settings))),
@@ -68,48 +57,27 @@ export function createRecoverySweep({
   }
 
   async function isReconciled(job: GenerationJob, settings: GenerationSettings) {
-    const lastAt = Date.now();
-    const isOld = lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
-    const provider = job.provider ?? 'The provider';
     try {
-      const { status } = await recovery.reconcileRecoverableGenerationJob(job, settings);
-      tries.set(job.jobId, { lastAt, nextAt: 0, failures: 0 });
-      if (isOld && status === 'pending') giveUp(job, `${provider} did not finish this in a day.`);
+      await recovery.reconcileRecoverableGenerationJob(job, settings);
       return true;
     } catch (error) {
       const reason = createKeyRemover(settings).fromText(messageOf(error));
       console.error('[Generation Recovery] Reconciliation failed:', reason);
-      const answered = wasUnreachable(error) ? 0 : 1;
-      const failures = (tries.get(job.jobId)?.failures ?? 0) + answered;
-      const pause = Math.min(
-        LONGEST_PAUSE_MS,
-        DEFAULT_INTERVAL_MS * 2 ** Math.max(0, failures - 1),
-      );
-      tries.set(job.jobId, { lastAt, nextAt: lastAt + pause, failures });
-      if (isOld && failures >= REFUSALS_BEFORE_GIVING_UP) {
-        giveUp(job, `${provider} could not deliver this result: ${reason}`);
-      }
       return false;
     }
   }
 
-  function giveUp({ jobId, workflowId, nodeId }: GenerationJob, errorMessage: string) {
-    tracker.failGeneration(nodeId, { generationJobId: jobId, workflowId, errorMessage });
-  }
-
   /**
-   * Ends the jobs of an earlier process that have no task id, since no provider can be asked about
+   * Ends the jobs without a task id whose process is gone, since no provider can be asked about
    * them.
    */
   function endInterruptedJobs() {
     for (const job of jobs.listUnfinishedGenerationJobs()) {
-      if (job.providerTaskId) continue;
-      giveUp(
-        job,
-        wasSubmitted(job)
-          ? `Morlavex stopped before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_BEEN_CHARGED}`
-          : 'Generation was interrupted. Run it again.',
-      );
+      if (job.providerTaskId || active.isElsewhere(job)) continue;
+      const errorMessage = wasSubmitted(job)
+        ? `Morlavex stopped before ${job.provider ?? 'the provider'} answered. ${MAY_HAVE_BEEN_CHARGED}`
+        : 'Generation was interrupted. Run it again.';
+      endJob(tracker, job, { errorMessage });
     }
   }
 

@@ -13,6 +13,8 @@ import {
 import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, isUnfinishedJob } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
+import { endJob } from './saved-results.ts';
+import { createTaskTries, notePending } from './task-tries.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
@@ -30,13 +32,18 @@ export function createGenerationRecovery({
 }) {
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask, cancelProviderTask } =
     createProviderTaskRecovery(providers);
+  const tries = createTaskTries();
   const activeProviderRecoveries = new Map<string, Promise<GenerationStatusResponse>>();
 
-  /** Recovers a task. Simultaneous calls for the same task share one request and one download. */
+  /**
+   * Recovers a task. Simultaneous calls for the same task share one request and one download, and
+   * after a failure all of them wait until the next try is due.
+   */
   function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
     const key = `${providerIdOf(job)}:${job.providerTaskId}`;
     const running = activeProviderRecoveries.get(key);
     if (running) return running;
+    if (!tries.isDue(job.jobId)) return describeJob(jobs.getGenerationJob(job.jobId) ?? job);
     const recovery = recover(job.jobId, settings).finally(() =>
       activeProviderRecoveries.delete(key),
     );
@@ -51,49 +58,69 @@ export function createGenerationRecovery({
     // Read the job again: the caller's copy may be old, and the job may have ended meanwhile.
     const job = jobs.getGenerationJob(jobId)!;
     if (!isUnfinishedJob(job)) return describeJob(job);
-    const keys = createKeyRemover(settings);
-    const outcome = await recoverProviderTask(job, settings);
-    if (outcome.status === 'error') {
-      const reason = outcome.errorMessage || 'Provider task failed after recovery polling';
-      return end(job, outcome, keys.fromText(reason));
-    }
-    if (outcome.status === 'pending') return follow(job, outcome);
+    let outcome: RecoveryOutcome | undefined;
     try {
-      return await saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
+      outcome = await recoverProviderTask(job, settings);
+      const status = await settle(job, outcome, settings);
+      tries.noteAnswer(jobId);
+      return status;
     } catch (error) {
-      const reason = keys.fromText(messageOf(error));
-      if (hasTaskEnded(error)) return end(job, outcome, reason);
-      tracker.updateGeneration(job.nodeId, {
-        ...identityOf(job),
-        phase: 'recovery_attachment_failed',
-        label: 'Provider result awaiting attachment',
-        detail: reason,
-        providerState: outcome.providerState ?? 'success',
-        metadata: { ...job.metadata, deliveries: 0 },
-      });
+      const latest = jobs.getGenerationJob(jobId)!;
+      // The person may have stopped waiting meanwhile.
+      if (!isUnfinishedJob(latest)) return describeJob(latest);
+      const reason = createKeyRemover(settings).fromText(messageOf(error));
+      if (outcome && hasTaskEnded(error)) return end(jobId, reason, outcome);
+      if (tries.noteFailure(job, outcome ? 'delivery' : 'question', error)) {
+        return end(jobId, `${job.provider ?? 'The provider'} could not deliver this: ${reason}`);
+      }
+      if (outcome) {
+        tracker.updateGeneration(job.nodeId, {
+          ...identityOf(job),
+          phase: 'recovery_attachment_failed',
+          label: 'Provider result awaiting attachment',
+          detail: reason,
+          providerState: outcome.providerState ?? 'success',
+          metadata: { ...latest.metadata, deliveries: 0 },
+        });
+      }
       throw error;
     }
   }
 
-  function end(job: GenerationJob, { label, providerState }: RecoveryOutcome, reason: string) {
-    const words = { label, providerState, detail: reason, errorMessage: reason };
-    return describeEntry(tracker.failGeneration(job.nodeId, { ...identityOf(job), ...words })!);
+  function settle(job: GenerationJob, outcome: RecoveryOutcome, settings: GenerationSettings) {
+    if (outcome.status === 'pending') return follow(job, outcome);
+    if (outcome.status === 'success') {
+      return saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
+    }
+    const reason = outcome.errorMessage || 'Provider task failed after recovery polling';
+    return end(job.jobId, createKeyRemover(settings).fromText(reason), outcome);
+  }
+
+  /** Ends a job. What was saved of its results stays. */
+  function end(jobId: string, errorMessage: string, outcome?: RecoveryOutcome) {
+    const { label, providerState } = outcome ?? {};
+    const job = jobs.getGenerationJob(jobId)!;
+    return describeEntry(endJob(tracker, job, { label, providerState, errorMessage })!);
   }
 
   function follow(job: GenerationJob, { label, detail, providerState }: RecoveryOutcome) {
     const phase = PENDING_PHASES[providerState?.trim().toLowerCase() ?? ''] ?? 'generating';
-    const words = { phase, label, detail, providerState };
+    const { metadata, isTooLong } = notePending(job);
+    if (isTooLong)
+      return end(job.jobId, `${job.provider ?? 'The provider'} did not finish this in a day.`);
+    const words = { phase, label, detail, providerState, metadata };
     return describeEntry(tracker.updateGeneration(job.nodeId, { ...identityOf(job), ...words })!);
   }
 
   /**
    * The current status of a job. Asks the provider, unless an open request of this process is
-   * already doing so.
+   * already doing so, or another backend.
    */
   async function reconcileRecoverableGenerationJob(
     job: GenerationJob,
     settings: GenerationSettings,
   ) {
+    if (active.isElsewhere(job)) return describeJob(job);
     if (!active.hasOpenRequest(job)) return recoverProviderTaskOnce(job, settings);
     const live = tracker.getGeneration(job.nodeId, job.workflowId);
     // Parallel requests of one node share its live entry, which may belong to another job.
@@ -101,6 +128,7 @@ export function createGenerationRecovery({
   }
 
   return {
+    tries,
     canRecoverProviderTask,
     cancelProviderTask,
     reconcileRecoverableGenerationJob,

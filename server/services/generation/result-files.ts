@@ -113,6 +113,8 @@ export function describeMissing(
   return {
     failure: new Failure(message, { cause: first.reason }),
     mayComeLater: missing.some(({ reason }) => mayResultComeLater(reason)),
+    /** Whether the results are there, and only this computer has no room for them. */
+    isOwnTrouble: missing.some(({ reason }) => isOwnTrouble(reason)),
   };
 }
 

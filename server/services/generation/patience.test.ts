@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Failure } from '../../../shared/failure.ts';
+import { startLocalService } from '../../../shared/testing/local-service.ts';
+import { createGenerationBench } from '../../testing/generation-bench.ts';
+import { PNG } from '../../testing/media-samples.ts';
+
+/** The moments between two tries of one download. */
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+const picture = Buffer.from(PNG.split(',')[1]!, 'base64');
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A task that the provider has taken, and a window that asks for it every ten seconds. */
+function waitForTask(fields: object = {}) {
+  const bench = createGenerationBench();
+  let service = bench.start();
+  bench.jobs.createGenerationJob({
+    workflowId: 'w',
+    nodeId: 'n',
+    jobId: 'job',
+    type: 'image',
+    status: 'running',
+    providerId: 'fal',
+    provider: 'Fal',
+    providerTaskId: 'task',
+    startedAt: new Date().toISOString(),
+    ...fields,
+  });
+  const ask = async () => {
+    const request = { params: { nodeId: 'n' }, query: { workflowId: 'w', jobId: 'job' } };
+    return (await bench.call(service.generationStatusHandler, request)).body;
+  };
+  return {
+    bench,
+    ask,
+    restart() {
+      service = bench.start();
+    },
+    async waitFor(ms: number, pause = 10_000) {
+      for (let waited = 0; waited < ms; waited += pause) {
+        vi.advanceTimersByTime(pause);
+        await ask();
+        await service.reconcileRecoverableGenerationJobs(bench.settings);
+      }
+      return ask();
+    },
+    cancel: async () => {
+      const body = { workflowId: 'w', nodeId: 'n', jobId: 'job' };
+      return (await bench.call(service.cancelGenerationHandler, { body })).body;
+    },
+  };
+}
+
+/** The host of four pictures, the second of which it can't deliver. */
+async function startHost() {
+  const host = await startLocalService(({ path }) =>
+    path === '/2' ? { status: 502, body: '' } : { type: 'image/png', body: picture },
+  );
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
+  return host;
+}
+const addressesAt = (url: string) => ['/1', '/2', '/3', '/4'].map((path) => url + path);
+
+const missingResults = 'Failed to download image 2 from Fal recovery';
+
+test('after a few tries an order ends without the picture whose link is dead', async () => {
+  await using host = await startHost();
+  const { bench, ask, waitFor } = waitForTask();
+  bench.readTask.mockResolvedValue({ status: 'success', resultUrls: addressesAt(host.url) });
+  expect(await ask()).toMatchObject({ status: 'pending' });
+  const found = await waitFor(4 * MINUTE);
+  expect(found).toMatchObject({ status: 'success', missingResults });
+  expect(found.resultUrls).toHaveLength(3);
+  // Each try asks for the missing one three times, and for none of the others.
+  expect(host.requests.filter(({ path }) => path === '/2')).toHaveLength(12);
+  expect(host.requests).toHaveLength(15);
+});
+
+test('whoever stops waiting for the last picture keeps the others', async () => {
+  await using host = await startHost();
+  const { bench, ask, cancel } = waitForTask();
+  bench.readTask.mockResolvedValue({ status: 'success', resultUrls: addressesAt(host.url) });
+  expect(await ask()).toMatchObject({ status: 'pending' });
+  const { kept } = (await cancel()) as { kept: { resultUrls: string[] } };
+  expect(kept).toMatchObject({ status: 'success', missingResults });
+  expect(kept.resultUrls).toHaveLength(3);
+  expect(await ask()).toMatchObject({ status: 'success', resultUrls: kept.resultUrls });
+});
+
+test('the window and the regular checks together try as rarely as one of them', async () => {
+  const { bench, waitFor } = waitForTask();
+  bench.readTask.mockResolvedValue({ status: 'success' });
+  await waitFor(10 * MINUTE);
+  expect(bench.readTask.mock.calls.length).toBeLessThan(7);
+});
+
+test('a day of sleep, or of a broken connection, ends no task; the service does', async () => {
+  const { bench, ask, waitFor } = waitForTask();
+  expect(await ask()).toMatchObject({ status: 'pending' });
+  vi.advanceTimersByTime(2 * DAY);
+  expect(await ask()).toMatchObject({ status: 'pending' });
+  bench.readTask.mockRejectedValue(new Failure('Busy', { statusCode: 503 }));
+  expect(await waitFor(2 * DAY, 60 * MINUTE)).toMatchObject({ status: 'pending' });
+  bench.readTask.mockRejectedValue(new Failure('No such task', { statusCode: 404 }));
+  expect(await waitFor(4 * 60 * MINUTE, 60 * MINUTE)).toMatchObject({ status: 'pending' });
+  expect(await waitFor(60 * MINUTE, 60 * MINUTE)).toMatchObject({
+    status: 'error',
+    errorMessage: 'Fal could not deliver this: No such task',
+  });
+});
+
+test('a service that says "not yet" for a day is no longer asked, whatever restarts meanwhile', async () => {
+  const { waitFor, restart } = waitForTask();
+  expect(await waitFor(DAY / 2, 5 * MINUTE)).toMatchObject({ status: 'pending' });
+  restart();
+  vi.advanceTimersByTime(DAY);
+  expect(await waitFor(DAY / 2 - 10 * MINUTE, 5 * MINUTE)).toMatchObject({ status: 'pending' });
+  expect(await waitFor(30 * MINUTE, 5 * MINUTE)).toMatchObject({
+    status: 'error',
+    errorMessage: 'Fal did not finish this in a day.',
+  });
+});

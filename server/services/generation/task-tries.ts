@@ -1,0 +1,91 @@
+import type { Failure } from '../../../shared/failure.ts';
+import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
+import { jobStartedAt } from './job-status.ts';
+
+interface Tries {
+  lastAt: number;
+  nextAt: number;
+  /** The number of failures in a row. */
+  failures: number;
+  /** The number of times in a row that the service itself said that it has no result. */
+  refusals: number;
+}
+
+/**
+ * The pauses after a failure, which double with each further one. To ask for a task costs little;
+ * to fetch its results again may take a whole video each time.
+ */
+const PAUSES = {
+  question: { first: 10_000, longest: 5 * 60_000 },
+  delivery: { first: 30_000, longest: 10 * 60_000 },
+};
+
+/** How often a service must say that it has no result before it is believed. */
+const REFUSALS_BEFORE_GIVING_UP = 5;
+/** HTTP statuses by which a service says that the task or its result doesn't exist. */
+const NOTHING_THERE = [400, 404, 410];
+
+/**
+ * Remembers how the last tries to get a job's results went, and when the next one is due, whoever
+ * asks. A restart forgets it, so that people can try again at once.
+ */
+export function createTaskTries() {
+  const tries = new Map<string, Tries>();
+
+  return {
+    isDue: (jobId: string) => (tries.get(jobId)?.nextAt ?? 0) <= Date.now(),
+    lastAt: (jobId: string) => tries.get(jobId)?.lastAt ?? 0,
+
+    noteAnswer: (jobId: string) =>
+      tries.set(jobId, { lastAt: Date.now(), nextAt: 0, failures: 0, refusals: 0 }),
+
+    /** Returns whether the job should be given up. */
+    noteFailure(job: GenerationJob, step: keyof typeof PAUSES, error: unknown) {
+      const { failures, refusals } = tries.get(job.jobId) ?? { failures: 0, refusals: 0 };
+      const { first, longest } = PAUSES[step];
+      const lastAt = Date.now();
+      const now = {
+        lastAt,
+        nextAt: lastAt + Math.min(longest, first * 2 ** failures),
+        failures: failures + 1,
+        refusals: saysNothingIsThere(error) ? refusals + 1 : 0,
+      };
+      tries.set(job.jobId, now);
+      const isOld = lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
+      return isOld && now.refusals >= REFUSALS_BEFORE_GIVING_UP;
+    },
+
+    /** Forgets the jobs that have ended. */
+    keepOnly(jobIds: ReadonlySet<string>) {
+      for (const jobId of tries.keys()) if (!jobIds.has(jobId)) tries.delete(jobId);
+    },
+  };
+}
+
+function saysNothingIsThere(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { statusCode, httpStatus, cause } = error as Failure;
+  return NOTHING_THERE.includes(Number(statusCode ?? httpStatus)) || saysNothingIsThere(cause);
+}
+
+/** A longer pause between two answers means that the computer slept or Morlavex was closed. */
+const LONGEST_GAP_MS = 10 * 60_000;
+
+interface Pending {
+  /** The time in which the service said again and again that the task isn't finished. */
+  pendingMs: number;
+  pendingAt: number;
+}
+
+/** The job's metadata after one more answer that its task isn't finished. */
+export function notePending({ metadata }: GenerationJob) {
+  const now = Date.now();
+  const { pendingMs = 0, pendingAt = now } = metadata as Partial<Pending>;
+  const gap = Math.max(0, now - pendingAt);
+  const waited: Pending = {
+    pendingMs: pendingMs + (gap > LONGEST_GAP_MS ? 0 : gap),
+    pendingAt: now,
+  };
+  return { metadata: { ...metadata, ...waited }, isTooLong: waited.pendingMs > LONGEST_TASK_MS };
+}
