@@ -21,6 +21,8 @@ export interface ManagedGeneration {
   userId: string | null;
   providerTaskId: string | null;
   providerTaskKind: string | null;
+  /** How often the whole waiting time has passed without a result. */
+  waits?: number | null;
   result: ManagedResult | null;
   failure: ManagedFailure | null;
   /** The current progress, which is not stored. */

@@ -39,6 +39,10 @@ export function openManagedGenerationRecords(
   mkdirSync(backupsDir, { recursive: true });
   const db = openWithRecovery(join(libraryDir, 'managed-generations.db'), backupsDir);
   db.exec(SCHEMA);
+  const columns = db.prepare('PRAGMA table_info(managed_generations)').all();
+  if (!columns.some(({ name }) => name === 'waits')) {
+    db.exec('ALTER TABLE managed_generations ADD COLUMN waits INTEGER');
+  }
 
   const now = () => new Date().toISOString();
   const select = (condition: string) => {
@@ -63,6 +67,7 @@ export function openManagedGenerationRecords(
       SET userId = ?, providerTaskId = ?, providerTaskKind = ?, updatedAt = ?
       WHERE jobId = ?`,
   );
+  const setWaits = db.prepare('UPDATE managed_generations SET waits = ? WHERE jobId = ?');
   const setResult = db.prepare(
     `UPDATE managed_generations
       SET status = 'succeeded', result = ?, failure = NULL, updatedAt = ?
@@ -91,6 +96,9 @@ export function openManagedGenerationRecords(
       task: { providerTaskId: string; providerTaskKind: string },
     ) {
       setTask.run(userId, task.providerTaskId, task.providerTaskKind, now(), jobId);
+    },
+    keepWaits(jobId: string, waits: number) {
+      setWaits.run(waits, jobId);
     },
     succeed(jobId: string, result: ManagedResult) {
       setResult.run(JSON.stringify(result), now(), jobId);

@@ -98,6 +98,7 @@ export function createManagedGenerations(
     records: {
       find: (jobId) => records().find(jobId),
       keepTask: (jobId, task) => records().keepTask(jobId, signedInUser() ?? '', task),
+      keepWaits: (jobId, waits) => records().keepWaits(jobId, waits),
       succeed: (jobId, result) => records().succeed(jobId, result),
       fail: (jobId, failure) => records().fail(jobId, failure),
     },

@@ -6,13 +6,14 @@ import {
   type ManagedGeneration,
   type ManagedResult,
 } from '../managed-generations.ts';
-import { hasTaskEnded, LONGEST_TASK_MS } from '../services/follow-task.ts';
+import { hasTaskEnded, LONGEST_TASK_MS, saysNothingIsThere } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
 import { belongsToOrder } from '../variation-jobs.ts';
 import type {
   createMorlavexManagedMediaClient,
   ManagedVideoTask,
 } from './morlavex-managed-media.ts';
+import { DEFAULT_VIDEO_TIMEOUT_MS, GENERATION_TIMEOUT } from './polling.ts';
 
 /** The kind of a task that consists of the addresses of finished pictures. */
 const IMAGE_LINKS = 'image-links';
@@ -32,6 +33,8 @@ interface GenerationRecords {
     jobId: string,
     task: Pick<ManagedVideoTask, 'providerTaskId'> & { providerTaskKind: string },
   ): void;
+  /** Keeps how often the whole waiting time has passed without a result. */
+  keepWaits(jobId: string, waits: number): void;
   succeed(jobId: string, result: ManagedResult): void;
   fail(jobId: string, failure: ManagedFailure): void;
 }
@@ -79,7 +82,23 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
     );
   }
 
-  /** A known task fails only when the service says so, or after a day. Other errors leave it open. */
+  /** Whether nothing more is expected of a known task after this error. */
+  function isOver({ jobId, startedAt, waits }: ManagedGeneration, error: unknown) {
+    if (hasTaskEnded(error)) return true;
+    const { code, cause } = error as Failure;
+    if (code !== GENERATION_TIMEOUT) return false;
+    if (cause) {
+      return saysNothingIsThere(cause) && Date.now() - Date.parse(startedAt) > LONGEST_TASK_MS;
+    }
+    const passed = (waits ?? 0) + 1;
+    remember(() => records.keepWaits(jobId, passed));
+    return passed * DEFAULT_VIDEO_TIMEOUT_MS >= LONGEST_TASK_MS;
+  }
+
+  /**
+   * A known task fails only when the service says so, or when it says for a whole day that the task
+   * isn't finished yet. Other errors leave it open.
+   */
   async function run(
     jobId: string,
     work: (watch: OrderWatch) => Promise<ManagedResult>,
@@ -95,7 +114,7 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
       return result;
     } catch (error) {
       const known = records.find(jobId);
-      if (known?.providerTaskId && !hasTaskEnded(error) && ageOf(known) < LONGEST_TASK_MS) {
+      if (known?.providerTaskId && !isOver(known, error)) {
         console.warn('[Generation] A managed task is asked for again:', messageOf(error));
         resumeLater(known);
         return describeGenerations([known]) as GenerationResult;
@@ -125,8 +144,6 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
       [...running.keys()].filter((jobId) => !records.find(jobId)?.providerTaskId).length,
   };
 }
-
-const ageOf = ({ startedAt }: ManagedGeneration) => Date.now() - Date.parse(startedAt);
 
 /** The answer to an order whose job is already known. It throws the stored failure of a failed one. */
 export function answerKnownJob(known: ManagedGeneration) {

@@ -60,3 +60,15 @@ test('no wait goes past the deadline', async () => {
   });
   expect(waits).toEqual([8000, 10_000]);
 });
+
+test('a night in which the computer slept is no waiting time', async () => {
+  const { insist } = patience();
+  const ask = vi.fn().mockResolvedValue('clip');
+  for (const trouble of ['before the night', 'after it']) {
+    ask.mockImplementationOnce(async () => {
+      vi.setSystemTime(Date.now() + 8 * 60 * 60_000);
+      throw new TypeError(trouble);
+    });
+  }
+  expect(await insist(ask)).toBe('clip');
+});

@@ -5,6 +5,8 @@ import type { PollOptions } from './options.ts';
 export const DEFAULT_VIDEO_POLL_INTERVAL_MS = 8000;
 export const DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS = 30_000;
 export const DEFAULT_VIDEO_TIMEOUT_MS = 15 * 60_000;
+/** The code of the error after which a task may still finish. Its cause is the last trouble, if any. */
+export const GENERATION_TIMEOUT = 'GENERATION_TIMEOUT';
 const GROWTH = 1.25;
 
 /** Status requests count against the key's request rate, so they become rarer. */
@@ -44,7 +46,7 @@ export async function insist<Result>(
       return waitMs;
     },
     describeTimeout: (cause) =>
-      new Failure(timeoutMessage ?? messageOf(cause), { code: 'GENERATION_TIMEOUT', cause }),
+      new Failure(timeoutMessage ?? messageOf(cause), { code: GENERATION_TIMEOUT, cause }),
   });
   return result as Result;
 }

@@ -8,6 +8,9 @@ import { pause } from '../pause.ts';
  */
 export const LONGEST_TASK_MS = 24 * 60 * 60_000;
 
+/** The most that one question counts as waiting time. */
+const LONGEST_QUESTION_MS = 60_000;
+
 interface TaskState {
   status: 'success' | 'error' | 'pending';
   errorMessage?: string;
@@ -53,10 +56,11 @@ export async function followTask<Task extends TaskState>(
     sleep = pause,
   }: Waiting<Task>,
 ): Promise<Task> {
-  const end = Date.now() + limitMs;
+  let leftMs = limitMs;
   for (let round = 1; ; round += 1) {
     if (signal?.aborted) throw generationCancelled();
     let trouble: unknown;
+    const askedAt = Date.now();
     try {
       const task = await read();
       if (task.status === 'success') return task;
@@ -68,7 +72,9 @@ export async function followTask<Task extends TaskState>(
     }
     const usual = typeof pauseMs === 'number' ? pauseMs : pauseMs(round);
     const wait = Math.max(usual, Number((trouble as Failure | undefined)?.retryAfterMs) || 0);
-    if (Date.now() + wait >= end) throw describeTimeout(trouble);
+    // The clock alone would also count the hours in which the computer slept.
+    leftMs -= Math.min(Date.now() - askedAt, LONGEST_QUESTION_MS) + wait;
+    if (leftMs <= 0) throw describeTimeout(trouble);
     await sleep(wait);
   }
 }
@@ -84,11 +90,21 @@ export const generationCancelled = () => taskEnded(GENERATION_CANCELLED);
 
 export const hasTaskEnded = (error: unknown) => (error as Failure | undefined)?.taskEnded === true;
 
+/** HTTP statuses by which a service says that the task or its result doesn't exist. */
+const NOTHING_THERE = [400, 404, 410];
+
+/** Whether the service itself answered that it has no such task or result. */
+export function saysNothingIsThere(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { statusCode, httpStatus, cause } = error as Failure;
+  return NOTHING_THERE.includes(Number(statusCode ?? httpStatus)) || saysNothingIsThere(cause);
+}
+
 /**
  * Whether a result that could not be fetched may be available later. It isn't when the host has
  * deleted it, or when its address is not public.
  */
 export function mayResultComeLater(error: unknown) {
   const { statusCode = 0, cause } = error as Failure;
-  return ![400, 404, 410].includes(statusCode) && (cause as Failure)?.code !== 'ADDRESS_NOT_PUBLIC';
+  return !NOTHING_THERE.includes(statusCode) && (cause as Failure)?.code !== 'ADDRESS_NOT_PUBLIC';
 }

@@ -1,5 +1,4 @@
-import type { Failure } from '../../../shared/failure.ts';
-import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
+import { LONGEST_TASK_MS, saysNothingIsThere } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { jobStartedAt } from './job-status.ts';
 
@@ -23,8 +22,6 @@ const PAUSES = {
 
 /** How often a service must say that it has no result before it is believed. */
 const REFUSALS_BEFORE_GIVING_UP = 5;
-/** HTTP statuses by which a service says that the task or its result doesn't exist. */
-const NOTHING_THERE = [400, 404, 410];
 
 /**
  * Remembers how the last tries to get a job's results went, and when the next one is due, whoever
@@ -61,12 +58,6 @@ export function createTaskTries() {
       for (const jobId of tries.keys()) if (!jobIds.has(jobId)) tries.delete(jobId);
     },
   };
-}
-
-function saysNothingIsThere(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  const { statusCode, httpStatus, cause } = error as Failure;
-  return NOTHING_THERE.includes(Number(statusCode ?? httpStatus)) || saysNothingIsThere(cause);
 }
 
 /** A longer pause between two answers means that the computer slept or Morlavex was closed. */

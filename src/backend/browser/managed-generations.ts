@@ -86,6 +86,7 @@ const runs = createGenerationRuns({
   records: {
     find: records.find,
     keepTask: records.change,
+    keepWaits: (jobId, waits) => records.change(jobId, { waits }),
     succeed: (jobId, result) => records.change(jobId, { status: 'succeeded', result }),
     fail: markFailed,
   },
