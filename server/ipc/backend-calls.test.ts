@@ -121,6 +121,20 @@ test('after a crash the status comes from the backend that takes its place', asy
   expect(paths(restarted)).toEqual(['GET /api/generation-status/n?jobId=job']);
 });
 
+test('an order that the backend had on record is not sent again when the record is gone', async () => {
+  let status = 'pending';
+  await using backend = await startLocalService(({ method }) =>
+    method === 'POST' ? undefined : { body: { status } },
+  );
+  const { callLongRunningGeneration, generationStatus } = callsTo(backend.url);
+  const order = { nodeId: 'n', workflowId: 'w', jobId: 'job' };
+  await generationStatus(order);
+  status = 'none';
+  const answer = callLongRunningGeneration('/g', order);
+  await expect(answer).rejects.toThrow('may have been charged');
+  expect(paths(backend).filter((path) => path === 'POST /g')).toHaveLength(1);
+});
+
 test('what a crash has interrupted is not asked for twice, and says so', async () => {
   await using backend = await startLocalService(() => undefined);
   const answer = callsTo(backend.url).callBackend('/tool', { method: 'POST' });

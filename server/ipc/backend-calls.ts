@@ -9,6 +9,7 @@ import {
   responseErrorCode,
   responseErrorMessage,
 } from '../../shared/services/http.ts';
+import { ORDER_FORGOTTEN } from '../../shared/services/paid-request.ts';
 import { orderIdOf } from '../../shared/variation-jobs.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { longRunningPool } from './long-running-pool.ts';
@@ -42,6 +43,8 @@ export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
 export function createBackendCalls(getBackendAddress: () => Promise<BackendAddress>) {
   const givenUp = new Set<string>();
+  /** The orders that the backend had on record. */
+  const received = new Set<string>();
 
   /** The backend's parsed answer. Waits for a backend that is still starting. */
   async function callBackend(
@@ -88,7 +91,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
 
   /**
    * The result of a generation. The backend's job outlives the wait and the connection, so both end
-   * in a look at its status. Only a job that no backend has heard of is sent again.
+   * in a look at its status. Only a job that no backend has ever heard of is sent again.
    */
   async function callLongRunningGeneration(
     path: string,
@@ -106,6 +109,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
       const { status, ...found } = (await generationStatus(body).catch(() => undefined)) ?? {};
       if (status === 'success' || status === 'pending') return { status, ...found };
       if (status === 'error' && found.errorMessage) throw new Failure(found.errorMessage);
+      if (status === 'none' && received.has(body.jobId)) throw forgotten(error);
       if (status === 'none' && payload.workflowId) {
         if (attempt === GENERATION_ATTEMPTS) throw notTaken(error);
         return callLongRunningGeneration(path, body, attempt + 1);
@@ -125,7 +129,9 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
       ...(jobId && { jobId }),
     });
     const path = `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`;
-    return (await callBackend(path)) as { status?: string; errorMessage?: string };
+    const answer = (await callBackend(path)) as { status?: string; errorMessage?: string };
+    if (jobId && answer.status !== 'none') received.add(jobId);
+    return answer;
   }
 
   return {
@@ -142,6 +148,9 @@ const stoppedWaiting = (cause: unknown) =>
     'Desktop stopped waiting for the local generation request. The provider job may still complete. Leave the node, or check the provider dashboard.',
     { code: WAIT_TIMEOUT, statusCode: 504, cause },
   );
+
+const forgotten = (cause: unknown) =>
+  new Failure(ORDER_FORGOTTEN, { code: 'GENERATION_FORGOTTEN', statusCode: 502, cause });
 
 const notTaken = (cause: unknown) =>
   new Failure(

@@ -4,6 +4,7 @@ import {
   type GenerationStatusResponse,
   generationStartMs,
 } from '../../shared/generation-answers.ts';
+import { ORDER_FORGOTTEN } from '../../shared/services/paid-request.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { trimKindOf } from '../document/inputs/trim-source.ts';
 import {
@@ -40,15 +41,19 @@ export function recoverGeneration(
   node: WorkflowNode,
   answer: GenerationStatusResponse,
   awaitedJobId?: string,
+  wasSent = false,
 ): NodePatch | undefined {
   const isLoading = node.status === 'loading';
   if (!isLoading && (node.isEditedAsset || node.isUploadedAsset)) return undefined;
   const since = isLoading ? (node.generationStartTime ?? 0) : settledAt(node);
   const isOrder = trimKindOf(node) === undefined;
   if (isLoading && isOrder && awaitedJobId !== undefined && answer.status === 'none') {
+    const run = { instanceId: node.id };
     return {
       ...stateWithoutRun(node),
-      ...describeFailure(node, NOT_ORDERED, { instanceId: node.id }),
+      ...(wasSent
+        ? describeFailure(node, new Failure(ORDER_FORGOTTEN), { ...run, jobId: awaitedJobId })
+        : describeFailure(node, NOT_ORDERED, run)),
     };
   }
   const isNews = awaitedJobId !== undefined || generationStartMs(answer) >= since;

@@ -213,6 +213,36 @@ test.each<{
   },
 );
 
+test('what was sent is not sent again when the records are lost, and may have been charged', async () => {
+  const { recovery, node, sent, backendSays } = openWindow({ status: 'queued' });
+  sent.add('job');
+  const job = { jobId: 'job', isWanted: () => true };
+  backendSays(new Error('It is still starting'));
+  expect(await recovery.takeUp('a', job)).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(node()?.status).toBe('loading');
+  backendSays({ status: 'none' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const errorMessage = expect.stringContaining('may have been charged');
+  // Its result is still welcome if the records come back.
+  expect(node()).toMatchObject({
+    status: 'error',
+    errorMessage,
+    generationErrorDetails: { jobId: 'job' },
+  });
+});
+
+test('an order counts as sent once the backend has it on record', async () => {
+  const { press, requests, sent, backendSays } = openWindow();
+  await press();
+  backendSays({ status: 'pending', phase: 'preparing' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent.size).toBe(0);
+  backendSays({ status: 'pending', phase: 'running' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([...sent]).toEqual([requests[0]?.jobId]);
+});
+
 test('a cut that a restart broke off is over, and says nothing of an order', async () => {
   const loading = { status: 'loading', generationJobId: 'job', generationStartTime: 1 } as const;
   const fields = { ...loading, prompt: '', parentIds: ['sound'], trimEnd: 2 };

@@ -50,18 +50,20 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
 
     /**
      * Leaves a queued node to the request that an earlier session may have sent for it. False when
-     * the backend knows of none, so that it still has to be sent.
+     * it was never sent, so that it still has to be. What was sent is never sent again: if no record
+     * knows it any more, the node says so.
      */
     async takeUp(nodeId: string, { jobId, isWanted }: { jobId: string; isWanted(): boolean }) {
       const { workflowId } = canvas.getState();
       const answer =
         workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
       if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
-      if (!answer || answer.status === 'none') return false;
+      const isKnown = answer && answer.status !== 'none';
+      if (!isKnown && !dependencies.wasSent(jobId)) return false;
       changeNode(nodeId, {
         status: 'loading',
         generationJobId: jobId,
-        generationStartTime: generationStartMs(answer) || Date.now(),
+        generationStartTime: (isKnown && generationStartMs(answer)) || Date.now(),
       });
       return true;
     },

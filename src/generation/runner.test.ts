@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { splitNode } from '../document/changes/stack-changes.ts';
@@ -219,4 +219,22 @@ test('an order of an earlier session is cancelled before the node knows of it', 
   runner.cancel('a', undefined, 'job');
   expect(cancelGeneration.mock.calls).toMatchObject([[{ nodeId: 'a', jobId: 'job' }]]);
   expect(node()?.status).toBe('idle');
+});
+
+test('whoever stops waiting for one of several pictures keeps those that are there', async () => {
+  const { press, answer, node, runner, cancelGeneration } = openWindow();
+  const resultUrls = ['/1.png', '/3.png'];
+  cancelGeneration.mockResolvedValue({
+    kept: { status: 'success', resultUrl: '/1.png', resultUrls, missingResults: 'No image 2' },
+  });
+  await press();
+  await answer(0, { status: 'pending' });
+  runner.cancel('a');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(keys(node()?.resultUrls)).toEqual(resultUrls);
+  expect(node()).toMatchObject({
+    status: 'success',
+    errorMessage: 'Some variations failed',
+    generationErrorDetails: { providerMessage: 'No image 2' },
+  });
 });

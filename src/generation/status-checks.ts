@@ -18,6 +18,9 @@ export interface StatusCheckDependencies {
   getStatus(nodeId: string, workflowId: string, jobId?: string): Promise<GenerationStatusResponse>;
   setLiveStatus(nodeId: string, status: GenerationStatusResponse | undefined): void;
   onResults(nodeId: string): void;
+  /** Remembers that an order was sent, for the day when the backend's own records are lost. */
+  noteSent(jobId: string): void;
+  wasSent(jobId: string): boolean;
 }
 
 /** Asks the backend how generations stand, and gives their nodes what has come of them. */
@@ -45,10 +48,11 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     if (!node || canvas.getState().openings !== openings) return true;
     const isLoading = node.status === 'loading';
     if ((wasLoading && !isLoading) || awaitedJobOf(node) !== jobId) return true;
+    const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
+    if (isOut && jobId) dependencies.noteSent(jobId);
     if (!wasActive && !isActive(nodeId)) takeResult(node, answer, jobId);
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     setLiveStatus(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
-    const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
     if (isWaiting && !isOut) checkSoon(nodeId);
     return true;
   }
@@ -58,12 +62,13 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     answer: GenerationStatusResponse,
     jobId: string | undefined,
   ) {
-    const patch = recoverGeneration(node, answer, jobId);
+    const wasSent = jobId !== undefined && dependencies.wasSent(jobId);
+    const patch = recoverGeneration(node, answer, jobId, wasSent);
     // One that is asked for anew takes what came of the last time, and goes on waiting.
     const isQueued = node.status === 'queued';
     if (patch && (!isQueued || patch.resultUrl)) {
       dependencies.changeNode(node.id, (state) => ({
-        ...recoverGeneration(state, answer, jobId),
+        ...recoverGeneration(state, answer, jobId, wasSent),
         ...(isQueued && { status: state.status }),
       }));
     }

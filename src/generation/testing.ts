@@ -56,6 +56,7 @@ export function openWindow(
   };
   let status: GenerationStatusResponse | Error = { status: 'none' };
   const asked: (string | undefined)[] = [];
+  const sent = new Set<string>();
   const onResults = vi.fn();
   const cancelGeneration = vi.fn(
     async (_order: object): Promise<{ kept?: GenerationStatusResponse }> => ({}),
@@ -94,6 +95,8 @@ export function openWindow(
     setLiveStatus() {},
     keepLiveStatuses() {},
     onResults,
+    noteSent: (jobId) => sent.add(jobId),
+    wasSent: (jobId) => sent.has(jobId),
   });
   recovery.watch();
   const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -104,6 +107,7 @@ export function openWindow(
     recovery,
     requests,
     asked,
+    sent,
     cancelGeneration,
     onResults,
     node: () => canvas.getNode('a'),

@@ -83,6 +83,8 @@ const recovery = createGenerationRecovery({
   getStatus: getGenerationStatus,
   setLiveStatus,
   keepLiveStatuses,
+  noteSent: (jobId) => generationQueue.noteSent(jobId),
+  wasSent: (jobId) => generationQueue.wasSent(jobId),
 });
 
 /** Everything that is generated on this canvas goes through here. */

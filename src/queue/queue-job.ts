@@ -25,6 +25,8 @@ export interface QueueJob {
   order: number;
   updatedAt?: string;
   awaitingPromptImprovement?: boolean;
+  /** The order was sent, so that it must never be sent again, even if no record knows it any more. */
+  isSent?: boolean;
   /** Given up, or a part of it, too late to be sure that it costs nothing: the queue offers what it still brings. */
   mayStillCome?: boolean;
   /** It did bring something after all. */

@@ -387,6 +387,19 @@ test('after a restart a running job goes on under its id, and a queued one waits
   expect(provider.jobs.size).toBe(4);
 });
 
+test('the queue still knows after a restart which orders were sent', async () => {
+  const before = await openWindow(chain);
+  const { runId } = before.queue.triggerQueue({ targetNodeIds: ['a', 'other'] });
+  before.queue.noteSent(`${runId}:a`);
+  before.queue.close();
+  const { provider, storage } = before;
+  const { queue } = await openWindow(asSaved(before.canvas.getState().nodes), {
+    provider,
+    storage,
+  });
+  expect(['a', 'other'].map((id) => queue.wasSent(`${runId}:${id}`))).toEqual([true, false]);
+});
+
 test('each project keeps its own queue while another one is open', async () => {
   const { canvas, queue, provider, storage, states, open } = await openWindow(chain);
   queue.triggerQueue(all);

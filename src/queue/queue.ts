@@ -39,6 +39,9 @@ export function createQueue(
     improvements.subscribe(queue.look),
   ];
 
+  const wasSent = (jobId: string) =>
+    queue.store.getState().jobs.some((job) => job.jobId === jobId && job.isSent);
+
   return {
     /** To follow the jobs and runs. Within one project, a job that is gone was removed. */
     store: queue.store,
@@ -47,6 +50,11 @@ export function createQueue(
     ...createCancelling({ canvas, queue, generator, removed }),
 
     noteLateResult: (jobId: string) => queue.handle({ kind: 'late', jobId }),
+
+    noteSent(jobId: string) {
+      if (!wasSent(jobId)) queue.handle({ kind: 'sent', jobId });
+    },
+    wasSent,
 
     /** The person has seen the history. */
     markRead: () => queue.handle({ kind: 'read' }),

@@ -7,7 +7,7 @@ import { cancelJobs, cancelPart } from './cancel-jobs.ts';
 import { dispatchJobs } from './dispatch-jobs.ts';
 import { failJob } from './fail-jobs.ts';
 import { forgetOldest } from './forget-jobs.ts';
-import { markRead, noteLateResult } from './note-news.ts';
+import { markRead, noteLateResult, noteSent } from './note-news.ts';
 import { noteLastFrames, observeJob } from './observe-job.ts';
 import type { QueueChange, QueueView } from './queue-change.ts';
 import type { QueueEvent } from './queue-event.ts';
@@ -72,6 +72,8 @@ function findChanges(event: QueueEvent, queue: QueueView): QueueChange[] {
       return cancelPart(event.jobId, queue);
     case 'late':
       return noteLateResult(event.jobId, queue);
+    case 'sent':
+      return noteSent(event.jobId, queue);
     case 'read':
       return markRead(queue);
     case 'return':

@@ -7,6 +7,12 @@ export function noteLateResult(jobId: string, { jobs }: QueueView): QueueChange[
   return job ? [changeJob(job, { cameLate: true, isRead: false })] : [];
 }
 
+/** The order is known to have been sent. */
+export function noteSent(jobId: string, { jobs }: QueueView): QueueChange[] {
+  const job = jobs.get(jobId);
+  return job && !job.isSent ? [changeJob(job, { isSent: true })] : [];
+}
+
 /** The person has seen how the jobs ended that are over. */
 export const markRead = ({ jobs }: QueueView): QueueChange[] =>
   [...jobs.values()]

@@ -15,6 +15,8 @@ export type QueueEvent =
   | { kind: 'return'; jobs: readonly RemovedJob[] }
   | { kind: 'fail'; jobId: string; message: string }
   | { kind: 'cancel'; jobIds: readonly string[] }
+  /** The order is known to have been sent. */
+  | { kind: 'sent'; jobId: string }
   /** One of several pictures that are made at once is no longer waited for. */
   | { kind: 'cancel-part'; jobId: string }
   /** What was given up has brought something after all. */
