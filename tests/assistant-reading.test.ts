@@ -67,7 +67,7 @@ test('who is at the end stays there while an answer grows, and who reads above i
   const places = (await seen()).filter(({ hasRoom }) => hasRoom).map(({ y }) => y);
   expect(new Set(places).size).toBe(1);
   await untilLonger();
-  expect(await distanceToEnd()).toBeLessThan(60);
+  await expect.poll(distanceToEnd).toBeLessThan(60);
 
   await log().hover();
   await window.mouse.wheel(0, -500);
@@ -81,7 +81,7 @@ test('who is at the end stays there while an answer grows, and who reads above i
 
   await jump.click();
   await untilLonger();
-  expect(await distanceToEnd()).toBeLessThan(60);
+  await expect.poll(distanceToEnd).toBeLessThan(60);
   await find('new-agent-cancel-run').click();
 }, 90_000);
 
@@ -109,7 +109,7 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
   // A larger window shows more of what was said, and not an empty place below it.
   const question = log().locator('[data-scroll-anchor]').last();
   const top = async () => (await question.boundingBox())!.y;
-  expect(await top()).toBeLessThan(0);
+  await expect.poll(top).toBeLessThan(0);
   await window.setViewportSize({ width: 1024, height: 1200 });
   await expect.poll(top).toBeGreaterThan(100);
 }, 60_000);
@@ -135,7 +135,7 @@ test('a long conversation opens at its end, and its beginning is one key away', 
   await openProject(window, running.profile, { id, title, nodes });
   const question = (number: number) => log().getByText(`How does boat ${number} float?`);
   await question(250).waitFor();
-  expect(await distanceToEnd()).toBeLessThan(300);
+  await expect.poll(distanceToEnd).toBeLessThan(300);
 
   await log().hover();
   const inSight = window.evaluate<number>(QUESTION_IN_SIGHT);
@@ -148,7 +148,7 @@ test('a long conversation opens at its end, and its beginning is one key away', 
 
   await log().press('Home');
   await expect.poll(() => log().evaluate((view) => view.scrollTop)).toBe(0);
-  expect((await question(1).boundingBox())!.y).toBeGreaterThan(0);
+  await expect.poll(async () => (await question(1).boundingBox())!.y).toBeGreaterThan(0);
 }, 90_000);
 
 const PASTE = `(text) => {

@@ -145,6 +145,7 @@ interface Place {
 let fresh = '';
 
 async function goTo(way: Way, button?: string) {
+  await holdAnswers([...way, button].includes(stopsAnswer));
   await clearCanvas();
   if (!(await looksFresh())) await startAnew();
   await walk(way);
@@ -152,6 +153,21 @@ async function goTo(way: Way, button?: string) {
   // Some depend on what can't be seen, such as whether anything has been saved yet.
   await startAnew();
   await walk(way);
+}
+
+/** Is there only until the assistant has answered. */
+const stopsAnswer = testId('new-agent-cancel-run');
+let areAnswersHeld = false;
+
+/** Lets the assistant's model think for as long as somebody wants to stop it. */
+async function holdAnswers(areHeld: boolean) {
+  if (areHeld === areAnswersHeld) return;
+  areAnswersHeld = areHeld;
+  const fault = { route: 'POST /chat/completions', delayMs: 600_000, times: 100 };
+  await fetch(
+    `${running.profile.gateway.url}/sandbox/faults`,
+    areHeld ? { method: 'POST', body: JSON.stringify(fault) } : { method: 'DELETE' },
+  );
 }
 
 async function walk([start, ...buttons]: Way) {
@@ -226,9 +242,13 @@ const find = (button: string) => running.application.window.locator(button).firs
 const agreement = testId('new-agent-agree');
 let hasAgreed = false;
 
+/** Some can be pressed only while the pointer is on what they belong to. */
+const pointAt = (button: string) => find(button).hover({ force: true });
+
 async function press(button: string) {
   if (button === agreement && hasAgreed) return;
-  await find(button).click({ timeout: 5_000 });
+  await pointAt(button);
+  await find(button).click();
   hasAgreed ||= button === agreement;
 }
 
@@ -261,14 +281,17 @@ const visibleButtons = () =>
         ),
     );
 
+/** How long a button may take to do something. */
+const PATIENCE_MS = 5_000;
+
 const isMenuEntry = (button: string) => button.includes('context-menu-item');
 
 async function appearanceWithoutMenu() {
   const { window } = running.application;
-  await window.keyboard.press('Escape');
-  await window.waitForTimeout(300);
-  // The first was for a flyout that had opened under the pointer.
-  if ((await window.getByRole('menu').count()) > 0) await window.keyboard.press('Escape');
+  // One that is closed is still drawn for a moment.
+  const open = window.locator('[role="menu"]:not([inert] *)');
+  // The first may be for a flyout that had opened under the pointer.
+  while ((await open.count()) > 0) await window.keyboard.press('Escape');
   return appearance();
 }
 
@@ -280,8 +303,14 @@ async function doesMoreThanClose(button: string, closed: string) {
   if (opensMore || clipboardEntries.includes(button)) return changesSomething(button);
   asksForFile = false;
   await press(button);
-  const opensWindow = (await window.getByRole('dialog').count()) > 0;
-  return opensWindow || (await appearance()) !== closed || asksForFile;
+  const hasDoneMore = async () =>
+    asksForFile ||
+    (await window.getByRole('dialog').count()) > 0 ||
+    (await appearance()) !== closed;
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; ) {
+    if (await hasDoneMore()) return true;
+  }
+  return false;
 }
 
 /** How the canvas looks once no menu lies on it, whatever ids its nodes have this time. */
@@ -296,7 +325,7 @@ async function appearance() {
 async function changesSomething(button: string) {
   const { window } = running.application;
   if (!(await find(button).getAttribute('aria-haspopup'))) {
-    await find(button).hover({ timeout: 5_000 });
+    await pointAt(button);
     await window.waitForTimeout(300);
   }
   // Pressed beside an open menu it would close that, and seem to have done something.
@@ -311,7 +340,7 @@ async function changesSomething(button: string) {
   if ((await hasChanged()) || asksForFile) return true;
   if (!(await find(button).isVisible()) || (await isReadyToWrite())) return true;
   // Names are edited that way.
-  await find(button).dblclick({ timeout: 5_000 });
+  await find(button).dblclick();
   return hasChanged();
 }
 
@@ -346,7 +375,7 @@ const isReadyToWrite = () =>
 const hasChanged = () =>
   running.application.window
     .locator('html[data-changed]')
-    .waitFor({ state: 'attached', timeout: 5_000 })
+    .waitFor({ state: 'attached', timeout: PATIENCE_MS })
     .then(
       () => true,
       (error: Error) => !error.message.includes('Timeout'),

@@ -9,6 +9,13 @@ const running = runApplication({ isSignedIn: true });
 const workflows = () => join(running.profile.libraryDir, 'workflows');
 const projectFiles = () => readdirSync(workflows()).filter((name) => name.endsWith('.json'));
 
+/** What the application would find again if it ended now. */
+function draftedText() {
+  const folder = join(running.profile.folder, 'config/Morlavex Dev/drafts');
+  const drafts = readdirSync(folder).filter((name) => name.endsWith('.draft'));
+  return drafts.map((name) => readFileSync(join(folder, name), 'utf8')).join();
+}
+
 async function killAndStart() {
   await running.application.stop('SIGKILL');
   running.application = await startApplication(running.profile);
@@ -30,7 +37,7 @@ async function expectPrompt(words: string) {
 
 test('a killed window comes back with its words, and asks again what it had asked', async () => {
   await describe('A fox in the snow');
-  await running.application.window.waitForTimeout(1000);
+  await expect.poll(draftedText).toContain('A fox in the snow');
   await killAndStart();
   await expectPrompt('A fox in the snow');
   const state = () => running.application.window.getByTestId('topbar-save-state');
