@@ -184,24 +184,30 @@ test('inputs change places by drag and by arrow key, and their card stays where 
   expect((await getNode('fed-by-3')).parentIds).toEqual(['source-2', 'source-1', 'source-3']);
 });
 
+/** What changes on the canvas is drawn by then. */
+const twoFrames = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
+
 test('among 2,000 pictures a pan renders no card and a drag one', async () => {
   await open('pictures', '-2000,-2000,1');
   await page.waitForFunction(`document.querySelectorAll('[data-testid=canvas-node]').length > 11`);
-  // Cards come a few at a time: until half a second has brought none.
-  await page.waitForFunction('Object.keys(takeRenders()).length === 0', null, { polling: 500 });
-  for (let step = 1; step <= 5; step += 1) {
-    await page.evaluate(
-      `canvas.edit({ kind: 'viewport', viewport: { x: ${-2000 - step}, y: -2000, zoom: 1 } })`,
-    );
-  }
-  await page.waitForTimeout(100);
-  expect(await page.evaluate('takeRenders()')).toEqual({});
+  const rendersOfPan = async () => {
+    await page.evaluate('takeRenders()');
+    for (let step = 1; step <= 5; step += 1) {
+      await page.evaluate(
+        `canvas.edit({ kind: 'viewport', viewport: { x: ${-2000 - step}, y: -2000, zoom: 1 } })`,
+      );
+    }
+    await page.evaluate(twoFrames);
+    return page.evaluate('takeRenders()');
+  };
+  // Cards come a few at a time: the first pans may meet some that are still missing.
+  await expect.poll(rendersOfPan).toEqual({});
 
   const id = await page.evaluate(
     `document.querySelector('[data-testid=canvas-node]').dataset.nodeId`,
   );
   await page.evaluate(`canvas.edit({ kind: 'move', ids: ['${id}'], dx: 5, dy: 5 })`);
-  await page.waitForTimeout(100);
+  await page.evaluate(twoFrames);
   expect(await page.evaluate('takeRenders()')).toEqual({ CanvasNode: 1 });
 });
 

@@ -300,10 +300,10 @@ test('the panel stays under the pointer when its card changes its shape, and fol
     const [node] = canvas.getState().nodes;
     canvas.amend({ kind: 'patch', id: node!.id, patch: { status: 'loading', aspectRatio: '1:1' } });
   });
-  expect((await card(0).boundingBox())!.height).toBeGreaterThan(360);
+  await expect.poll(async () => (await card(0).boundingBox())!.height).toBeGreaterThan(360);
   expect(await top()).toBe(before);
   await page.mouse.move(1300, 700);
-  expect(await top()).toBeGreaterThan(before + 80);
+  await expect.poll(top).toBeGreaterThan(before + 80);
 });
 
 test('what is said of a failure moves no pressed button, also above the card', async () => {
@@ -332,6 +332,8 @@ test('a finger presses no button before it is seen', async () => {
       resultUrls: pictures,
     }),
   );
+  // What comes in place of the pictures, which are missing, would push the finger's mark away.
+  await page.getByTestId('node-picture-lost').waitFor();
   const { x, y } = await middleOf(page.getByTestId('node-result-next'));
   const counter = page.getByTestId('node-result-counter');
   const finger = await page.context().newCDPSession(page);
