@@ -1,8 +1,10 @@
+import { isEndedModel } from './catalog/ended-models.ts';
 import { IMAGE_MODELS } from './catalog/image-models.ts';
 import type { ImageModelEntry, VideoModelEntry } from './catalog/types.ts';
 import { VIDEO_MODELS } from './catalog/video-models.ts';
 import { isMorlavexManagedMediaModel } from './morlavex-managed-models.ts';
 
+export { isEndedModel } from './catalog/ended-models.ts';
 export { IMAGE_MODELS } from './catalog/image-models.ts';
 export { PROVIDERS } from './catalog/provider-definitions.ts';
 export type {
@@ -14,6 +16,10 @@ export type {
 export { VIDEO_MODELS } from './catalog/video-models.ts';
 
 export const ALL_MODEL_IDS = [...IMAGE_MODELS, ...VIDEO_MODELS].map(({ id }) => id);
+
+/** The models that can be chosen. A node may still have another one of the catalog. */
+export const OFFERED_IMAGE_MODELS = IMAGE_MODELS.filter((model) => !isEndedModel(model));
+export const OFFERED_VIDEO_MODELS = VIDEO_MODELS.filter((model) => !isEndedModel(model));
 
 const normalizeId = (modelId: unknown) =>
   String(modelId ?? '')

@@ -6,7 +6,7 @@ import { getWithheldOptions } from '../catalog/withheld-options.ts';
 import { type AllSettings, changedSettings, type ModelSettings } from '../generation-settings.ts';
 import { isMorlavexManagedMediaModel, MANAGED_EDIT_SIZES } from '../morlavex-managed-models.ts';
 import { findOptionIgnoringCase } from '../options.ts';
-import { findImageModel, IMAGE_MODELS, type ImageModelEntry } from '../providers.ts';
+import { findImageModel, IMAGE_MODELS, type ImageModelEntry, isEndedModel } from '../providers.ts';
 import { clampSettingsToModel } from './model-settings.ts';
 import { repairAspectRatio, snapOption } from './nearest-option.ts';
 
@@ -48,14 +48,18 @@ export const getImageChoices = (
   modelId: string | undefined,
   inputCount: number,
   activeModelIds: ReadonlySet<string>,
-): ImageChoices => ({
-  ...getImageOptions(modelId, inputCount),
-  models: IMAGE_MODELS.filter(
-    (entry) =>
-      [entry.id, ...(entry.aliases ?? [])].some((id) => activeModelIds.has(id)) &&
-      takesInputs(entry, inputCount),
-  ),
-});
+): ImageChoices => {
+  const options = getImageOptions(modelId, inputCount);
+  return {
+    ...options,
+    models: IMAGE_MODELS.filter(
+      (entry) =>
+        [entry.id, ...(entry.aliases ?? [])].some((id) => activeModelIds.has(id)) &&
+        (entry === options.model || !isEndedModel(entry)) &&
+        takesInputs(entry, inputCount),
+    ),
+  };
+};
 
 /** A style is one square picture of moderate size. */
 export function forStyle<Options extends ImageOptions>(options: Options): Options {

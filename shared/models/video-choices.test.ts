@@ -45,6 +45,16 @@ test('a managed model that is switched off stays, another one does not', () => {
   expect(replaceVideoModel(other, given)?.id).toBe(OMNI_1_1);
 });
 
+test('a model that its service has ended stays on its node, and is offered to no other', () => {
+  const given = setup('text-to-video');
+  const offeredTo = (modelId: string) =>
+    getVideoChoices({ modelId }, given, everything)
+      .models.filter(({ provider }) => provider === 'google')
+      .map(({ id }) => id);
+  expect(offeredTo('veo-3.1-fast')).toEqual(['veo-3.1-fast', 'gemini-omni']);
+  expect(offeredTo('gone')).toEqual(['gemini-omni']);
+});
+
 const NONE = { resolutions: [], aspectRatios: [], durations: [] };
 
 test.each([

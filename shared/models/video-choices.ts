@@ -6,6 +6,7 @@ import {
   exceedsReferenceLimits,
   findVideoModel,
   getVideoReferenceImageLimit,
+  isEndedModel,
   isFrameOnlyMinimaxH3Max,
   VIDEO_MODELS,
   type VideoModelEntry,
@@ -93,11 +94,12 @@ export function getVideoChoices(
     [id, ...aliases].some((name) => activeModelIds.has(name));
   return {
     ...options,
-    models: VIDEO_MODELS.filter((entry) =>
-      feed.mode === 'draft-enhance'
-        ? entry === options.model
-        : isActive(entry) && canMakeVideo(entry, feed, entry === options.model),
-    ),
+    models: VIDEO_MODELS.filter((entry) => {
+      const isCurrent = entry === options.model;
+      if (feed.mode === 'draft-enhance') return isCurrent;
+      const isThere = isActive(entry) && (isCurrent || !isEndedModel(entry));
+      return isThere && canMakeVideo(entry, feed, isCurrent);
+    }),
   };
 }
 

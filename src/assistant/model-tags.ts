@@ -1,11 +1,11 @@
 import { useMemo } from 'react';
 import type { ModelTagEntry } from '../../shared/model-tags.ts';
-import { IMAGE_MODELS, VIDEO_MODELS } from '../../shared/providers.ts';
+import { OFFERED_IMAGE_MODELS, OFFERED_VIDEO_MODELS } from '../../shared/providers.ts';
 import { getActiveModelIds, useActiveModelIds } from '../models/available-models.ts';
 
 const all: readonly ModelTagEntry[] = [
-  ...IMAGE_MODELS.map((model) => ({ ...model, kind: 'image' as const })),
-  ...VIDEO_MODELS.map((model) => ({ ...model, kind: 'video' as const })),
+  ...OFFERED_IMAGE_MODELS.map((model) => ({ ...model, kind: 'image' as const })),
+  ...OFFERED_VIDEO_MODELS.map((model) => ({ ...model, kind: 'video' as const })),
 ];
 
 const tagsOf = (active: ReadonlySet<string>): ModelTagEntry[] =>

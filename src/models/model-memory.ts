@@ -1,5 +1,5 @@
 import type { ModelSettings } from '../../shared/generation-settings.ts';
-import { findImageModel, findVideoModel } from '../../shared/providers.ts';
+import { findImageModel, findVideoModel, isEndedModel } from '../../shared/providers.ts';
 import type { NodeType } from '../../shared/workflow-node.ts';
 import { forgetPromptImprovements } from './prompt-improvements.ts';
 
@@ -13,7 +13,8 @@ const canonicalId = (modelId: string) =>
 export const getLastModelForType = (type: NodeType) => lastModels.get(type);
 
 export function rememberLastModelForType(type: NodeType, modelId: string) {
-  if (modelId) lastModels.set(type, canonicalId(modelId));
+  const id = canonicalId(modelId);
+  if (id && !isEndedModel({ id })) lastModels.set(type, id);
 }
 
 export const getModelSettingsMemory = (modelId: string) => settings.get(canonicalId(modelId));

@@ -7,6 +7,8 @@ import {
   findVideoModel,
   IMAGE_MODELS,
   type ImageModelEntry,
+  OFFERED_IMAGE_MODELS,
+  OFFERED_VIDEO_MODELS,
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../shared/providers.ts';
@@ -57,10 +59,10 @@ export function listSelectionModels(
   const isEnabled = ({ id, aliases = [] }: { id: string; aliases?: readonly string[] }) =>
     !enabledModels || [id, ...aliases].some((name) => enabledModels.has(name));
   return [
-    ...(offered.image ? IMAGE_MODELS.filter(isEnabled) : []).map(
+    ...(offered.image ? OFFERED_IMAGE_MODELS.filter(isEnabled) : []).map(
       (model) => ({ kind: 'image', model }) as const,
     ),
-    ...(offered.video ? VIDEO_MODELS.filter(isEnabled) : []).map(
+    ...(offered.video ? OFFERED_VIDEO_MODELS.filter(isEnabled) : []).map(
       (model) => ({ kind: 'video', model }) as const,
     ),
   ];

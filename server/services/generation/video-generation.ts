@@ -10,7 +10,7 @@ type UntoldSetting = 'grokImagineMode' | 'autoCrop';
 
 export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapterRequest> = {
   type: 'video',
-  defaultModel: 'veo-3.1',
+  defaultModel: 'gemini-omni',
   async read(body) {
     // The validator comes with the first request, since it would hold up the start.
     const { videoGenerationRequest } = await import('../../../shared/generation-requests.ts');

@@ -1,4 +1,4 @@
-import { findVideoModel, VIDEO_MODELS } from '../../../shared/providers.ts';
+import { findVideoModel, OFFERED_VIDEO_MODELS } from '../../../shared/providers.ts';
 import {
   isAudioNodeType,
   type NodePatch,
@@ -94,7 +94,7 @@ function planNode(
 function modelForSound({ type, videoModel }: WorkflowNode): NodePatch {
   if (type !== 'Video' || findVideoModel(videoModel)?.supportsReferenceAudios) return {};
   const active = getActiveModelIds();
-  const model = VIDEO_MODELS.find(
+  const model = OFFERED_VIDEO_MODELS.find(
     ({ id, supportsReferenceAudios }) => supportsReferenceAudios && active.has(id),
   );
   return model

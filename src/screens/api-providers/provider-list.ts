@@ -1,8 +1,8 @@
 import {
-  IMAGE_MODELS,
+  OFFERED_IMAGE_MODELS,
+  OFFERED_VIDEO_MODELS,
   PROVIDERS,
   type ProviderDefinition,
-  VIDEO_MODELS,
 } from '../../../shared/providers.ts';
 import type { ProviderKeyState } from '../../providers/provider-status.ts';
 
@@ -35,8 +35,18 @@ export function describeXaiAccount({ usage, accountEmail }: ProviderKeyState) {
 }
 
 const MODELS = [
-  ...IMAGE_MODELS.map(({ id, name, provider }) => ({ id, name, provider, type: 'Image' as const })),
-  ...VIDEO_MODELS.map(({ id, name, provider }) => ({ id, name, provider, type: 'Video' as const })),
+  ...OFFERED_IMAGE_MODELS.map(({ id, name, provider }) => ({
+    id,
+    name,
+    provider,
+    type: 'Image' as const,
+  })),
+  ...OFFERED_VIDEO_MODELS.map(({ id, name, provider }) => ({
+    id,
+    name,
+    provider,
+    type: 'Video' as const,
+  })),
 ];
 
 export type ListedModel = (typeof MODELS)[number];
