@@ -261,3 +261,10 @@ export const isNodeAtWork = ({ status }: WorkflowNode) =>
 export const isUploadedMediaNode = (node: WorkflowNode) =>
   Boolean(node.resultUrl) &&
   (Boolean(node.isUploadedAsset) || node.model === 'Upload' || Boolean(node.uploadedAssetMimeType));
+
+/**
+ * Whether the node holds only what people brought themselves. It is generated only when somebody asks for
+ * exactly this node: its prompt may be no more than the name of a file.
+ */
+export const isImportedNode = (node: WorkflowNode) =>
+  isUploadedMediaNode(node) && node.isUploadedAsset !== false;

@@ -213,6 +213,27 @@ test('a finished clip that is asked for another time is made itself, whatever co
   expect(jobs().map(({ nodeId }) => nodeId)).toEqual(['clip']);
 });
 
+test('an imported photo is only generated after it was given a prompt of its own', async () => {
+  const photo = makeNode('photo', 'Image', {
+    prompt: 'Anna sideways',
+    status: 'success',
+    resultUrl: '/anna.png',
+    model: 'Upload',
+    isUploadedAsset: true,
+  });
+  const { call, canvas } = await openWithAgent([
+    photo,
+    makeNode('fox', 'Image', { prompt: 'fox' }),
+  ]);
+  expect(await call('queueNodes', { nodeIds: ['photo'] })).toMatchObject({ ok: false });
+  const both = await call('queueNodes', { nodeIds: ['photo', 'fox'] });
+  expect(both).toMatchObject({ ok: true, queuedNodeIds: ['fox'], skippedNodeIds: ['photo'] });
+  expect(canvas.getNode('photo')?.status).toBe('success');
+  const updates = [{ target: { nodeId: 'photo' }, patch: { prompt: 'At night' } }];
+  await call('updateNodes', { updates });
+  expect(await call('queueNodes', { nodeIds: ['photo'] })).toMatchObject({ ok: true });
+});
+
 test('before anybody agrees, one sees all that a call would have made', async () => {
   const { tools } = await openWithAgent([
     makeNode('done', 'Image', { prompt: 'Sky', status: 'success', resultUrl: 'done.png' }),

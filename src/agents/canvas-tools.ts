@@ -4,7 +4,7 @@ import { readImageNodesInput } from '../../shared/agent/operation-schema.ts';
 import type { AgentToolCall, AgentToolResult, TurnIntent } from '../../shared/agent/run.ts';
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { isImportedNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
 import { shownPicture } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
@@ -51,7 +51,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const latest: readonly WorkflowNode[] = [];
     /** For finished nodes that an update has copied instead of changing: the ids of the copies. */
     const copies = new Map<string, string>();
-    return { openings, clientRefs: new Map(clientRefs), latest, copies };
+    /** The imported nodes that the agent has given a prompt: it means to change their media. */
+    const reworded = new Set<string>();
+    return { openings, clientRefs: new Map(clientRefs), latest, copies, reworded };
   }
 
   /** The memory for the open canvas. On another canvas, it starts empty. */
@@ -164,6 +166,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       const { nodeId = '' } = update.target;
       const copyId = createdNodeIds[nameCopy(update, nodeId, place)];
       if (copyId) memory.copies.set(`${runId} ${nodeId}`, copyId);
+      else if (outcome.ok && update.patch.prompt) memory.reworded.add(nodeId);
     }
   }
 
@@ -172,8 +175,13 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     targetNodeIds: readonly string[],
     callId: string,
   ): Outcome {
+    const imported = targetNodeIds.filter(staysAsImported);
+    if (imported.length > 0 && imported.length === targetNodeIds.length) {
+      return { ...refuse(IMPORTED), queuedNodeIds: [], skippedNodeIds: imported };
+    }
     const answer = dependencies.queue.triggerQueue({
       targetNodeIds,
+      remakeNodeIds: [...memory.reworded],
       mode,
       autoStart,
       failurePolicy,
@@ -184,9 +192,15 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       ok: answer.ok,
       ...(answer.error && { error: answer.error }),
       queuedNodeIds: [...answer.enqueuedNodeIds],
-      skippedNodeIds: [...answer.skippedNodeIds],
+      skippedNodeIds: [...answer.skippedNodeIds, ...imported],
       ...(answer.runId && { queueRunId: answer.runId }),
     };
+  }
+
+  /** A photo's prompt may be no more than the name of its file. */
+  function staysAsImported(nodeId: string) {
+    const node = canvas.getNode(nodeId);
+    return node !== undefined && isImportedNode(node) && !memory.reworded.has(nodeId);
   }
 
   const isOpen = ({ workflowId, openings }: CallTarget) => {
@@ -235,7 +249,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       if (operation?.type !== 'queueNodes') return [];
       const targetNodeIds = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
       return dependencies.queue
-        .foresee({ targetNodeIds, mode: operation.mode, origin: 'agent' })
+        .foresee({
+          targetNodeIds,
+          remakeNodeIds: [...memory.reworded],
+          mode: operation.mode,
+          origin: 'agent',
+        })
         .flatMap((id) => canvas.getNode(id) ?? []);
     },
 
@@ -244,6 +263,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
 }
 
 const refuse = (error: string): Outcome => ({ ok: false, error });
+
+const IMPORTED =
+  'This was imported, not generated, and stays as it is. Connect it to a new node that is made from it, or give it a prompt first to replace it.';
 
 function readImages(input: unknown, canvas: Canvas): Outcome {
   const { success, data, error } = readImageNodesInput.safeParse(input);

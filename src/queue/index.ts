@@ -156,7 +156,7 @@ export function queueNode(nodeId: string) {
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(nodeId);
   if (node && !saysEnough(node, index)) changeNode(nodeId, explainFailure(NO_WORDS));
-  else triggerQueue({ targetNodeId: nodeId, autoStart: false });
+  else triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
 }
 
 /** What the running node is made from, whatever it says by now. */

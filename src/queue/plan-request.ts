@@ -16,6 +16,8 @@ export interface QueueRequest {
   targetNodeIds?: readonly string[];
   mode?: 'auto' | 'targets_only' | 'dependency_graph' | 'force_all';
   forceNodeIds?: readonly string[];
+  /** The imported nodes that are to be generated all the same. */
+  remakeNodeIds?: readonly string[];
   origin?: QueueOrigin;
   failurePolicy?: FailurePolicy;
   /** Without it the jobs are held until a later request for the same nodes. */
@@ -50,7 +52,7 @@ export function planRequest(
   nodes: readonly WorkflowNode[],
   request: QueueRequest,
 ): { answer: QueueAnswer; addition: QueueAddition | undefined } {
-  const { mode = 'auto', autoStart = true, origin, failurePolicy, runId } = request;
+  const { mode = 'auto', autoStart = true, runId, ...wishes } = request;
   const asked = queue.jobs.filter((job) => runId && [job.runId, job.releasedBy].includes(runId));
   if (asked[0]) {
     const enqueuedNodeIds = asked.map(({ nodeId }) => nodeId);
@@ -70,8 +72,9 @@ export function planRequest(
   try {
     plan = buildQueuePlan(nodes, [...targets], {
       mode: mode === 'dependency_graph' ? mode : 'targets_only',
-      origin,
-      failurePolicy,
+      origin: wishes.origin,
+      failurePolicy: wishes.failurePolicy,
+      remakeNodeIds: wishes.remakeNodeIds,
       runId,
     });
   } catch (error) {

@@ -58,6 +58,19 @@ test.each([
   expect(plan.parallelGroups).toEqual(levels);
 });
 
+test.each(['targets_only', 'dependency_graph'] as const)(
+  'what people brought themselves stays as it is, unless it is asked for by itself: %s',
+  (mode) => {
+    const photo = image('Anna sideways', { ...made, model: 'Upload', isUploadedAsset: true });
+    const nodes = [photo, image('fox', { ...made, parentIds: [photo.id] })];
+    const ids = nodes.map(({ id }) => id);
+    const plannedWith = (remakeNodeIds?: string[]) =>
+      buildQueuePlan(nodes, ids, { mode, remakeNodeIds }).jobs.map(({ nodeId }) => nodeId);
+    expect(plannedWith()).toEqual(['fox']);
+    expect(plannedWith([photo.id])).toEqual(ids);
+  },
+);
+
 test('the signature is the stored text: fixed fields in a fixed order, absent ones left out', () => {
   const node = image('a', { variationCount: 2, x: 9, parentIds: ['p'], trimEnd: 0 });
   expect(signInputs(node)).toBe(

@@ -1,5 +1,10 @@
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
-import { canGenerateNode, canRunNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import {
+  canGenerateNode,
+  canRunNode,
+  isImportedNode,
+  type WorkflowNode,
+} from '../../shared/workflow-node.ts';
 import { trimKindOf } from '../document/inputs/trim-source.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { hasOutput, passesInputOn } from './node-readiness.ts';
@@ -8,6 +13,8 @@ import type { FailurePolicy, QueueJob, QueueOrigin, QueueRun } from './queue-job
 export interface PlanOptions {
   /** With "dependency_graph" also what the targets need and do not have yet. */
   mode: 'targets_only' | 'dependency_graph';
+  /** The imported nodes that are to be generated all the same. All others stay as they are. */
+  remakeNodeIds?: readonly string[];
   origin?: QueueOrigin;
   failurePolicy?: FailurePolicy;
   runId?: string;
@@ -25,14 +32,16 @@ export interface QueuePlan {
 export function buildQueuePlan(
   nodes: readonly WorkflowNode[],
   targetNodeIds: readonly string[],
-  { mode, origin = 'user', failurePolicy = 'halt_dependents', ...given }: PlanOptions,
+  { mode, remakeNodeIds = [], ...given }: PlanOptions,
 ): QueuePlan {
+  const { origin = 'user', failurePolicy = 'halt_dependents' } = given;
   const { runId = `queue-run-${crypto.randomUUID()}`, now = new Date().toISOString() } = given;
   const index = indexNodes(nodes);
-  const planned =
+  const meant =
     mode === 'dependency_graph'
       ? findUnfinished(targetNodeIds, index)
       : targetNodeIds.flatMap((id) => index.get(id) ?? []).filter(canRunNode);
+  const planned = meant.filter((node) => !isImportedNode(node) || remakeNodeIds.includes(node.id));
   const plannedIds = new Set(planned.map(({ id }) => id));
   const jobs = planned.map(
     (node, order): QueueJob => ({

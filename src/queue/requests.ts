@@ -61,10 +61,12 @@ export function createRequests(
     foresee: (request: QueueRequest) => plan(request).answer.enqueuedNodeIds,
 
     /**
-     * Each after those of them that it needs; where something failed, also after what is lacking.
-     * False when all of them are under way already.
+     * Each after those of them that it needs; where something failed, also after what is lacking. An
+     * imported node is generated only when it is asked for by itself. False when all of them are under
+     * way already.
      */
     startNodes(nodeIds: readonly string[]) {
+      const remakeNodeIds = nodeIds.length === 1 ? nodeIds : [];
       const meant = new Set([...findLackingInputs(nodeIds), ...nodeIds]);
       // One request can't do both: set free what is held, run by run, and queue the others.
       const held = queue.store
@@ -73,7 +75,9 @@ export function createRequests(
       const heldRuns = [...Map.groupBy(held, ({ runId }) => runId).values()];
       const answers = [[...meant], ...heldRuns.map((run) => run.map(({ nodeId }) => nodeId))]
         .filter(({ length }) => length > 0)
-        .map((targetNodeIds) => triggerQueue({ targetNodeIds, mode: 'targets_only' }));
+        .map((targetNodeIds) =>
+          triggerQueue({ targetNodeIds, remakeNodeIds, mode: 'targets_only' }),
+        );
       return answers.some(({ ok }) => ok);
     },
 

@@ -1,12 +1,14 @@
-import { canGenerateNode } from '../../../shared/workflow-node.ts';
+import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
+/** Among several nodes, those that people brought themselves are only inputs of the others. */
 const generatable = (nodeIds: readonly string[]) =>
   nodeIds.filter((id) => {
     const node = canvas.getNode(id);
-    return node && canGenerateNode(node) && node.status !== 'loading';
+    const isMeant = node && (nodeIds.length === 1 || !isImportedNode(node));
+    return isMeant && canGenerateNode(node) && node.status !== 'loading';
   });
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
