@@ -10,7 +10,7 @@ import {
   chooseSelectionModel,
   offerSelectionModels,
 } from '../src/canvas/actions/choose-selection-model.ts';
-import { getNodeFeed } from '../src/document/changes/mend-nodes.ts';
+import { getNodeFeed } from '../src/document/changes/node-feed.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';

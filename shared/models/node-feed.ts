@@ -5,7 +5,7 @@ import { resolveVideoMode, type VideoSetup } from './video-mode.ts';
 export interface NodeFeed extends VideoSetup {
   /** Width by height of the first input that has a shape. */
   ratio?: number;
-  /** Some input holds nothing yet: what a model makes of it shows only once it does. */
+  /** Some input holds nothing yet. */
   isIncomplete?: boolean;
 }
 

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../providers.ts';
 import { feedFrom } from './node-feed.ts';
-import { checkOrder, getKeptOfSource, getOrderOptions, type Order } from './orders.ts';
+import {
+  checkOrder,
+  describeRefusal,
+  getKeptOfSource,
+  getOrderOptions,
+  type Order,
+} from './orders.ts';
 
 const image = (modelId: string, settings: Order['settings'], inputs = 0): Order => ({
   type: 'Image',
@@ -27,22 +33,23 @@ test.each<[Order, string[]]>([
   ],
   [image('fal-ideogram-4-turbo', {}, 1), ['Ideogram 4.0 Turbo doesn’t take an input picture.']],
   [image('grok-imagine-image-2.0', {}, 4), ['Grok Imagine 2 takes at most 3 input pictures.']],
+  [image('gemini-flash-lite', { aspectRatio: 'Auto', resolution: '1k' }), []],
   [image('veo-3.1', {}), ['No model for pictures is called “veo-3.1”.']],
   [video('veo-3.1', { resolution: '720p', videoDuration: 4 }, []), []],
   [
     video('veo-3.1', { resolution: '1080p', videoDuration: 4 }, []),
-    ['Veo 3.1 doesn’t take the duration 4 here. Use 8.'],
+    ['Veo 3.1 doesn’t take the duration 4 s here. Use 8 s.'],
   ],
   [
     video('fal-minimax-h3-max-turbo', {}, ['Image'], 'reference'),
-    ['“fal-minimax-h3-max-turbo” takes no references. Use “fal-minimax-h3-max”.'],
+    ['“fal-minimax-h3-max-turbo” takes no references. Use fal-minimax-h3-max.'],
   ],
   [
     video('fal-seedance-2-5', { aspectRatio: '1:1' }, ['Video'], 'video-edit'),
     ['Seedance 2.5 takes the aspect ratio from what it starts with.'],
   ],
 ])('%o: %j', (order, reasons) => {
-  expect(checkOrder(order).map(({ reason }) => reason)).toEqual(reasons);
+  expect(checkOrder(order).map(describeRefusal)).toEqual(reasons);
 });
 
 test.each<Parameters<typeof feedFrom>>([

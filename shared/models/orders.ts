@@ -44,9 +44,13 @@ export interface OrderChange {
   /** The nearest that can be had; nothing where the setting has to go, or another model is needed. */
   instead?: ModelSettings[SettingOf];
   reason: string;
-  /** The service isn't told of it: a node may keep it, but nobody should think that it counts. */
+  /** The inputs decide it, or the service isn't told of it: a node may keep it, but it doesn't count. */
   hasNoEffect?: true;
 }
+
+/** The reason as a refusal, with what can be had instead. */
+export const describeRefusal = ({ what, instead, reason }: OrderChange) =>
+  instead === undefined ? reason : `${reason} Use ${formatValue(what, instead)}.`;
 
 const WORDS = feedFrom([]);
 
@@ -133,7 +137,10 @@ const CANNOT: Record<ResolvedVideoMode, string> = {
   'draft-enhance': 'doesn’t finish drafts',
 };
 
-/** What has to change before the order can be sent; an empty list when it fits. */
+/**
+ * What has to change before the order can be sent; an empty list when it fits. Only what somebody chose
+ * is told: the rest follows from the model and the inputs.
+ */
 export function checkOrder(order: Order): OrderChange[] {
   const { modelId, settings = {}, feed = WORDS } = order;
   const model = findCatalogModel(modelId);
@@ -144,28 +151,46 @@ export function checkOrder(order: Order): OrderChange[] {
   const trouble = refuseInputs(model, feed) ?? refuseCount(model, feed);
   if (trouble) return [{ what: 'model', reason: `${model.name} ${trouble}.` }];
   if (isVideoModel(model) && modelId !== model.id && lacksReferences(modelId, feed)) {
-    const reason = `“${modelId}” takes no references. Use “${model.id}”.`;
+    const reason = `“${modelId}” takes no references.`;
     return [{ what: 'model', instead: model.id, reason }];
   }
 
-  const fitting = { ...settings, ...repairSettings(order) };
-  // Another size may leave fewer lengths.
-  const instead = { ...fitting, ...repairSettings({ ...order, settings: fitting }) };
+  const instead = settleSettings(order);
   const options = getOrderOptions({ ...order, settings: instead });
   const kept: readonly SettingOf[] = getKeptOfSource(order);
   return (Object.keys(settings) as SettingOf[]).flatMap((what): OrderChange | [] => {
     const value = settings[what];
     if (value === undefined || value === false) return [];
-    if (value !== instead[what]) {
-      return { what, instead: instead[what], reason: explain(model, what, value, instead[what]) };
+    const name = NAMES[what];
+    const isOffered = options[what].length > 0;
+    if (kept.includes(what) && !(isOffered && value === instead[what])) {
+      const reason = `${model.name} takes the ${name} from what it starts with.`;
+      return { what, reason, hasNoEffect: true };
     }
-    if (options[what].length > 0 || value === 1) return [];
-    const reason = kept.includes(what)
-      ? `${model.name} takes the ${NAMES[what]} from what it starts with.`
-      : `${model.name} has no ${NAMES[what]} to choose here.`;
-    return { what, reason, hasNoEffect: true };
+    if (!isSameChoice(value, instead[what])) {
+      const said = instead[what] === undefined ? '' : ` ${formatValue(what, value)}`;
+      const reason = said
+        ? `${model.name} doesn’t take the ${name}${said} here.`
+        : `${model.name} has no ${name} here.`;
+      return { what, instead: instead[what], reason };
+    }
+    if (isOffered || value === 1) return [];
+    return { what, reason: `${model.name} has no ${name} to choose here.`, hasNoEffect: true };
   });
 }
+
+/** The settings with which the order is sent, filled in where nobody has chosen. */
+export function settleSettings(order: Order): ModelSettings {
+  const fitting = { ...order.settings, ...repairSettings(order) };
+  // Another size may leave fewer lengths.
+  return { ...fitting, ...repairSettings({ ...order, settings: fitting }) };
+}
+
+/** "Auto" leaves the choice to whoever makes it. */
+const isSameChoice = (value: unknown, instead: unknown) =>
+  value === instead ||
+  (typeof value === 'string' &&
+    ['auto', 'adaptive', String(instead).toLowerCase()].includes(value.trim().toLowerCase()));
 
 function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
   const most = getImageInputLimit(model.id);
@@ -174,10 +199,8 @@ function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
     : undefined;
 }
 
-const explain = (model: CatalogModel, what: SettingOf, value: unknown, instead: unknown) =>
-  instead === undefined
-    ? `${model.name} has no ${NAMES[what]} here.`
-    : `${model.name} doesn’t take the ${NAMES[what]} ${value} here. Use ${instead}.`;
+export const formatValue = (what: OrderChange['what'], value: unknown) =>
+  what === 'videoDuration' ? `${value} s` : String(value);
 
 const NAMES: Record<SettingOf, string> = {
   aspectRatio: 'aspect ratio',

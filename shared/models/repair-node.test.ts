@@ -58,12 +58,6 @@ test('what the model knows nothing of is left out of the request', () => {
   });
 });
 
-test('a model keeps its place until its inputs hold something', () => {
-  const node = { type: 'Video', model: 'fal-kling-3-motion-control' } as const;
-  expect(repairNode(node, feed([], { isIncomplete: true }), all)).toBeUndefined();
-  expect(repairNode(node, feed([]), all)).toMatchObject({ videoModel: 'morlavex-gemini-omni' });
-});
-
 test.each([
   ['Image', 'gpt-image-2', 'morlavex-nano-banana-2', '1K'],
   ['Video', 'veo-3.1', 'morlavex-gemini-omni-1.1', '720p'],

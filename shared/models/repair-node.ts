@@ -41,8 +41,7 @@ function findRepair(
   }
   if (node.type === 'Video') {
     const choices = getVideoChoices({ modelId, ...settings }, feed, activeModelIds);
-    const mayStay = feed.isIncomplete && activeModelIds.has(choices.model?.id ?? '');
-    const replacement = mayStay ? undefined : replaceVideoModel(choices, feed);
+    const replacement = replaceVideoModel(choices, feed);
     if (replacement) return buildModelPatch(node, replacement.id, inputCount);
     const { model } = choices;
     if (!model) return undefined;

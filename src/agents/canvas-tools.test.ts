@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { mendNodesAtRest } from '../document/changes/mend-nodes.ts';
+import { mendNodeAtRest } from '../document/changes/mend-nodes.ts';
 import { openWithAgent } from './testing.ts';
 
 const position = { x: 0, y: 0 };
@@ -130,7 +130,7 @@ test('a model stays that has yet to get its inputs, until the person changes the
     nodes: [entry('clip', { type: 'Video', settings: { videoModel: 'sketch' } })],
   });
   const id = createdNodeIds.clip!;
-  const select = () => mendNodesAtRest(canvas, [id], new Set(['kie-veo3']));
+  const select = () => mendNodeAtRest(canvas, id, new Set(['kie-veo3']));
   select();
   expect(node(id).videoModel).toBe('sketch');
   canvas.edit({ kind: 'patch', id, patch: { prompt: 'Rain' } });

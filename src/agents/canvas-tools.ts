@@ -4,13 +4,14 @@ import { readImageNodesInput } from '../../shared/agent/operation-schema.ts';
 import type { AgentToolCall, AgentToolResult, TurnIntent } from '../../shared/agent/run.ts';
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
-import { isImportedNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
 import { shownPicture } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
 import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
 import { CanvasOperation, describeProblem } from '../document/transactions/transaction-schema.ts';
 import { nameCopy } from '../document/transactions/update-nodes.ts';
+import type { QueueRequest } from '../queue/plan-request.ts';
 import type { Queue } from '../queue/queue.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
 
@@ -19,6 +20,8 @@ export interface AgentCanvasToolsDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'foresee' | 'waitInVain'>;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
+  /** Why the node can't be ordered as it is; nothing when it can. */
+  findRefusal(node: WorkflowNode): string | undefined;
   /** Whether the person is typing in a card, which has to stay selected for that. */
   isWritingOnCard(): boolean;
 }
@@ -179,7 +182,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (imported.length > 0 && imported.length === targetNodeIds.length) {
       return { ...refuse(IMPORTED), queuedNodeIds: [], skippedNodeIds: imported };
     }
-    const answer = dependencies.queue.triggerQueue({
+    const request: QueueRequest = {
       targetNodeIds,
       remakeNodeIds: [...memory.reworded],
       mode,
@@ -187,7 +190,13 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       failurePolicy,
       origin: 'agent',
       runId: `queue-run-${callId}`,
-    });
+    };
+    const refusals = dependencies.queue.foresee(request).flatMap(describeRefusal);
+    if (refusals.length > 0) {
+      const error = `Nothing was queued. ${refusals.slice(0, MOST_REFUSALS).join(' ')}`;
+      return { ...refuse(error), queuedNodeIds: [], skippedNodeIds: [...targetNodeIds] };
+    }
+    const answer = dependencies.queue.triggerQueue(request);
     return {
       ok: answer.ok,
       ...(answer.error && { error: answer.error }),
@@ -201,6 +210,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   function staysAsImported(nodeId: string) {
     const node = canvas.getNode(nodeId);
     return node !== undefined && isImportedNode(node) && !memory.reworded.has(nodeId);
+  }
+
+  function describeRefusal(nodeId: string) {
+    const node = canvas.getNode(nodeId);
+    const refusal = node && !isNodeAtWork(node) && dependencies.findRefusal(node);
+    return refusal ? `Node ${nodeId}: ${refusal}` : [];
   }
 
   const isOpen = ({ workflowId, openings }: CallTarget) => {
@@ -263,6 +278,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
 }
 
 const refuse = (error: string): Outcome => ({ ok: false, error });
+
+/** The reasons that one answer names. */
+const MOST_REFUSALS = 5;
 
 const IMPORTED =
   'This was imported, not generated, and stays as it is. Connect it to a new node that is made from it, or give it a prompt first to replace it.';

@@ -3,8 +3,11 @@ import { isFinishedJobStatus, type QueueLedgerSnapshot } from '../../shared/agen
 import { Failure } from '../../shared/failure.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { fetchLocalBackend } from '../backend/local-backend.ts';
+import { refuseOrder } from '../document/changes/node-order.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { canvas } from '../document/store.ts';
@@ -42,6 +45,12 @@ const isWritingOnCard = () =>
   isTextEntryTarget(document.activeElement) &&
   document.activeElement?.closest('[data-node-id]') !== null;
 
+/** As the person reads it on the node's card. */
+function findRefusal(node: WorkflowNode) {
+  const refusal = refuseOrder(node, indexNodes(canvas.getState().nodes), getActiveModelIds());
+  return refusal && [refusal.message, refusal.action].filter(Boolean).join(' ');
+}
+
 /** Creates the tools for one agent. Each agent has its own names for nodes. */
 export const createTools = () =>
   createAgentCanvasTools({
@@ -49,6 +58,7 @@ export const createTools = () =>
     queue: generationQueue,
     getCapabilities,
     getReferenceAssets,
+    findRefusal,
     isWritingOnCard,
   });
 

@@ -12,6 +12,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     queue,
     getCapabilities: () => CAPABILITIES,
     getReferenceAssets: () => [],
+    findRefusal: () => undefined,
     isWritingOnCard: () => isWriting,
   });
   /** The open project as the target of a new call. */

@@ -1,12 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
 import type { OrderField } from '../../shared/generation-settings.ts';
-import { getNodeModelId, getRequestedModelId } from '../../shared/models/model-settings.ts';
-import {
-  isMorlavexManagedMediaModel,
-  isMorlavexOmniModel,
-} from '../../shared/morlavex-managed-models.ts';
-import { findVideoModel } from '../../shared/providers.ts';
+import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { describeSource } from '../document/inputs/input-sources.ts';
 import { slashRatio } from '../document/results/image-results.ts';
@@ -23,7 +18,6 @@ type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
 export const generateVideo: Maker = async (run, workflowId, { generateVideo, takeLastFrame }) => {
   const { node, runId, jobId } = run;
   const inputs = await readInputs(run, takeLastFrame);
-  refuseToLeaveOut(inputs, getNodeModelId(node));
   // Taking the frame may have lasted: nothing is paid for a run that was cancelled meanwhile.
   if (!run.isCurrent()) return;
   const { generationInputs, orientation, extendsNatively, ...media } = inputs;
@@ -67,15 +61,6 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
     errorMessage: undefined,
   }));
 };
-
-/** These know only words and a first picture: the rest would be left out, and the clip charged. */
-function refuseToLeaveOut({ videoMode }: VideoInputs, modelId: string) {
-  if (videoMode === 'standard') return;
-  if (!isMorlavexManagedMediaModel(modelId) || isMorlavexOmniModel(modelId)) return;
-  throw new Failure(`${findVideoModel(modelId)?.name} can’t use all that is connected.`, {
-    code: 'invalid_input',
-  });
-}
 
 /** A clip that its model can't extend goes on from the last frame. */
 async function readInputs(

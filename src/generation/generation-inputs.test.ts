@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { getNodeFeed } from '../document/changes/mend-nodes.ts';
+import { getVideoSetup } from '../document/inputs/video-setup.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { getVideoInputs } from './video-inputs.ts';
@@ -108,7 +108,7 @@ test.each<{ what: string; model: string; parents: WorkflowNode[]; sent: string[]
   const request = isVideo
     ? getVideoInputs(node, nodes).referenceImages
     : getImageInputs(node, nodes).map(({ sourceUrl }) => sourceUrl);
-  const seen = getNodeFeed(node, nodes).inputs.map(({ sourceId = '' }) => nodes.get(sourceId));
+  const seen = getVideoSetup(node, nodes).inputs.map(({ sourceId = '' }) => nodes.get(sourceId));
   expect([request, seen.map((source) => source?.resultUrl)]).toEqual([sent, sent]);
 });
 

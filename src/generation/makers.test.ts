@@ -8,7 +8,6 @@ import { indexNodes } from '../document/node-index.ts';
 import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { showVideoResult } from '../document/results/video-results.ts';
 import { switchImageStackIndex } from '../document/stacks/image-stacks.ts';
-import { describeReplacement, useReplacedModels } from '../models/replaced-models.ts';
 import { buildImageRequest } from './image-request.ts';
 import { APART, keys, openWindow, SOUND, stopTime, TOGETHER, VIDEO } from './testing.ts';
 import { getVideoInputs } from './video-inputs.ts';
@@ -53,21 +52,39 @@ test('connected words come first, each once, and stay where they were written', 
   expect(node()?.prompt).toBe('a fox');
 });
 
-test('a node is sent with what it can run with, and says who pays', async () => {
-  const { press, requests, node } = openWindow(
-    { imageModel: 'gemini-pro', resolution: '4K', aspectRatio: '17:9' },
-    [],
-    ['morlavex-nano-banana-2-lite'],
-  );
+test('an order changes neither the model nor who pays, and the model is there again with its key', async () => {
+  const active: string[] = ['morlavex-nano-banana-2-lite'];
+  const fields = { imageModel: 'gemini-pro', resolution: '4K', aspectRatio: '16:9' };
+  const { press, requests, node } = openWindow(fields, [], active);
   await press();
-  const sent = { imageModel: 'morlavex-nano-banana-2-lite', resolution: '1K', aspectRatio: '16:9' };
-  expect(requests).toMatchObject([sent]);
-  expect(node()).toMatchObject(sent);
-  const noInputs = { mode: 'text-to-video', inputs: [] } as const;
-  const replacement = useReplacedModels.getState().a!;
-  expect(describeReplacement(replacement, noInputs, new Set())).toBe(
-    'Nano Banana Pro needs your own Google key. Image Lite takes its place. Your Morlavex account pays for it.',
-  );
+  expect(requests).toEqual([]);
+  expect(node()).toMatchObject({
+    ...fields,
+    status: 'error',
+    errorMessage: 'Nano Banana Pro needs your own Google key.',
+    generationErrorDetails: { remedy: 'api-providers' },
+  });
+  active.push('gemini-pro');
+  await press();
+  expect(requests).toMatchObject([fields]);
+});
+
+test.each([
+  {
+    what: 'a chosen setting is never exchanged',
+    fields: { imageModel: APART, aspectRatio: '17:9' },
+    refusal: 'Image Lite doesn’t take the aspect ratio 17:9 here. Use 16:9.',
+  },
+  {
+    what: 'what nobody has chosen is filled in',
+    fields: { imageModel: APART, aspectRatio: 'Auto', resolution: 'Auto' },
+    sent: { aspectRatio: '1:1', resolution: '1K' },
+  },
+])('$what', async ({ fields, refusal, sent }) => {
+  const { press, requests, node } = openWindow(fields);
+  await press();
+  expect(node()?.errorMessage).toBe(refusal);
+  expect(requests).toMatchObject(sent ? [sent] : []);
 });
 
 test('of four variations with two failures, two pictures are kept', async () => {
@@ -277,7 +294,7 @@ test('nothing is paid for a clip that would leave out what is connected', async 
   const { press, requests, node } = openWindow({ type: 'Video', ...fields }, pictures, []);
   await press();
   expect(requests).toEqual([]);
-  expect(node()?.errorMessage).toBe('Video Lite can’t use all that is connected.');
+  expect(node()?.errorMessage).toBe('Video Lite doesn’t take a start and an end frame.');
 });
 
 test('a clip that its model cannot extend goes on from the last frame, in the same shape', async () => {

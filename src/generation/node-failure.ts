@@ -4,6 +4,7 @@ import { fieldsOf } from '../../shared/fields.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
+import type { OrderRefusal } from '../document/changes/node-order.ts';
 import { presentGenerationError } from './generation-error.ts';
 
 interface FailedRun {
@@ -23,11 +24,15 @@ interface FailedRun {
  */
 export const explainFailure = (
   message: string,
-  { action, failedAt = new Date().toISOString() }: { action?: string; failedAt?: string } = {},
+  {
+    action,
+    remedy,
+    failedAt = new Date().toISOString(),
+  }: Partial<OrderRefusal> & { failedAt?: string } = {},
 ): NodePatch => ({
   status: 'error',
   errorMessage: message,
-  generationErrorDetails: { message, action, failedAt },
+  generationErrorDetails: { message, action, failedAt, ...(remedy && { remedy }) },
 });
 
 /** How a node shows that its generation failed. */

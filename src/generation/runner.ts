@@ -1,5 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { mendNodes } from '../document/changes/mend-nodes.ts';
+import { refuseOrder, settleNode } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
@@ -26,20 +26,24 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   const runs = createActiveRuns(canvas, changeNode);
 
   async function start(nodeId: string, context: RunContext = {}) {
-    mendNodes(canvas, [nodeId], dependencies.activeModelIds());
     const nodes = indexNodes(canvas.getState().nodes);
-    const node = nodes.get(nodeId);
-    const make = node && findMaker(node);
-    if (!node || !make) return logStep('node-missing', nodeId);
+    const planned = nodes.get(nodeId);
+    const make = planned && findMaker(planned);
+    if (!planned || !make) return logStep('node-missing', nodeId);
     // One that is loading without a run of this window is still being made for an earlier one.
-    if (runs.isActive(nodeId) || node.status === 'loading') {
+    if (runs.isActive(nodeId) || planned.status === 'loading') {
       return logStep('duplicate-start-blocked', nodeId);
     }
-    if (!saysEnough(node, nodes)) {
-      logStep('missing-prompt', nodeId);
-      changeNode(nodeId, explainFailure(NO_WORDS));
+    const refusal = saysEnough(planned, nodes)
+      ? refuseOrder(planned, nodes, dependencies.activeModelIds())
+      : { message: NO_WORDS };
+    if (refusal) {
+      logStep('order-refused', nodeId);
+      changeNode(nodeId, explainFailure(refusal.message, refusal));
       return;
     }
+    canvas.mend({ kind: 'patch', id: nodeId, patch: settleNode(planned, nodes) });
+    const node = canvas.getNode(nodeId) ?? planned;
 
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     const { run } = own;

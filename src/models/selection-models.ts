@@ -74,8 +74,7 @@ export const isMeantFor = (node: WorkflowNode, kind: SelectionModel['kind']) =>
 
 /** Whether a node that is made from this could run with the model. */
 export const takesFeed = ({ kind, model }: SelectionModel, feed: NodeFeed) =>
-  feed.isIncomplete ||
-  (kind === 'image' ? takesInputs(model, feed.inputs.length) : canMakeVideo(model, feed));
+  kind === 'image' ? takesInputs(model, feed.inputs.length) : canMakeVideo(model, feed);
 
 /** What the model changes in a node; nothing in one of another kind, or in one that is at work. */
 export function buildSelectionModelPatch(

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
-import { isVideoNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, isVideoNode } from '../../shared/workflow-node.ts';
 import {
   cancelGeneration as cancelOrder,
   generateImage,
@@ -10,6 +10,7 @@ import {
 } from '../backend/generation.ts';
 import { keptQueues } from '../backend/kept-queues.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
+import { refuseOrder } from '../document/changes/node-order.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { canvas, useNodes } from '../document/store.ts';
@@ -123,9 +124,23 @@ function isHeldBack(nodeIds: readonly string[]) {
   return isHeld;
 }
 
+/** Those that can be ordered as they are. The others say why they can't before anything is paid for. */
+function withoutRefused(nodeIds: readonly string[]) {
+  const index = indexNodes(canvas.getState().nodes);
+  const active = getActiveModelIds();
+  return nodeIds.filter((id) => {
+    const node = index.get(id);
+    const refusal = node && !isNodeAtWork(node) && refuseOrder(node, index, active);
+    if (refusal) changeNode(id, explainFailure(refusal.message, refusal));
+    return !refusal;
+  });
+}
+
 /** What Generate does, wherever it is pressed: each after those of them that it needs. */
-export function generateNodes(nodeIds: readonly string[]) {
-  if (isHeldBack(nodeIds) || generationQueue.startNodes(nodeIds)) return;
+export function generateNodes(given: readonly string[]) {
+  if (isHeldBack(given)) return;
+  const nodeIds = withoutRefused(given);
+  if (nodeIds.length === 0 || generationQueue.startNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
   const index = indexNodes(canvas.getState().nodes);
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MenuAction } from '../../shared/page-bridge.ts';
-import { openApiProviders } from '../screens/api-providers/open-state.ts';
+import { openApiProviders } from '../providers/open-api-providers.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
 import { toggleChat, useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';

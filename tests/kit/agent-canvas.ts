@@ -29,6 +29,7 @@ export function openAgentCanvas(workflowId = 'film') {
     },
     getCapabilities: () => capabilities,
     getReferenceAssets: () => [],
+    findRefusal: () => undefined,
     isWritingOnCard: () => false,
   });
   const { openings } = canvas.getState();

@@ -160,6 +160,7 @@ export function createAssistantWorld(
         queue,
         getCapabilities: () => CAPABILITIES,
         getReferenceAssets: () => [],
+        findRefusal: () => undefined,
         isWritingOnCard: () => false,
       });
       const openProject = () => {

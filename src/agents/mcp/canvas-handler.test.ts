@@ -82,6 +82,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
         queue,
         getCapabilities: () => CAPABILITIES,
         getReferenceAssets: () => [],
+        findRefusal: () => undefined,
         isWritingOnCard: () => false,
       }),
     focusNodes: (ids) => canvas.select(ids),

@@ -3,7 +3,7 @@ import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { rememberNodeModelSettings } from '../../models/model-settings.ts';
-import { forgetReplacement } from '../../models/replaced-models.ts';
+import { forgetCorrection } from '../../models/node-corrections.ts';
 
 /** Gives a picture or a clip another model. */
 export function chooseModel(id: string, modelId: string) {
@@ -11,6 +11,6 @@ export function chooseModel(id: string, modelId: string) {
   if (!before) return;
   const inputCount = getConnectedInputs(before, indexNodes(canvas.getState().nodes)).length;
   canvas.edit({ kind: 'patch', id, patch: buildModelPatch(before, modelId, inputCount) });
-  forgetReplacement(id);
+  forgetCorrection(id);
   rememberNodeModelSettings(canvas.getNode(id) ?? before);
 }

@@ -1,8 +1,8 @@
-import { getNodeFeed } from '../../document/changes/mend-nodes.ts';
+import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { forgetReplacement } from '../../models/replaced-models.ts';
+import { forgetCorrection } from '../../models/node-corrections.ts';
 import {
   buildSelectionModelPatch,
   getSelectionModelMenu,
@@ -40,5 +40,5 @@ export function chooseSelectionModel(
     return patch ? { id, ...patch } : [];
   });
   canvas.edit({ kind: 'patch-each', patches });
-  for (const { id } of patches) forgetReplacement(id);
+  for (const { id } of patches) forgetCorrection(id);
 }

@@ -3,6 +3,7 @@ import { createConnectedNode } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
 import { shownGeneration } from '../../document/results/result-generations.ts';
 import { canvas } from '../../document/store.ts';
+import { getModelDefaultSettings } from '../../models/model-settings.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -30,6 +31,7 @@ export const enhanceDraft: CanvasAction = {
     if (!draft || !model) return;
     const { viewport, nodes } = canvas.getState();
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
+      ...getModelDefaultSettings(model),
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
       model,

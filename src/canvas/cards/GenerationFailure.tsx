@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { canGenerateNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
+import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { generateNode } from '../../queue/index.ts';
 import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
 import { Button } from '../../ui/button.tsx';
@@ -20,7 +21,7 @@ interface GenerationFailureProps {
 /** The error of a failed generation, with advice and a button to try again. */
 export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
-  const action = useNodeField(id, 'generationErrorDetails')?.action;
+  const { action, remedy } = useNodeField(id, 'generationErrorDetails') ?? {};
   // Without a prompt, another try would fail again, so there is no button for it.
   const hasWords = useHasPrompt(id);
   const isOver = useNodes((nodes) => {
@@ -43,6 +44,15 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
     >
       <strong>{message}</strong>
       {typeof action === 'string' && <span>{action}</span>}
+      {remedy === 'api-providers' && (
+        <Button
+          testId="node-open-api-providers"
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={openApiProviders}
+        >
+          API Providers
+        </Button>
+      )}
       {(onRetry || (isMade && hasWords)) && (
         <Button
           testId="node-try-again"

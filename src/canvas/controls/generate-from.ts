@@ -1,12 +1,15 @@
+import { mendNode } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { saysEnough } from '../../generation/enough-words.ts';
+import { getActiveModelIds } from '../../models/available-models.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
 import { focusPrompt, requestPromptFocus } from './prompt-cursor.ts';
 
-/** Generates the node. If it has no prompt, the cursor goes into the prompt field. */
+/** Generates the node as its panel shows it. If it has no prompt, the cursor goes into the prompt field. */
 export function generateFrom(id: string, pressed: HTMLElement) {
   askForWords(id, pressed);
+  mendNode(canvas, id, getActiveModelIds());
   generateNode(id);
 }
 

@@ -1,17 +1,13 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { type ModelSettings, pickModelSettings } from '../../../shared/generation-settings.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
-import {
-  getNodeFeed,
-  mendNodesAtRest,
-  withRepairedSettings,
-} from '../../document/changes/mend-nodes.ts';
+import { mendNodeAtRest, withRepairedSettings } from '../../document/changes/mend-nodes.ts';
+import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
-import { useVideoSetup } from '../use-video-setup.ts';
 
 interface NodeSettings extends ModelSettings {
   modelId?: string;
@@ -32,15 +28,20 @@ export function useNodeSettings(id: string): NodeSettings {
       return { modelId: getNodeModelId(running), ...pickModelSettings(running) };
     }),
   );
-  useLayoutEffect(() => mendNodesAtRest(canvas, [id], activeIds));
+  useLayoutEffect(() => mendNodeAtRest(canvas, id, activeIds));
   return settings;
 }
 
+const WORDS: NodeFeed = { mode: 'text-to-video', inputs: [] };
+
+/** What the node will be made from. The object stays the same while its content does. */
 export function useNodeFeed(id: string): NodeFeed {
-  const ratio = useNodes((nodes) => {
+  const last = useRef(WORDS);
+  return useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node && getNodeFeed(node, index).ratio;
+    const next = node ? getNodeFeed(node, index) : WORDS;
+    if (JSON.stringify(next) !== JSON.stringify(last.current)) last.current = next;
+    return last.current;
   });
-  return { ...useVideoSetup(id), ratio };
 }

@@ -1,7 +1,6 @@
 import { Boxes, Check, ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { mendNodesAtRest } from '../../document/changes/mend-nodes.ts';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, type Scene, useScene } from '../../document/store.ts';
@@ -22,9 +21,6 @@ import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
 import { listModels, placePicker } from './picker-list.ts';
 import styles from './selection.module.css';
 
-/** Waits until the selection stays the same: a selection box changes it with every move. */
-const SETTLED_MS = 150;
-
 /** Chooses one model for all selected images, or for all selected videos. */
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
@@ -34,11 +30,6 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
   );
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  useEffect(() => {
-    const mend = () => mendNodesAtRest(canvas, nodeIds, enabledModels);
-    const timer = setTimeout(mend, SETTLED_MS);
-    return () => clearTimeout(timer);
-  }, [nodeIds, enabledModels]);
   if (!hasMedia) return null;
 
   const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);

@@ -1,38 +1,87 @@
 import { expect, test } from 'vitest';
+import { findCatalogModel } from '../../../shared/models/model-settings.ts';
+import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import {
+  describeChangedSettings,
+  describeReplacement,
+  useCorrections,
+} from '../../models/node-corrections.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
 import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
-import { mendNodes, mendNodesAtRest, withRepairedSettings } from './mend-nodes.ts';
+import { mendNode, mendNodeAtRest, withRepairedSettings } from './mend-nodes.ts';
+import { getNodeFeed } from './node-feed.ts';
+import { getNodeOrder } from './node-order.ts';
 
 const LITE = 'morlavex-nano-banana-2-lite';
 const active = new Set([LITE]);
 
-function openCanvas() {
+function openCanvas(...nodes: Parameters<typeof makeNode>[]) {
   const canvas = createCanvas();
-  const nodes = (['idle', 'queued', 'loading'] as const).map((status) =>
-    makeNode(status, 'Image', { status, imageModel: 'gemini-pro', aspectRatio: '1:1' }),
-  );
-  canvas.open({ ...EMPTY_DOCUMENT, nodes });
+  canvas.open({ ...EMPTY_DOCUMENT, nodes: nodes.map((given) => makeNode(...given)) });
   return canvas;
 }
 
-const modelsOn = (canvas: ReturnType<typeof createCanvas>) =>
-  canvas.getState().nodes.map(({ imageModel }) => imageModel);
-
-test('a node that waits for its job shows what it will run with, and stays as it was planned', () => {
-  const canvas = openCanvas();
+test('only a node at rest gets another model, and its panel says why and who pays', () => {
+  const statuses = ['idle', 'queued', 'loading'] as const;
+  const canvas = openCanvas(
+    ...statuses.map(
+      (status): Parameters<typeof makeNode> => [
+        status,
+        'Image',
+        { status, imageModel: 'gemini-pro', aspectRatio: '1:1' },
+      ],
+    ),
+  );
   const index = indexNodes(canvas.getState().nodes);
   const shown = [...index.values()].map(
     (node) => withRepairedSettings(node, index, active).imageModel,
   );
-  expect(shown).toEqual([LITE, LITE, 'gemini-pro']);
-  mendNodesAtRest(canvas, [...index.keys()], active);
-  expect(modelsOn(canvas)).toEqual([LITE, 'gemini-pro', 'gemini-pro']);
+  expect(shown).toEqual([LITE, 'gemini-pro', 'gemini-pro']);
+  for (const id of statuses) mendNodeAtRest(canvas, id, active);
+  expect(canvas.getState().nodes.map(({ imageModel }) => imageModel)).toEqual(shown);
+  expect(
+    describeReplacement(
+      useCorrections.getState().idle!.model!,
+      { mode: 'text-to-video', inputs: [] },
+      active,
+    ),
+  ).toBe(
+    'Nano Banana Pro needs your own Google key. Image Lite takes its place. Your Morlavex account pays for it.',
+  );
 });
 
-test('its job mends it; what is being made stays as it was sent', () => {
-  const canvas = openCanvas();
-  mendNodes(canvas, ['queued', 'loading', 'gone'], active);
-  expect(modelsOn(canvas)).toEqual(['gemini-pro', LITE, 'gemini-pro']);
+test('the panel tells which chosen shape a reference has changed, until it could be had again', () => {
+  const banana = findCatalogModel('morlavex-nano-banana-2')!;
+  const reference = { status: 'success', resultUrl: '/a.png' } as const;
+  const canvas = openCanvas(
+    ['reference', 'Image', reference],
+    ['card', 'Image', { imageModel: banana.id, aspectRatio: '21:9', parentIds: ['reference'] }],
+  );
+  const tell = () => {
+    const index = indexNodes(canvas.getState().nodes);
+    return describeChangedSettings(
+      getNodeOrder(index.get('card')!, index)!,
+      useCorrections.getState().card!,
+    );
+  };
+  mendNode(canvas, 'card', new Set([banana.id]));
+  expect(canvas.getNode('card')?.aspectRatio).toBe('16:9');
+  expect(tell()).toBe('Image doesn’t take the aspect ratio 21:9 here. It is 16:9 now.');
+  canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds: [] } });
+  expect(tell()).toBe('');
+});
+
+test.each<[string, NodePatch, string]>([
+  ['empty', {}, 'frame-to-frame'],
+  ['made', { status: 'success', resultUrl: '/a.png' }, 'frame-to-frame'],
+])('a clip is planned for its pictures, also while they are %s', (_, fields, mode) => {
+  const canvas = openCanvas(
+    ['a', 'Image', { prompt: 'A bud', ...fields }],
+    ['b', 'Image', { prompt: 'A flower', ...fields }],
+    ['clip', 'Video', { parentIds: ['a', 'b'] }],
+  );
+  const index = indexNodes(canvas.getState().nodes);
+  expect(getNodeFeed(index.get('clip')!, index)).toMatchObject({ mode, inputs: [{}, {}] });
 });

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { closeMenu } from '../../canvas/menus/menu-store.ts';
 import { useCanvas } from '../../document/store.ts';
-import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
+import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { useSettingsTab } from '../../screens/settings/open-state.ts';
 import { project } from '../../workflow/index.ts';
 import { closeNodeLibrary } from '../../workspace/node-library/open-state.ts';

@@ -1,7 +1,7 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { appendToDraft } from '../../assistant/composer/draft.ts';
 import { canvas } from '../../document/store.ts';
-import { closeApiProviders } from '../../screens/api-providers/open-state.ts';
+import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { session } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { openChat } from '../../ui/open-view.ts';

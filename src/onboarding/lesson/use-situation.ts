@@ -4,12 +4,12 @@ import { assistant } from '../../assistant/assistant.ts';
 import { useDraft } from '../../assistant/composer/draft.ts';
 import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
 import { useNodes, useScene } from '../../document/store.ts';
+import { useApiProvidersOpen } from '../../providers/open-api-providers.ts';
 import { generationQueue } from '../../queue/index.ts';
 import {
   type ManagedModelsState,
   useManagedState,
 } from '../../screens/api-providers/managed-state.ts';
-import { useApiProvidersOpen } from '../../screens/api-providers/open-state.ts';
 import { useOpenView } from '../../ui/open-view.ts';
 import { useNodeLibraryOpen } from '../../workspace/node-library/open-state.ts';
 import { useSettingsMenuOpen } from '../../workspace/top-bar/settings-menu-open.ts';

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { closeApiProviders, useApiProvidersOpen } from '../../providers/open-api-providers.ts';
 import { synchroniseProviders, useProviderList } from '../../providers/provider-keys.ts';
 import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { Button } from '../../ui/button.tsx';
@@ -8,7 +9,6 @@ import { Window, WindowHeader } from '../../ui/window.tsx';
 import styles from './api-providers.module.css';
 import { ManagedConnection } from './ManagedConnection.tsx';
 import { ManagedModels, ProviderModels } from './ModelGroups.tsx';
-import { closeApiProviders, useApiProvidersOpen } from './open-state.ts';
 import { ProviderConnectionRow } from './ProviderConnectionRow.tsx';
 import { listProviders } from './provider-list.ts';
 import { XaiConnectionRow } from './XaiConnectionRow.tsx';

@@ -1,6 +1,6 @@
 import { Cable, Check, Clock, FilePlus2, KeyRound, RotateCw, Save, Settings } from 'lucide-react';
 import { useState } from 'react';
-import { openApiProviders } from '../../screens/api-providers/open-state.ts';
+import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { MenuButton, MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { project, useProject } from '../../workflow/index.ts';

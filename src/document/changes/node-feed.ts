@@ -1,0 +1,35 @@
+import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import type { NodeFeed } from '../../../shared/models/node-feed.ts';
+import { resolveVideoMode } from '../../../shared/models/video-mode.ts';
+import { canGenerateNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { findPicture, getInputLimit } from '../inputs/connected-inputs.ts';
+import { parentsOf } from '../inputs/connections.ts';
+import { getVideoSetup } from '../inputs/video-setup.ts';
+import type { NodeIndex } from '../node-index.ts';
+import { getNodeDisplayUrl, getResultAspectRatio } from '../results/shown-picture.ts';
+
+/** What the node will be made from, with the inputs that are generated before it. */
+export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
+  const setup = getVideoSetup(node, nodes);
+  const parents = parentsOf(node, nodes);
+  const awaited = parents
+    .filter((parent) => canGenerateNode(parent) && !handsOn(parent, node, nodes))
+    .map(({ id, type }) => ({ id, type }));
+  const inputs = [...setup.inputs, ...awaited].slice(0, getInputLimit(node));
+  const ratios = inputs.map(({ id, sourceId = id }: { id: string; sourceId?: string }) => {
+    const input = nodes.get(sourceId);
+    return input && (getResultAspectRatio(input) ?? getRequestedAspectRatio(input));
+  });
+  return {
+    inputs,
+    mode:
+      awaited.length > 0
+        ? resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode })
+        : setup.mode,
+    ratio: ratios.find(Boolean),
+    isIncomplete: parents.some((parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent)),
+  };
+}
+
+const handsOn = (parent: WorkflowNode, { type }: WorkflowNode, nodes: NodeIndex) =>
+  Boolean(type === 'Video' ? getNodeDisplayUrl(parent) : findPicture(parent, nodes));

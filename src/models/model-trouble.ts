@@ -1,0 +1,17 @@
+import type { CatalogModel } from '../../shared/models/model-settings.ts';
+import type { NodeFeed } from '../../shared/models/node-feed.ts';
+import { refuseInputs } from '../../shared/models/orders.ts';
+import { useEnabledModelIds } from './enabled-models.ts';
+import { labelOfProvider } from './provider-labels.ts';
+
+/** Why a model can't be used with these inputs, as the end of a sentence about it. */
+export const whyNot = (model: CatalogModel, feed: NodeFeed, activeModelIds: ReadonlySet<string>) =>
+  refuseInputs(model, feed) ?? whyNotActive(model, activeModelIds);
+
+/** The same, whatever the inputs are: it has no key, or the person has switched it off. */
+export function whyNotActive(model: CatalogModel, activeModelIds: ReadonlySet<string>) {
+  if (activeModelIds.has(model.id)) return undefined;
+  return useEnabledModelIds.getState().has(model.id)
+    ? `needs your own ${labelOfProvider(model.provider)} key`
+    : 'is switched off';
+}
