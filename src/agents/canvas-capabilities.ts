@@ -4,11 +4,11 @@ import type {
   VideoCapability,
 } from '../../shared/agent/canvas-context.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
-import { sizesOf } from '../../shared/models/image-choices.ts';
+import { offerImageModel, offerVideoModel } from '../../shared/models/offered-model.ts';
 import {
-  IMAGE_MODELS,
   type ImageModelEntry,
-  VIDEO_MODELS,
+  OFFERED_IMAGE_MODELS,
+  OFFERED_VIDEO_MODELS,
   type VideoModelEntry,
 } from '../../shared/providers.ts';
 import { NodeType } from '../../shared/workflow-node.ts';
@@ -28,12 +28,12 @@ export function buildCanvasCapabilities({
   const isEnabled = ({ id, aliases = [] }: VideoModelEntry) =>
     [id, ...aliases].some((name) => enabled.has(name));
   return {
-    imageModels: IMAGE_MODELS.filter((model) => enabled.has(model.id) && isPaid(model)).map(
-      describeImageModel,
-    ),
-    videoModels: VIDEO_MODELS.filter((model) => isEnabled(model) && isPaid(model)).map(
-      describeVideoModel,
-    ),
+    imageModels: OFFERED_IMAGE_MODELS.filter((model) => enabled.has(model.id) && isPaid(model))
+      .map(offerImageModel)
+      .map(describeImageModel),
+    videoModels: OFFERED_VIDEO_MODELS.filter((model) => isEnabled(model) && isPaid(model))
+      .map(offerVideoModel)
+      .map(describeVideoModel),
     enabledModelIds: [...enabled],
     validatedProviderIds: [...validatedProviderIds],
     supportedNodeTypes: Object.values(NodeType),
@@ -49,7 +49,8 @@ const describeImageModel = (model: ImageModelEntry): ImageCapability =>
     kind: 'image',
     supportsImageToImage: model.supportsImageToImage,
     supportsMultiImage: model.supportsMultiImage,
-    ...sizesOf(model, 0),
+    aspectRatios: model.aspectRatios,
+    resolutions: model.resolutions,
     recommended: model.recommended,
   });
 
@@ -72,7 +73,7 @@ const describeVideoModel = (model: VideoModelEntry): VideoCapability =>
     maxTotalReferences: model.maxTotalReferences,
     supportsVideoExtend: model.supportsVideoExtend,
     supportsVideoEdit: model.supportsVideoEdit,
-    aspectRatios: [...model.aspectRatios],
-    resolutions: [...model.resolutions],
-    durations: [...model.durations],
+    aspectRatios: model.aspectRatios,
+    resolutions: model.resolutions,
+    durations: model.durations,
   });

@@ -8,13 +8,11 @@ import { fetchLocalBackend } from '../backend/local-backend.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { resultUrlsOf } from '../document/results/image-results.ts';
-import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/available-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
 import { generationQueue } from '../queue/index.ts';
-import { getProgress, isExecuting, type QueueJob } from '../queue/queue-job.ts';
+import { getProgress, isExecuting } from '../queue/queue-job.ts';
 import { session } from '../session/index.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { project } from '../workflow/index.ts';
@@ -22,6 +20,7 @@ import { loadReferenceAssets, useReferenceAssets } from '../workflow/reference-a
 import { buildCanvasCapabilities } from './canvas-capabilities.ts';
 import { buildAgentCanvasContext, findExecutionErrors } from './canvas-snapshot.ts';
 import { createAgentCanvasTools } from './canvas-tools.ts';
+import { describeOutcome } from './job-outcome.ts';
 import { syncQueueLedger } from './queue-ledger-sync.ts';
 
 /** The references that agents can use. Sounds can't be references for pictures. */
@@ -64,14 +63,9 @@ export const createTools = () =>
 
 export const assistantTools = createTools();
 
-/** The result or the error of a job. Other data of the generation is stored elsewhere. */
-function outcomeOf({ nodeId, status, expectedGenerationCount }: QueueJob) {
-  const node = canvas.getNode(nodeId);
-  if (status === 'failed') return { errorMessage: node?.errorMessage };
-  if (status !== 'done' || !node) return {};
-  const urls = expectedGenerationCount > 1 ? resultUrlsOf(node) : [getNodeDisplayUrl(node) ?? ''];
-  return { resultUrls: urls.map((url) => url.replace(/[?#].*/, '')).filter(Boolean) };
-}
+syncQueueLedger(generationQueue.store, sendQueueLedger, (job) =>
+  describeOutcome(job, canvas.getNode(job.nodeId)),
+);
 
 async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot) {
   // Whoever waits for the result reads it from the saved project.
@@ -85,8 +79,6 @@ async function sendQueueLedger(workflowId: string, snapshot: QueueLedgerSnapshot
   });
   if (!ok) throw new Failure(`Queue ledger sync failed (${status})`);
 }
-
-syncQueueLedger(generationQueue.store, sendQueueLedger, outcomeOf);
 
 /**
  * The description of the open canvas with the current library, for the assistant and for outside agents.

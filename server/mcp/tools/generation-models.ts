@@ -7,7 +7,8 @@ import type {
 } from '../../../shared/catalog/types.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
-import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../../shared/providers.ts';
+import { offerImageModel, offerVideoModel } from '../../../shared/models/offered-model.ts';
+import { IMAGE_MODELS, isEndedModel, PROVIDERS, VIDEO_MODELS } from '../../../shared/providers.ts';
 import { configFolder } from '../../application-folder.ts';
 import { isPikaConfigured } from '../../services/pika/api.ts';
 import {
@@ -24,7 +25,7 @@ import { readSecretJson } from '../../utils/secret-json.ts';
  */
 export type CredentialMode = 'api-key' | 'oauth';
 
-export type PublicModel = { type: 'image' | 'video' } & Partial<ImageModelEntry> &
+export type PublicModel = { type: 'image' | 'video'; id: string } & Partial<ImageModelEntry> &
   Partial<VideoModelEntry> & {
     quickGenerationSupported: boolean;
     quickGenerationUnavailableReason?: string;
@@ -136,6 +137,7 @@ function describeModel(
   const { maxInputImages = 0 } = entry as Partial<ImageModelEntry>;
   return {
     type,
+    id: entry.id,
     ...structuredClone(Object.fromEntries(known.map((field) => [field, fields[field]]))),
     quickGenerationSupported: !needsMotion,
     ...(needsMotion && { quickGenerationUnavailableReason: NEEDS_MOTION }),
@@ -146,8 +148,8 @@ function describeModel(
 }
 
 const MODELS = [
-  ...IMAGE_MODELS.map((entry) => describeModel('image', entry)),
-  ...VIDEO_MODELS.map((entry) => describeModel('video', entry)),
+  ...IMAGE_MODELS.map((entry) => describeModel('image', offerImageModel(entry))),
+  ...VIDEO_MODELS.map((entry) => describeModel('video', offerVideoModel(entry))),
 ];
 
 /**
@@ -179,7 +181,10 @@ export function listGenerationModels({
         ? { credentialSource: 'supergrok-oauth' }
         : { credentialSource: 'desktop-local-api-key', validated: true, validatedAt }),
       models: MODELS.filter(
-        (model) => model.provider === provider.id && (type === undefined || model.type === type),
+        (model) =>
+          model.provider === provider.id &&
+          (type === undefined || model.type === type) &&
+          !isEndedModel(model),
       ),
     })),
     unavailable: states

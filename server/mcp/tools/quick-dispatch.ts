@@ -12,7 +12,7 @@ import {
 import { checkParameters, type QuickParameters } from './quick-parameters.ts';
 
 export type QuickOutcome =
-  | { status: 'succeeded'; resultUrls: string[] }
+  | { status: 'succeeded'; resultUrls: string[]; missingResults?: string }
   | { status: 'failed'; error?: string }
   | { status: 'running' }
   | { status: 'not_found' };
@@ -121,13 +121,20 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
   };
 }
 
-function outcomeOf({ resultUrls, resultUrl, status }: Record<string, unknown>): QuickOutcome {
+function outcomeOf(answer: Record<string, unknown>): QuickOutcome {
+  const { resultUrls, resultUrl, status, missingResults } = answer;
   const urls = [resultUrls ?? [], resultUrl].flat();
   const local = urls.filter(
     (url): url is string =>
       typeof url === 'string' && /^\/library\/(?:images|videos)\/[^/?#]+$/.test(url),
   );
-  if (local.length > 0) return { status: 'succeeded', resultUrls: [...new Set(local)] };
+  if (local.length > 0) {
+    return {
+      status: 'succeeded',
+      resultUrls: [...new Set(local)],
+      ...(missingResults !== undefined && { missingResults: String(missingResults) }),
+    };
+  }
   return { status: status === 'none' || status === 'not_found' ? 'not_found' : 'running' };
 }
 

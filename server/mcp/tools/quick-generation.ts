@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { describeMissingResults } from '../../../shared/missing-results.ts';
 import type { AppLocals } from '../../app-locals.ts';
 import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import {
@@ -39,6 +40,8 @@ interface QuickGenerationJob extends PinnedDirectory {
   nodeId: string;
   workflowId: string;
   outputName?: string;
+  /** How many results were ordered, when it was more than one. */
+  ordered?: number;
   status: Status;
   createdAt: string;
   resultUrls?: string[];
@@ -105,7 +108,10 @@ export function createQuickGenerationJobs({
         write({ ...done, status: 'save_pending' });
         try {
           const files = await exportGeneratedMedia(done, appLocals.LIBRARY_DIR);
-          return write({ ...done, status: 'succeeded', files });
+          const { resultUrls, missingResults = '' } = outcome;
+          const reason = missingResults && describeError(missingResults);
+          const error = describeMissingResults(resultUrls.length, job.ordered ?? 1, reason);
+          return write({ ...done, status: 'succeeded', files, ...(error && { error }) });
         } catch (error) {
           return write({ ...done, status: 'save_failed', error: describeError(error) });
         }
@@ -168,6 +174,7 @@ export function createQuickGenerationJobs({
         workflowId,
         ...pinned,
         ...(outputName && { outputName }),
+        ...(settings?.variations && { ordered: settings.variations }),
         status: 'queued',
         createdAt: new Date().toISOString(),
       };

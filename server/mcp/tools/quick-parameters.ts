@@ -1,6 +1,10 @@
 import { z } from 'zod';
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { feedFrom } from '../../../shared/models/node-feed.ts';
+import { checkOrder, describeRefusal, type Order } from '../../../shared/models/orders.ts';
+import { isEndedModel } from '../../../shared/providers.ts';
+import type { NodeType } from '../../../shared/workflow-node.ts';
 import { mediaType, quickSettings } from '../tool-inputs.ts';
 import type { PublicModel } from './generation-models.ts';
 
@@ -60,9 +64,40 @@ export function checkParameters(given: QuickParameters, model: PublicModel) {
       `${setting} is not supported by ${modelId}. Use listGenerationModels for supported settings.`,
     );
   }
-  const refusal = type === 'image' ? refuseImage(given, model) : refuseVideo(given, model);
+  const refusal =
+    (type === 'image' ? refuseImage(given, model) : refuseVideo(given, model)) ??
+    refuseOrder(given, model);
   if (refusal) throw new Failure(refusal);
 }
+
+/** What the services would make in another form than it was asked for. */
+function refuseOrder(given: QuickParameters, model: PublicModel) {
+  if (isEndedModel(model)) {
+    return `${model.name} is no longer run by its service. Call listGenerationModels for models that are.`;
+  }
+  const { type, modelId, settings: { duration, variations, ...settings } = {} } = given;
+  const order: Order = {
+    type: type === 'image' ? 'Image' : 'Video',
+    modelId,
+    settings: { ...settings, videoDuration: duration, variationCount: variations },
+    feed: feedOf(given),
+  };
+  const changes = checkOrder(order);
+  return changes.length > 0 ? changes.map(describeRefusal).join(' ') : undefined;
+}
+
+function feedOf({ imageBase64, lastFrameBase64, ...references }: QuickParameters) {
+  const media: NodeType[] = [
+    ...typesOf('Image', references.referenceImages),
+    ...typesOf('Video', references.referenceVideos),
+    ...typesOf('Audio', references.referenceAudios),
+  ];
+  const frames = [...typesOf('Image', imageBase64), ...typesOf('Image', lastFrameBase64)];
+  return feedFrom([...frames, ...media], media.length > 0 ? 'reference' : undefined);
+}
+
+const typesOf = (type: NodeType, media: string | readonly string[] | undefined) =>
+  Array<NodeType>(countOf(media)).fill(type);
 
 const countOf = (media: string | readonly string[] | undefined) => [media ?? []].flat().length;
 

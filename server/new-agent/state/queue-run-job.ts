@@ -67,6 +67,7 @@ export function describeJob(job: LedgerJob, attempts: GenerationJob[]): QueueRun
     ...((known === 'failed' || known === 'blocked') && {
       error: results.length && !isIncomplete ? `Some were made. The others: ${failure}` : failure,
     }),
+    ...(known === 'succeeded' && lossOf(job, counting)),
   };
 }
 
@@ -102,6 +103,15 @@ function errorOf(job: LedgerJob, attempts: GenerationJob[], isIncomplete: boolea
     failed?.errorMessage || failed?.detail || job.errorMessage || job.detail,
     { managed: false, fallback: 'Generation failed. Check Morlavex for details.' },
   );
+}
+
+/** A single request may bring fewer pictures than were ordered with it. */
+function lossOf({ errorMessage }: LedgerJob, attempts: GenerationJob[]) {
+  const missing = attempts.map(({ metadata }) => metadata?.missingResults).find(Boolean);
+  const reason = errorMessage ?? missing;
+  return reason
+    ? { error: sanitizeUntrustedErrorMessage(String(reason), { managed: false }) }
+    : undefined;
 }
 
 /** The values without duplicates, in alphabetical order. */
