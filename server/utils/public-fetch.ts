@@ -28,13 +28,14 @@ export async function fetchFromService(
   service: string,
   address: string,
   request: RequestInit = {},
+  largestAnswer = MAX_DOWNLOAD_BYTES,
 ): Promise<Response> {
   const answer = await fetchWithinHost(service, address, request, (target, options) =>
-    fetchPatiently(target, options, MAX_DOWNLOAD_BYTES),
+    fetchPatiently(target, options, largestAnswer),
   );
   if (typeof answer !== 'string') return answer;
   const { signal } = request;
-  return boundedResponse(await fetchPublicly(answer, { signal }), MAX_DOWNLOAD_BYTES);
+  return boundedResponse(await fetchPublicly(answer, { signal }), largestAnswer);
 }
 
 /**

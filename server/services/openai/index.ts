@@ -5,7 +5,7 @@ import { retryAfterOf } from '../../../shared/services/http.ts';
 import { openAiSizeOf } from '../../../shared/services/openai-sizes.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { sendToService } from '../providers/ask-service.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 
 export const openaiAddress = (path: string) =>
@@ -74,7 +74,7 @@ const submit = (path: string, apiKey: string, body: FormData | string, watch: Or
   paidRequest(
     'OpenAI',
     async () => {
-      const response = await fetchPatiently(openaiAddress(path), {
+      const response = await sendToService(openaiAddress(path), {
         method: 'POST',
         headers: {
           Authorization: `Bearer ${apiKey}`,

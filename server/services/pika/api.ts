@@ -1,4 +1,3 @@
-import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
@@ -16,12 +15,6 @@ export const keyHeaders = (apiKey: string) => ({ 'X-API-Key': apiKey });
 export const isPikaAddress = (address: string) =>
   URL.parse(address)?.origin === URL.parse(pikaAddress())?.origin;
 
-async function send(address: string, request: RequestInit) {
-  // Loaded with the first request, since loading it would delay the start.
-  const { fetchFromService } = await import('../../utils/public-fetch.ts');
-  return fetchFromService(pikaAddress(), address, request);
-}
-
 interface Request {
   apiKey: string;
   signal?: AbortSignal;
@@ -35,7 +28,6 @@ export const sendToPika = (path: string, { apiKey, body, headers, signal }: Requ
     apiKey,
     body,
     signal,
-    send,
     headers: { ...headers, ...keyHeaders(apiKey) },
   });
 

@@ -1,6 +1,5 @@
-import type { FormData, RequestInit, Response } from 'undici';
+import type { FormData, RequestInit } from 'undici';
 import { retryAfterOf } from '../../../shared/services/http.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
 
 /** The time limit for free requests, which can be repeated. Others may be waiting for them. */
 const LONGEST_LOOK_MS = 60_000;
@@ -33,16 +32,25 @@ interface Question {
    * service has answered.
    */
   signal?: AbortSignal;
-  send?: (address: string, request: RequestInit) => Promise<Response>;
+}
+
+/**
+ * Sends a request to a service's own address. A redirect to another host gets neither the key nor
+ * the body, and can't lead into the local network.
+ */
+export async function sendToService(address: string, request: RequestInit, largestAnswer?: number) {
+  // Loaded with the first request, since loading it would delay the start.
+  const { fetchFromService } = await import('../../utils/public-fetch.ts');
+  return fetchFromService(address, address, request, largestAnswer);
 }
 
 /** Sends one request to a provider and reads the answer. */
 export async function askService(
   address: string,
-  { apiKey, headers, body, method = body ? 'POST' : 'GET', signal, send }: Question,
+  { apiKey, headers, body, method = body ? 'POST' : 'GET', signal }: Question,
 ): Promise<ServiceAnswer> {
   const isForm = body?.constructor.name === 'FormData';
-  const response = await (send ?? fetchPatiently)(address, {
+  const response = await sendToService(address, {
     method,
     signal: signal ?? (body ? undefined : lookTimeout()),
     headers: { ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },

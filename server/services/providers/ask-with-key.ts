@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { sendToService } from './ask-service.ts';
 
 const TIMEOUT_MS = 30_000;
 const LARGEST_ANSWER = 16 * 1024 ** 2;
@@ -16,7 +16,7 @@ export async function askWithKey(
   { headers, describeRefusal = (status, reason) => reason ?? `HTTP ${status}` }: KeyQuestion,
 ): Promise<Record<string, unknown>> {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  const response = await fetchPatiently(address, { headers, signal }, LARGEST_ANSWER);
+  const response = await sendToService(address, { headers, signal }, LARGEST_ANSWER);
   const { ok, status: statusCode } = response;
   const answer = (await response.json().catch(() => undefined)) as
     | Record<string, unknown>

@@ -1,6 +1,6 @@
 import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import { sendToService } from '../providers/ask-service.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const LARGEST_ANSWER = 1024 ** 2;
@@ -44,7 +44,7 @@ export function requireSafeAddress(address: string) {
 
 /** Sends a request of the sign-in. It ends after 30 seconds, or when the sign-in is cancelled. */
 export const askXaiSignIn = (address: string | URL, options: RequestInit, signal?: AbortSignal) =>
-  fetchPatiently(
+  sendToService(
     `${address}`,
     {
       headers: { Accept: 'application/json' },
