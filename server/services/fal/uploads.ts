@@ -1,6 +1,7 @@
 import type { FalClient } from '@fal-ai/client';
 import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
+import { makeOpaque } from '../../utils/opaque-picture.ts';
 import { openPicture } from '../../utils/pictures.ts';
 
 const MAX_IMAGE_DIMENSION = 3840;
@@ -63,6 +64,9 @@ const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuf
 export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
   let { bytes } = parseInput(dataUrl);
   const { width, height } = (await (await openPicture(bytes)).metadata()).autoOrient;
+  const isTooLarge =
+    Math.max(width, height) > MAX_IMAGE_DIMENSION || bytes.length > MAX_IMAGE_BYTES;
+  if (isTooLarge) bytes = await makeOpaque(bytes);
   const fitInside = async (width: number, height: number) => {
     const picture = await openPicture(bytes);
     return picture.autoOrient().resize({ width, height, fit: 'inside', withoutEnlargement: true });

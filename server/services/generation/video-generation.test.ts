@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
 import { film, PNG, record } from '../../testing/media-samples.ts';
+import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
 import type { GeneratedResult } from '../providers/provider.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
@@ -166,7 +167,7 @@ test('a recording from a Mac reaches the provider as a video', async () => {
   const motion = { videoModel: 'fal-known-motion-control', videoMode: 'motion-control' };
   expect(await sent({ ...motion, motionReferenceUrl, imageBase64: PNG })).toMatchObject({
     motionReferenceUrl: mov,
-    imageBase64: PNG,
+    imageBase64: await makeOpaqueDataUrl(PNG),
     referenceVideos: [],
     generateAudio: true,
   });

@@ -1,5 +1,6 @@
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
+import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { readInput, readInputOrAddress, readInputs } from './media-inputs.ts';
 import type { SourceVideo } from './source-video.ts';
@@ -43,10 +44,10 @@ export async function readVideoInputs(
   const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
   return {
-    imageBase64: firstFrame,
-    lastFrameBase64: lastFrame,
+    imageBase64: firstFrame && (await makeOpaqueDataUrl(firstFrame)),
+    lastFrameBase64: lastFrame && (await makeOpaqueDataUrl(lastFrame)),
     motionReferenceUrl: source,
-    referenceImages: images,
+    referenceImages: await Promise.all(images.map(makeOpaqueDataUrl)),
     referenceVideos: [...new Set([...edited, ...videos])].slice(0, mostVideos),
     referenceAudios: audios,
   };
