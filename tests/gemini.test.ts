@@ -137,9 +137,10 @@ test('a video is made, and extended and edited without sending it again', async 
   const model = 'gemini-omni-1.1-flash';
   const format = { type: 'video', delivery: 'uri', resolution: '360p' };
   const told = { model, input: [{ type: 'text', text: 'Rain' }], response_format: format };
-  expect(extended).toMatchObject({
+  expect(extended).toEqual({
+    model,
+    input: [{ type: 'text', text: 'Extend the video after its last frame. A fox' }],
     previous_interaction_id: made.interactionId,
-    generation_config: { video_config: { task: 'extend' } },
     response_format: { ...format, duration: '3s' },
   });
   expect(edited).toEqual({ ...told, previous_interaction_id: made.interactionId });

@@ -1,10 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { Failure } from '../shared/failure.ts';
 import { pickModelSettings } from '../shared/generation-settings.ts';
 import { getNodeModelId } from '../shared/models/model-settings.ts';
 import { getOrderOptions } from '../shared/models/orders.ts';
 import { getVideoOptions } from '../shared/models/video-choices.ts';
-import { ALL_MODEL_IDS, IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
+import { IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
 import type { NodePatch, VideoMode, WorkflowNode } from '../shared/workflow-node.ts';
 import {
   chooseSelectionModel,
@@ -14,12 +13,9 @@ import { getNodeFeed } from '../src/document/changes/node-feed.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
-import { createNodeChanges } from '../src/generation/node-changes.ts';
-import { createGenerationRunner } from '../src/generation/runner.ts';
 import { makeNode } from './kit/make-node.ts';
+import { active, pressGenerate } from './kit/press-generate.ts';
 import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
-
-const active = new Set(ALL_MODEL_IDS);
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -42,31 +38,8 @@ function place(node: WorkflowNode, inputs: readonly Input[], changed?: number) {
   return canvas;
 }
 
-/** What the window sends when Generate is pressed. */
-async function pressGenerate(canvas: Canvas, id = 'node') {
-  const requests: Record<string, unknown>[] = [];
-  const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {
-    requests.push(request);
-    throw new Failure('Nothing is made here');
-  };
-  const runner = createGenerationRunner({
-    canvas,
-    changeNode: createNodeChanges(canvas),
-    activeModelIds: () => active,
-    ensureWorkflowSaved: async () => 'project',
-    generateImage: refuse,
-    generateVideo: refuse,
-    takeLastFrame: async ({ resultUrl }) =>
-      (resultUrl === OTHER_MEDIA.Video ? OTHER_MEDIA : MEDIA).Image,
-    freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
-    trimVideo: async () => ({ url: '' }),
-    trimAudio: async () => ({ url: '' }),
-    onResults() {},
-    cancelGeneration: async () => ({}),
-  });
-  await runner.start(id);
-  return requests;
-}
+const takeLastFrame = async ({ resultUrl }: WorkflowNode) =>
+  (resultUrl === OTHER_MEDIA.Video ? OTHER_MEDIA : MEDIA).Image;
 
 const each = (name: string, values: readonly unknown[]): NodePatch[] =>
   values.map((value) => ({ [name]: value }));
@@ -112,13 +85,16 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
         makeNode('node', type, { prompt: 'A fox', model: id, videoMode }),
         inputs,
       );
-      await pressGenerate(canvas);
+      await pressGenerate(canvas, takeLastFrame);
       const node: WorkflowNode = { ...canvas.getNode('node')!, status: 'idle' };
       // Another model has taken its place: it isn't offered here.
       if (getNodeModelId(node) !== id) continue;
       offered += 1;
       const orderWith = async (option: NodePatch, changed?: number) => {
-        const requests = await pressGenerate(place({ ...node, ...option }, inputs, changed));
+        const requests = await pressGenerate(
+          place({ ...node, ...option }, inputs, changed),
+          takeLastFrame,
+        );
         const [request] = requests;
         expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
         const order = isServed(provider) ? await tellService(request!) : JSON.stringify(request);
@@ -159,7 +135,7 @@ test.each(['Image', 'Video'] as const)(
       wholeCanvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
       chooseSelectionModel(ids, choice, active);
       for (const id of ids) {
-        const [request] = await pressGenerate(wholeCanvas, id);
+        const [request] = await pressGenerate(wholeCanvas, takeLastFrame, id);
         expect(request?.imageModel ?? request?.videoModel, id).toBe(choice.model.id);
       }
     }

@@ -26,6 +26,22 @@ const IMAGE_SIZES: Record<string, string> = {
   portrait_4_3: '3:4',
 };
 
+/**
+ * Refuses an edit or extension that contradicts its source, as Seedance 2.5 does. Other fields are
+ * not checked.
+ */
+function refuseChange({ task, aspect_ratio, duration, video_urls }: Fields) {
+  if (task === undefined) return;
+  const reason = !['editing', 'extension'].includes(`${task}`)
+    ? 'Unknown task'
+    : !Array.isArray(video_urls) || video_urls.length === 0
+      ? 'video_urls is missing'
+      : aspect_ratio !== 'auto'
+        ? 'aspect_ratio must be auto'
+        : task === 'editing' && duration !== 'auto' && 'duration must be auto';
+  if (reason) throw new Refusal(422, reason);
+}
+
 /** fal's queue, file storage and account interface. */
 export function standInForFal(studio: MediaStudio): ProviderStandIn {
   const tasks = new Map<string, Task>();
@@ -54,6 +70,7 @@ export function standInForFal(studio: MediaStudio): ProviderStandIn {
     const endpoint = call.params.endpoint ?? '';
     const input = await call.json();
     Object.assign(call.notes, { endpoint, input });
+    refuseChange(input);
     const id = randomUUID();
     tasks.set(id, { endpoint, order: order(endpoint, input), wasSeen: false });
     return { status: 'IN_QUEUE', request_id: id, queue_position: 0 };

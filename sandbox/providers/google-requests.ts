@@ -109,7 +109,6 @@ export function readInteractionOrder(body: unknown, models = MODELS) {
   const [images, videos] = [countOf('image'), countOf('video')];
   const task = config?.video_config?.task;
   const goesOn = data.previous_interaction_id !== undefined;
-  const isEdit = task === 'edit' || (!task && goesOn);
   const has = (ability: string) => known.abilities?.includes(ability);
 
   const fault = [
@@ -121,8 +120,9 @@ export function readInteractionOrder(body: unknown, models = MODELS) {
     format.type === 'image' &&
       !known.sizes?.includes(format.image_size ?? '1K') &&
       `${model} does not support this image size.`,
-    format.type === 'video' && isEdit && format.duration && 'An edit takes no duration.',
-    (task === 'edit' || task === 'extend') && !goesOn && videos !== 1 && `${task} needs one video.`,
+    task && goesOn && 'video_config.task cannot be used with previous_interaction_id.',
+    task === 'edit' && format.type === 'video' && format.duration && 'An edit takes no duration.',
+    (task === 'edit' || task === 'extend') && videos !== 1 && `${task} needs one video.`,
     task === 'image_to_video' && images !== 1 && images !== 2 && `${task} needs an image.`,
     task === 'text_to_video' && images + videos > 0 && `${task} takes no media.`,
   ].find(Boolean);

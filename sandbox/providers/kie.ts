@@ -44,6 +44,9 @@ const UPRIGHT_AND_WIDE = ['1:1', '16:9', '9:16'];
 const RESOLUTIONS = ['480p', '720p', '1080p'];
 const isSecondsInText = (value: unknown) => isText(value) && isWholeBetween(3, 15)(Number(value));
 
+/** The duration for as long as the source video. */
+const OWN_LENGTH = -1;
+
 const FRAMES: Rules = { first_frame_url: isAddress, last_frame_url: isAddress };
 const REFERENCES: Rules = {
   reference_image_urls: areAddresses(0, 30),
@@ -154,7 +157,15 @@ const MARKET: [name: RegExp, rules: Rules][] = [
       reference_image: areAddresses(1, 9),
     },
   ],
-  [/^bytedance\/seedance-2(?:-5|-fast|-mini)?$/, SEEDANCE],
+  [/^bytedance\/seedance-2(?:-fast|-mini)?$/, SEEDANCE],
+  [
+    /^bytedance\/seedance-2-5$/,
+    {
+      ...SEEDANCE,
+      duration: (value) => value === OWN_LENGTH || isWholeBetween(4, 30)(value),
+      omni_reference_task_type: ['edit', 'extend'],
+    },
+  ],
   [
     /^wan\/3-0-video(?:-prime)?$/,
     {
@@ -177,6 +188,14 @@ const VEO: Rules = {
   generationType: ['TEXT_2_VIDEO', 'FIRST_AND_LAST_FRAMES_2_VIDEO', 'REFERENCE_2_VIDEO'],
 };
 
+/** Why a model refuses to edit or extend its reference video. The source decides about the result. */
+function refuseChange({ omni_reference_task_type: task, ...input }: Fields) {
+  if (!task) return undefined;
+  if (!hasMedia(input.reference_video_urls)) return 'reference_video_urls is missing';
+  if (input.aspect_ratio !== 'adaptive') return 'aspect_ratio must be adaptive';
+  return task === 'edit' && input.duration !== OWN_LENGTH ? 'duration must be -1' : undefined;
+}
+
 const hasMedia = (value: unknown) => /https?:/.test(JSON.stringify(value ?? ''));
 
 /** Refuses combinations of fields that the model doesn't accept, though each field is valid. */
@@ -193,7 +212,7 @@ function refuseMix(name: string, { prompt, ...input }: Fields) {
           ? 'First and last frames cannot be used with references'
           : name === 'bytedance/seedance-2-5' && last && !first
             ? 'first_frame_url is missing'
-            : undefined;
+            : refuseChange(input);
   if (reason) throw new Refusal(422, reason);
 }
 

@@ -33,6 +33,7 @@ import {
   onManagedCredentials,
   repairManagedProviderCredentials,
 } from '../services/providers/managed-provider-credentials.ts';
+import { prepareVideoInput } from '../services/providers/prepare-video-input.ts';
 import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
@@ -71,6 +72,7 @@ export function createManagedGenerations(
     getCredential: () => getManagedProviderCredential('media'),
     repairCredential: () => repairManagedProviderCredentials({ scope: 'media' }),
     readLibraryAsset: createLibraryMediaReader(libraryDir),
+    prepareVideoInput,
     receiveFile: (body) => receiveFile(folders.videosDir, body),
     ...managedMediaReceiver('media'),
     saveAsset({ data, ...asset }) {

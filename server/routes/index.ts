@@ -20,6 +20,7 @@ import { pageRoutes } from './page.ts';
 import { projectDocumentRoutes } from './project-documents.ts';
 import { promptRoutes } from './prompts.ts';
 import { trimRoutes } from './trim.ts';
+import { videoInputRoutes } from './video-inputs.ts';
 import { workflowRoutes } from './workflows.ts';
 import { xaiOAuthRoutes } from './xai-oauth.ts';
 
@@ -62,6 +63,7 @@ export function routeTable({
     ['/api/links', linkRoutes(folders)],
     ['/api/trim-video', trimRoutes('video', folders.videosDir)],
     ['/api/trim-audio', trimRoutes('audio', folders.audiosDir)],
+    ['/api/video-inputs', videoInputRoutes()],
     ...(openNewAgent
       ? [['/api/new-agent', loadRoutesWhenUsed(openNewAgent)] satisfies [string, Router]]
       : []),

@@ -1,3 +1,4 @@
+import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { MAX_PIXELS } from './pictures.ts';
 import { runProgram } from './run-program.ts';
 
@@ -74,6 +75,9 @@ export interface Stream {
   codec_type?: string;
   codec_name: string;
   disposition?: { attached_pic: number };
+  width?: number;
+  height?: number;
+  side_data_list?: { rotation?: number }[];
 }
 
 async function askFFprobe(input: string, questions: string[]): Promise<Answer> {
@@ -101,6 +105,22 @@ export async function readRecording(input: string) {
     /** Whether there are other streams, such as subtitles or a drone's flight data. */
     hasNotes: streams.some(({ codec_type: type }) => type !== 'video' && type !== 'audio'),
   };
+}
+
+/** The length and the size of a video, as people see it. Throws for any other file. */
+export async function measureVideo(input: string): Promise<ClipMeasures> {
+  const { streams, format } = await askFFprobe(input, [
+    '-select_streams',
+    'v:0',
+    '-show_entries',
+    'stream=width,height:stream_side_data=rotation:format=duration',
+  ]);
+  const { width = 0, height = 0, side_data_list: notes = [] } = streams[0] ?? {};
+  const seconds = Number(format.duration) || 0;
+  if (!width || !height || !seconds) throw new Error('The file holds no video of a known length');
+  // A phone stores an upright video on its side.
+  const isTurned = notes.some(({ rotation = 0 }) => Math.abs(rotation) % 180 === 90);
+  return isTurned ? { seconds, width: height, height: width } : { seconds, width, height };
 }
 
 /** The time of the last frame, in seconds from the start of the video. */

@@ -21,6 +21,7 @@ import type { ManagedAsset, ManagedMediaOptions } from './options.ts';
 import { insist } from './polling.ts';
 import { reported } from './reported.ts';
 import { createVeoTasks } from './veo.ts';
+import { createVideoInputReader } from './video-inputs.ts';
 
 export type { ManagedMediaOptions } from './options.ts';
 export { nextManagedVideoPollDelay } from './polling.ts';
@@ -50,8 +51,9 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const { sleep = pause } = options;
   const gateway = createGateway(options);
   const readInput = createInputReader(options.readLibraryAsset);
-  const veoTasks = createVeoTasks(gateway, options, readInput);
-  const omniTasks = createOmniTasks(gateway, options, readInput, sleep);
+  const readVideoInput = createVideoInputReader(readInput, options);
+  const veoTasks = createVeoTasks(gateway, options, readVideoInput);
+  const omniTasks = createOmniTasks(gateway, options, readVideoInput, sleep);
   const tasksOf = ({ id }: ManagedMediaModel) => (isMorlavexOmniModel(id) ? omniTasks : veoTasks);
 
   async function generateImage(payload: object, watch: ManagedImageWatch = {}) {

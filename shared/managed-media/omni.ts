@@ -1,14 +1,15 @@
 import { Failure } from '../failure.ts';
 import { textOf } from '../fields.ts';
+import { takeSettingsFromSource } from '../models/source-settings.ts';
 import { taskEnded } from '../services/follow-task.ts';
 import { retryAfterOf } from '../services/http.ts';
 import { LONGEST_WAIT_MS, waitForTurn } from '../services/paid-request.ts';
 import { readFields, receiveClip } from './answers.ts';
-import type { InputMedia } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
 import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
 import { omniBody, omniFormat, planOmniTask } from './omni-request.ts';
 import type { CloudRelay, MediaReceiver, PollOptions } from './options.ts';
+import type { createVideoInputReader } from './video-inputs.ts';
 import { statusOf, type VideoTasks } from './video-tasks.ts';
 
 const OMNI_TERMINAL_FAILURES = [
@@ -29,7 +30,7 @@ const isBusy = (status: number) => status === 429 || status === 503;
 export function createOmniTasks(
   gateway: Gateway,
   relay: CloudRelay & MediaReceiver,
-  readInput: (value: string) => Promise<InputMedia>,
+  readInput: ReturnType<typeof createVideoInputReader>,
   sleep: NonNullable<PollOptions['sleep']>,
 ): VideoTasks {
   /** An account service without interactions leaves them to the gateway. */
@@ -50,10 +51,18 @@ export function createOmniTasks(
 
     async create({ id, gatewayId: model }, request, watch) {
       const { task, inputs } = planOmniTask(request);
+      const isSource = task === 'edit' || task === 'extend';
       const media = await Promise.all(
-        inputs.map(async ({ type, value }) => ({ type, ...(await readInput(value)) })),
+        inputs.map(async ({ type, value }) => ({
+          type,
+          ...(await readInput(value, { type, isSource })),
+        })),
       );
-      const body = omniBody(model, request.prompt, task, omniFormat(id, task, request), media);
+      const videoMode = task === 'edit' ? 'video-edit' : 'extend';
+      const settings = isSource
+        ? takeSettingsFromSource({ ...request, modelId: id, videoMode }, media[0]?.measures)
+        : request;
+      const body = omniBody(model, request.prompt, task, omniFormat(id, task, settings), media);
       const { createInteraction } = relay;
       const relayed = createInteraction && (() => createInteraction(body));
       const { fields } = await submit(

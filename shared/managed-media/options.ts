@@ -1,3 +1,5 @@
+import type { VideoInputPreparation } from './video-inputs.ts';
+
 export interface ManagedMediaCredential {
   baseUrl: string;
   apiKey: string;
@@ -59,6 +61,7 @@ export interface ManagedMediaOptions
   extends CredentialSource,
     CloudRelay,
     MediaReceiver,
+    VideoInputPreparation,
     PollOptions {
   saveAsset(asset: ManagedAsset): Promise<{ url: string }>;
   readLibraryAsset?: LibraryReader;

@@ -7,6 +7,7 @@ import type { InputMedia } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
 import type { CloudRelay, MediaReceiver } from './options.ts';
 import { pinLiteLLMVideoTaskId } from './task-id.ts';
+import type { createVideoInputReader } from './video-inputs.ts';
 import { statusOf, type VideoTasks } from './video-tasks.ts';
 
 const FINISHED = ['completed', 'succeeded', 'success'];
@@ -16,7 +17,7 @@ const DOWNLOAD_FAILED = 'Failed to download generated video.';
 export function createVeoTasks(
   gateway: Gateway,
   relay: CloudRelay & MediaReceiver,
-  readInput: (value: string) => Promise<InputMedia>,
+  readInput: ReturnType<typeof createVideoInputReader>,
 ): VideoTasks {
   const target = (taskId: string) => `/v1/videos/${encodeURIComponent(taskId)}`;
   const modality = 'video';
@@ -27,7 +28,8 @@ export function createVeoTasks(
 
     async create({ gatewayId: model }, request, watch) {
       const { imageBase64: startImage } = request;
-      const body = veoBody(model, request, startImage ? await readInput(startImage) : undefined);
+      const image = startImage ? await readInput(startImage, { type: 'image' }) : undefined;
+      const body = veoBody(model, request, image);
       const { createVideo } = relay;
       const { fields, headers } = await submit(
         () =>

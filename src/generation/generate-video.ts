@@ -22,10 +22,12 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   if (!run.isCurrent()) return;
   const { generationInputs, orientation, extendsNatively, ...media } = inputs;
   const aspectRatio = orientation ?? node.aspectRatio;
+  // An edited clip keeps its shape, size and length, whatever the node was set to before.
+  const isEdit = media.videoMode === 'video-edit';
   const settings = {
-    aspectRatio: extendsNatively ? undefined : aspectRatio,
-    resolution: node.resolution,
-    duration: node.videoDuration,
+    aspectRatio: isEdit || extendsNatively ? undefined : aspectRatio,
+    resolution: isEdit ? undefined : node.resolution,
+    duration: isEdit ? undefined : node.videoDuration,
     generateAudio: node.generateAudio,
     grokImagineMode: node.grokImagineMode,
     webSearch: node.webSearch,

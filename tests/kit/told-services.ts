@@ -9,12 +9,14 @@ import {
   startRun,
 } from '../../server/services/generation/run.ts';
 import { videoGeneration } from '../../server/services/generation/video-generation.ts';
+import { prepareVideoInput } from '../../server/services/providers/prepare-video-input.ts';
 import type { GenerationSettings } from '../../server/services/providers/provider.ts';
 import type {
   ImageAdapterRequest,
   VideoAdapterRequest,
 } from '../../server/services/providers/provider-adapter.ts';
 import { createMorlavexManagedMediaClient } from '../../shared/managed-media/morlavex-managed-media.ts';
+import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import { SERVICE_ACCOUNT } from './service-account.ts';
 import { refusalOf } from './strict-stand-ins.ts';
@@ -48,6 +50,17 @@ vi.mock('../../server/services/library/media-for-services.ts', async (importOrig
 /** So does looking whether a film is too long to be sent whole. */
 vi.mock('../../server/services/gemini/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
+}));
+
+/** A film whose measures stand in it. */
+export const makeFilm = ({ width, height, seconds }: ClipMeasures) =>
+  `data:video/mp4;base64,${btoa(`\0\0\0 ftypisom${width}x${height}x${seconds}`)}`;
+vi.mock('../../server/services/library/measure-clip.ts', () => ({
+  async measureClip(dataUrl: string): Promise<ClipMeasures> {
+    const [, ...measures] = /(\d+)x(\d+)x([\d.]+)$/.exec(atob(dataUrl.split(',')[1]!)) ?? [];
+    const [width = 64, height = 48, seconds = 0.4] = measures.map(Number);
+    return { width, height, seconds };
+  },
 }));
 
 /** Thousands of orders want the same few pictures in the same few sizes. */
@@ -137,6 +150,7 @@ const getCredential = () => ({ baseUrl: 'https://gateway.test', apiKey: 'key', u
 const managed = createMorlavexManagedMediaClient({
   getCredential,
   repairCredential: async () => getCredential(),
+  prepareVideoInput,
   saveAsset: async () => ({ url: '' }),
 });
 

@@ -295,7 +295,7 @@ const videoCases: Case<FalVideoInputs>[] = [
     'fal-seedance-2-5',
     { sourceVideo: 'clip', referenceVideos: ['other', 'other'], duration: 10 },
     'bytedance/seedance-2.5/reference-to-video',
-    { ...seedance25, duration: '10', video_urls: ['clip', 'other'] },
+    { ...seedance25, duration: '10', task: 'extension', video_urls: ['clip', 'other'] },
   ],
   [
     'fal-seedance-2-5',

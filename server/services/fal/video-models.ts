@@ -293,6 +293,8 @@ const seedance25: CallRule = (inputs, limits) => {
   const { aspectRatio, generateAudio } = inputs;
   const prefix = 'bytedance/seedance-2.5';
   const isEdit = Boolean(sourceVideo && referenceVideos.includes(sourceVideo));
+  // Without its task the clip would only be a reference for a new one.
+  const task = sourceVideo && (isEdit ? 'editing' : 'extension');
   const images = frameThenReferences(inputs);
   const videos = [
     ...new Set(sourceVideo && !isEdit ? [sourceVideo, ...referenceVideos] : referenceVideos),
@@ -320,7 +322,7 @@ const seedance25: CallRule = (inputs, limits) => {
     prompt,
     resolution: accepted(lower(inputs.resolution), ['480p', '1080p'], '720p'),
     duration: isEdit ? 'auto' : duration,
-    aspect_ratio: accepted(lower(aspectRatio), limits.shapes, 'auto'),
+    aspect_ratio: task ? 'auto' : accepted(lower(aspectRatio), limits.shapes, 'auto'),
     generate_audio: generateAudio,
   };
   if (hasMedia) {
@@ -328,8 +330,7 @@ const seedance25: CallRule = (inputs, limits) => {
       endpoint: `${prefix}/reference-to-video`,
       input: {
         ...settings,
-        // Without this task the video would only be a reference for a new one.
-        task: isEdit ? 'editing' : undefined,
+        task,
         image_urls: whenAny(images),
         video_urls: whenAny(videos),
         audio_urls: whenAny(referenceAudios),

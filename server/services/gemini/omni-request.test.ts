@@ -30,12 +30,8 @@ test.each<[Partial<GeminiOmniRequest>, string, string]>([
     'reference_to_video',
     `[# References <IMAGE_REF_0>@Image1 <IMAGE_REF_1>@Image2 <IMAGE_REF_2>@Image3 <VIDEO_REF_0>@Video1] Rain${REFERENCES}${TARGET}`,
   ],
-  [
-    { videoMode: 'extend', motionReferenceUrl: clip, prompt: ' ' },
-    'extend',
-    `Continue the scene.${TARGET}`,
-  ],
-  [{ motionReferenceUrl: clip }, 'extend', `Rain${TARGET}`],
+  [{ videoMode: 'extend', motionReferenceUrl: clip, prompt: ' ' }, 'extend', 'Continue the scene.'],
+  [{ motionReferenceUrl: clip }, 'extend', 'Rain'],
   [{ videoMode: 'video-edit', motionReferenceUrl: clip, imageBase64: frame }, 'edit', 'Rain'],
 ])('%o is the task %s', (request, task, text) => {
   expect(plan(request)).toMatchObject({ text, requestSummary: { task } });
@@ -85,11 +81,12 @@ test.each([
 ])('a video made by %o goes on from the interaction %s', (generation, interactionId) => {
   const request = { motionReferenceUrl: clip, sourceVideoProviderGeneration: generation };
   for (const videoMode of ['video-edit', 'extend'] as const) {
-    const { settings, sourceVideo } = plan({ ...request, videoMode });
+    const { settings, sourceVideo, text } = plan({ ...request, videoMode });
     expect(settings.previous_interaction_id).toBe(interactionId);
     expect(sourceVideo).toBe(interactionId ? undefined : clip);
-    const isToldTask = videoMode === 'extend' || !interactionId;
-    expect('generation_config' in settings).toBe(isToldTask);
+    expect('generation_config' in settings).toBe(!interactionId);
+    const isInWords = text === 'Extend the video after its last frame. Rain';
+    expect(isInWords).toBe(videoMode === 'extend' && interactionId !== undefined);
   }
 });
 

@@ -90,17 +90,16 @@ export function planGeminiOmniRequest(request: GeminiOmniRequest) {
     previousInteractionId,
     settings: {
       response_format: responseFormat,
+      // Google refuses a task beside the interaction to continue, and reads it from the prompt.
       ...(previousInteractionId && { previous_interaction_id: previousInteractionId }),
-      // A request that continues an interaction is an edit by default.
-      ...((!previousInteractionId || task === 'extend') && {
-        generation_config: { video_config: { task } },
-      }),
+      ...(!previousInteractionId && { generation_config: { video_config: { task } } }),
     },
     text: buildGeminiOmniPrompt(request.prompt, task, {
       imageCount: images.length,
       videoCount: videos.length,
       hasLastFrame: Boolean(lastFrameBase64),
       duration,
+      isTaskTold: !previousInteractionId,
     }),
     requestSummary: {
       model: GEMINI_OMNI_MODEL,
@@ -140,6 +139,8 @@ interface PromptContext {
   videoCount: number;
   hasLastFrame: boolean;
   duration: number;
+  /** Whether the request has a field for the task. */
+  isTaskTold?: boolean;
 }
 
 /**
@@ -148,12 +149,16 @@ interface PromptContext {
 export function buildGeminiOmniPrompt(
   prompt: string | undefined,
   task: OmniTask,
-  { imageCount, videoCount, hasLastFrame, duration }: PromptContext,
+  { imageCount, videoCount, hasLastFrame, duration, isTaskTold = true }: PromptContext,
 ) {
   const wish = prompt?.trim() ?? '';
   const target = `\n\nTarget final video duration: ${duration} seconds.`;
   if (task === 'edit') return wish;
-  if (task === 'extend') return `${wish || 'Continue the scene.'}${target}`;
+  if (task === 'extend') {
+    // The duration is that of the new part, not of the final video.
+    const next = wish || 'Continue the scene.';
+    return isTaskTold ? next : `Extend the video after its last frame. ${next}`;
+  }
   if (task === 'image_to_video') {
     return hasLastFrame
       ? `[# Sources <FIRST_FRAME>@Image1 <LAST_FRAME>@Image2] ${wish}\n\nAnimate a smooth transition from the first image to the last image.${target}`

@@ -1,8 +1,10 @@
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
+import { takeSettingsFromSource } from '../../../shared/models/source-settings.ts';
+import { measureClip } from '../library/measure-clip.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
-import type { GenerationKind } from './run.ts';
-import { findSourceVideo } from './source-video.ts';
+import type { GenerationKind, GenerationRun } from './run.ts';
+import { findSourceVideo, type SourceVideo } from './source-video.ts';
 import { readVideoInputs } from './video-inputs.ts';
 
 /** No service here takes them. */
@@ -24,18 +26,18 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
       : undefined,
   async prepare(run) {
     const { sent, settings, nodeId } = run;
-    const { aspectRatio, resolution, duration, videoMode } = sent;
+    const { videoMode } = sent;
+    const source = findSourceVideo(run);
+    const { sourceMeasures, ...measures } = await chooseMeasures(run, source);
     const told = {
-      aspectRatio,
-      resolution,
-      duration,
+      ...measures,
       generateAudio: sent.generateAudio !== false,
       webSearch: sent.webSearch === true,
     } satisfies Record<Exclude<OrderField<'video'>, UntoldSetting>, unknown>;
-    const source = findSourceVideo(run);
     return {
       ...told,
       videoMode,
+      sourceMeasures,
       ...(await readVideoInputs(sent, source)),
       sourceVideoProviderGeneration: source.generation,
       draftId: source.draftId,
@@ -49,3 +51,17 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
     resolution: sent.resolution ?? 'Auto',
   }),
 };
+
+/** The shape, size and length to order. Those of an edit or an extension depend on its source. */
+async function chooseMeasures(
+  { sent, modelId }: GenerationRun<VideoGenerationRequest>,
+  { address }: SourceVideo,
+) {
+  const { aspectRatio, resolution, duration, videoMode } = sent;
+  const asked = { aspectRatio, resolution, duration };
+  const changesClip = videoMode === 'video-edit' || videoMode === 'extend';
+  if (!address || !changesClip) return { ...asked, sourceMeasures: undefined };
+  const sourceMeasures = await measureClip(address);
+  const settings = takeSettingsFromSource({ ...asked, modelId, videoMode }, sourceMeasures);
+  return { ...settings, sourceMeasures };
+}

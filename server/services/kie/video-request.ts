@@ -1,9 +1,10 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, lookUp, textOf } from '../../../shared/fields.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../../../shared/options.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
-import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
+import type { Order, VideoAdapterRequest, VideoMode } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
 import type { KieTaskOrder } from './order.ts';
 
@@ -18,6 +19,9 @@ interface Given {
   audios: string[];
   /** The clip to edit, to extend or to take the motion from. */
   source?: string;
+  sourceSeconds?: number;
+  /** What to do with that clip, where the model has to be told. */
+  sourceTask?: 'edit' | 'extend';
   hasFrames: boolean;
   hasReferences: boolean;
   /**
@@ -25,6 +29,8 @@ interface Given {
    */
   pictures: string[];
   seconds: number;
+  /** Whether a length was asked for. */
+  hasLength: boolean;
   hasSound: boolean;
   webSearch: boolean;
   /**
@@ -38,6 +44,12 @@ interface Given {
 type Write = (given: Given) => { model: string; fields: Fields } & Partial<KieTaskOrder>;
 
 const DEFAULT_SECONDS = 5;
+const SOURCE_TASKS: { [Mode in VideoMode]?: 'edit' | 'extend' } = {
+  'video-edit': 'edit',
+  extend: 'extend',
+};
+/** The length for "as long as the source asks for". */
+const OWN_LENGTH = -1;
 
 /**
  * The task for a video request. Throws for requests that Kie would refuse, before they cost
@@ -71,10 +83,13 @@ function read(id: string, request: VideoOrder): Given {
     videos,
     audios,
     source,
+    sourceSeconds: request.sourceMeasures?.seconds,
+    sourceTask: source ? SOURCE_TASKS[request.videoMode ?? 'standard'] : undefined,
     hasFrames: Boolean(first || last),
     hasReferences: images.length + videos.length + audios.length > 0,
     pictures: [...(first ? [first] : []), ...images],
     seconds: nearestNumber(request.duration || DEFAULT_SECONDS, durations) ?? DEFAULT_SECONDS,
+    hasLength: request.duration !== undefined,
     hasSound: request.generateAudio !== false,
     webSearch: request.webSearch === true,
     ratio: (auto, other = '16:9') =>
@@ -221,7 +236,9 @@ const seedance =
   };
 
 const newSeedance: Write = (given) => {
-  const { first, last, images, audios, hasFrames, hasSound, webSearch, seconds } = given;
+  const { first, last, images, audios, hasFrames, hasSound, webSearch } = given;
+  const { sourceTask, seconds, hasLength } = given;
+  const followsSource = sourceTask === 'edit' || (sourceTask === 'extend' && !hasLength);
   const videos = withSource(given);
   const count = images.length + videos.length + audios.length;
   refuse(
@@ -244,8 +261,10 @@ const newSeedance: Write = (given) => {
       generate_audio: hasSound,
       web_search: webSearch,
       resolution: given.resolution('720p'),
-      duration: seconds,
-      aspect_ratio: given.ratio('adaptive', 'adaptive'),
+      duration: followsSource ? OWN_LENGTH : seconds,
+      aspect_ratio: sourceTask ? 'adaptive' : given.ratio('adaptive', 'adaptive'),
+      // Without its task the clip would only be a reference for a new one.
+      ...(sourceTask && { omni_reference_task_type: sourceTask }),
     },
   };
 };
@@ -330,12 +349,15 @@ const MODELS: Record<string, Write> = {
     },
   }),
 
-  'kie-gemini-omni-video': ({ pictures, source, seconds, ratio }) => ({
+  'kie-gemini-omni-video': ({ pictures, source, sourceSeconds, seconds, ratio }) => ({
     model: 'gemini-omni-video',
     fields: {
       duration: `${seconds}`,
       image_urls: filled(pictures.slice(0, 7)),
-      video_list: source && [{ url: source, start: 0, ends: seconds }],
+      // The part of the clip to work on, of which Kie takes ten seconds at most.
+      video_list: source && [
+        { url: source, start: 0, ends: clamp(Math.round(sourceSeconds ?? seconds), 1, 10) },
+      ],
       aspect_ratio: ratio('16:9'),
     },
   }),

@@ -1,5 +1,6 @@
 import type { Dispatcher } from 'undici';
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
+import type { ClipMeasures } from '../../../shared/models/source-settings.ts';
 import type { OnProviderStatus } from '../../../shared/services/provider-status.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 
@@ -54,6 +55,8 @@ export interface VideoAdapterRequest extends AdapterRequest {
    * A video that the provider has kept itself is given by its library address.
    */
   motionReferenceUrl?: string;
+  /** Its length and size; undefined where they can't be read. Only for edits and extensions. */
+  sourceMeasures?: ClipMeasures;
   /** The provider's details of that video's own generation. */
   sourceVideoProviderGeneration?: Partial<ProviderGeneration>;
   duration?: number;

@@ -42,8 +42,8 @@ const WAN: Omit<RunwareVideoModel, 'model'> = {
 const FLUX: RunwareVideoModel = {
   model: 'bfl:flux@3-video',
   sizes: {
-    '720p': { '16:9': [1280, 704], '2:1': [1344, 672] },
-    '1080p': { '16:9': [1920, 1088] },
+    '720p': { '16:9': [1280, 704], '2:1': [1344, 672], '4:3': [1088, 800] },
+    '1080p': { '16:9': [1920, 1088], '4:3': [1632, 1216] },
   },
   hasSound: true,
   framesAlone: true,

@@ -7,6 +7,7 @@ import {
   getVideoReferenceTotalLimit,
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
+import { getClosestSupportedAspectRatio } from '../providers/aspect-ratio.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
@@ -126,13 +127,14 @@ function inputsAndSize(
   if (source) {
     // An edited clip keeps its length. Only one model needs to be told so.
     const ownLength = { duration: id === 'runware-seedance-2-5' ? 'auto' : undefined };
-    return {
-      inputs: { video: source },
-      ...resolution,
-      ...(videoMode === 'video-edit' && ownLength),
-    };
+    const keepsLength = videoMode === 'video-edit' || request.duration === undefined;
+    return { inputs: { video: source }, ...resolution, ...(keepsLength && ownLength) };
   }
-  if (id.includes('flux-3') && videos[0]) return { inputs: { video: videos[0] }, ...size };
+  if (id.includes('flux-3') && videos[0]) {
+    const { width, height } = request.sourceMeasures ?? size;
+    const shape = getClosestSupportedAspectRatio(width, height, aspectRatios);
+    return { inputs: { video: videos[0] }, ...sizeFor(sizes[key]!, shape) };
+  }
   if (first || last) {
     const frameImages = [
       ...(first ? [{ image: first, frame: 'first' }] : []),

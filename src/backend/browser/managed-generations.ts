@@ -73,6 +73,11 @@ const client = createMorlavexManagedMediaClient({
   createInteraction: (body) => askCloud('interactions/create', body, ORDER),
   getInteractionStatus: (interactionId) =>
     askCloud('interactions/status', { interactionId }, CHECK),
+  prepareVideoInput: (input) =>
+    askBackend('/api/video-inputs', {
+      body: input,
+      fallback: 'A connected input could not be prepared',
+    }),
   saveAsset: ({ type, data, prompt, metadata }) =>
     askBackend(`/api/assets/${type}`, {
       body: { data, prompt, metadata },

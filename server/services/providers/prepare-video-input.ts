@@ -1,0 +1,15 @@
+import type { PreparedVideoInput, VideoInput } from '../../../shared/managed-media/video-inputs.ts';
+import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
+import { shortenReferenceVideo } from '../gemini/reference-video.ts';
+import { measureClip } from '../library/measure-clip.ts';
+
+/** Makes an input of a managed clip as its model takes it. */
+export async function prepareVideoInput({
+  type,
+  dataUrl,
+  isSource,
+}: VideoInput): Promise<PreparedVideoInput> {
+  if (type === 'image') return { dataUrl: await makeOpaqueDataUrl(dataUrl) };
+  if (isSource) return { dataUrl, measures: await measureClip(dataUrl) };
+  return { dataUrl: await shortenReferenceVideo(dataUrl) };
+}

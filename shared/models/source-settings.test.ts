@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { takeSettingsFromSource } from './source-settings.ts';
+
+const clip = { width: 1080, height: 1920, seconds: 12.04 };
+const asked = { aspectRatio: '21:9', resolution: '480p', duration: 6 };
+
+test.each([
+  ['fal-minimax-h3', 'video-edit', { aspectRatio: '9:16', resolution: '2K', duration: 12 }],
+  ['fal-seedance-2-5', 'video-edit', { aspectRatio: 'Auto', resolution: '1080p', duration: 12 }],
+  ['fal-seedance-2-5', 'extend', { aspectRatio: 'Auto', resolution: '480p', duration: 18 }],
+  ['gemini-omni', 'extend', { aspectRatio: '9:16', resolution: '480p', duration: 6 }],
+] as const)('%s, %s: what the source decides is taken from it', (modelId, videoMode, settings) => {
+  expect(takeSettingsFromSource({ ...asked, modelId, videoMode }, clip)).toEqual(settings);
+});
+
+test('of a source that can’t be measured, nothing is made up', () => {
+  const order = { modelId: 'fal-minimax-h3', videoMode: 'video-edit', duration: 6 } as const;
+  expect(takeSettingsFromSource(order)).toEqual({});
+});
+
+test.each([
+  [
+    'fal-minimax-h3',
+    'video-edit',
+    20,
+    'MiniMax H3 edits clips of up to 15 seconds, and this one has 20. Trim it first.',
+  ],
+  ['kie-gemini-omni-video', 'video-edit', 10.6, 'up to 10 seconds, and this one has 11.'],
+  [
+    'kie-seedance-2-5',
+    'extend',
+    25,
+    'extends clips to 30 seconds in all, and this one has 25. Choose a shorter duration, or trim it first.',
+  ],
+] as const)('%s refuses to %s %d seconds before it costs', (modelId, videoMode, seconds, words) => {
+  const order = { ...asked, modelId, videoMode };
+  expect(() => takeSettingsFromSource(order, { ...clip, seconds })).toThrow(words);
+});

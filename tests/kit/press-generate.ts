@@ -1,0 +1,38 @@
+import { Failure } from '../../shared/failure.ts';
+import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { Canvas } from '../../src/document/store.ts';
+import { createNodeChanges } from '../../src/generation/node-changes.ts';
+import { createGenerationRunner } from '../../src/generation/runner.ts';
+
+/** Every model, as if all were switched on and paid for. */
+export const active: ReadonlySet<string> = new Set(ALL_MODEL_IDS);
+
+/** What the window sends when Generate is pressed. */
+export async function pressGenerate(
+  canvas: Canvas,
+  takeLastFrame: (clip: WorkflowNode) => Promise<string>,
+  id = 'node',
+) {
+  const requests: Record<string, unknown>[] = [];
+  const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {
+    requests.push(request);
+    throw new Failure('Nothing is made here');
+  };
+  const runner = createGenerationRunner({
+    canvas,
+    changeNode: createNodeChanges(canvas),
+    activeModelIds: () => active,
+    ensureWorkflowSaved: async () => 'project',
+    generateImage: refuse,
+    generateVideo: refuse,
+    takeLastFrame,
+    freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
+    trimVideo: async () => ({ url: '' }),
+    trimAudio: async () => ({ url: '' }),
+    onResults() {},
+    cancelGeneration: async () => ({}),
+  });
+  await runner.start(id);
+  return requests;
+}
