@@ -80,6 +80,17 @@ test('a film comes about over a connection that breaks, and no event is missed o
   expect(runs).toMatchObject([{ runId: film.runId, status: 'completed', firstUserMessage: wish }]);
 });
 
+test('a film of six shots with two repairs ends in its closing words', async () => {
+  await sandbox.answerAgreement(true);
+  const film = await converse('Please make a film of a night train, six shots');
+  expect(film.events.at(-1)).toMatchObject({ type: 'run_completed' });
+  expect(film.text).toContain('six shots');
+  const failed = film.events.filter((event) => event.type === 'tool_result' && !event.result.ok);
+  expect(failed).toEqual([]);
+  const steps = film.events.filter(({ type }) => type === 'model_request_started');
+  expect(steps).toHaveLength(21);
+});
+
 const RETRY = 'Retry the turn; your canvas changes are preserved.';
 
 test.each([

@@ -24,7 +24,8 @@ export function chatRoutes(callers: Callers): Area[] {
     checkChatRequest(request);
     const runId = call.header('x-morlavex-generation-id');
     const scripted = stream ? (prepared.shift() ?? play(request, runId)) : undefined;
-    const reply = scripted ?? answerChatRequest(request);
+    const given = scripted ?? answerChatRequest(request);
+    const reply = request.tool_choice === 'none' ? withoutCalls(given) : given;
     refuseIfAsked(reply);
 
     const head = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model };
@@ -48,6 +49,10 @@ export function chatRoutes(callers: Callers): Area[] {
   const routes = { 'POST /chat/completions': complete, 'POST /v1/chat/completions': complete };
   return [{ routes, wordRefusal: describeRefusal }, controls];
 }
+
+/** What the model says when it may not call a tool. */
+const withoutCalls = ({ toolCalls, ...reply }: Reply): Reply =>
+  toolCalls ? { text: 'This is how far I came. Ask me to go on.', ...reply } : reply;
 
 function refuseIfAsked({ trouble }: Reply) {
   if (typeof trouble !== 'object') return;

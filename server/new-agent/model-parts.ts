@@ -52,6 +52,11 @@ export interface ModelRequest {
   tools?: Readonly<Record<string, ModelTool>>;
   /** The name of a tool that the model must call. */
   forcedTool?: string;
+  /**
+   * Whether the model can't call a tool. The tools are listed anyway, since some gateways refuse a
+   * conversation with calls of tools that they don't know.
+   */
+  mustSpeak?: boolean;
   reasoning?: string;
   temperature?: number;
   maxTokens?: number;

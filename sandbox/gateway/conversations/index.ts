@@ -2,6 +2,7 @@ import type { Fields } from '../../http/call.ts';
 import { latestTurn, type Message } from '../messages.ts';
 import { everyday } from './everyday.ts';
 import { hostile, overgrown } from './hostile.ts';
+import { nightTrain } from './night-train.ts';
 import { orbitShot } from './orbit-shot.ts';
 import { paperBoat } from './paper-boat.ts';
 import { readSituation } from './scene.ts';
@@ -15,6 +16,7 @@ import { troubles } from './troubles.ts';
  */
 export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   'paper-boat': paperBoat,
+  'night-train': nightTrain,
   'orbit-shot': orbitShot,
   hostile,
   overgrown,

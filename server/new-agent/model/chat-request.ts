@@ -11,12 +11,17 @@ export const chatBody = (model: string, request: ModelRequest): Fields =>
       ...request.messages.flatMap(wireMessages),
     ],
     tools: request.tools && toolsOf(request.tools),
-    tool_choice: request.forcedTool && { type: 'function', function: { name: request.forcedTool } },
+    tool_choice: toolChoiceOf(request),
     reasoning_effort: request.reasoning,
     temperature: request.temperature,
     max_tokens: request.maxTokens,
     ...request.body,
   });
+
+function toolChoiceOf({ mustSpeak, forcedTool }: ModelRequest) {
+  if (mustSpeak) return 'none';
+  return forcedTool && { type: 'function', function: { name: forcedTool } };
+}
 
 const toolsOf = (tools: NonNullable<ModelRequest['tools']>) =>
   Object.entries(tools).map(([name, { description, inputSchema }]) => ({

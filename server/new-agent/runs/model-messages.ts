@@ -16,12 +16,20 @@ import { liveRunOf } from './live-run.ts';
 const QUEUE_COMPLETION_NUDGE_TEXT =
   'You created or updated generation-ready Image/Video nodes this run, and the user asked for content, not only node setup. Call queueNodes on those nodes now, or state the concrete reason you cannot queue them.';
 const NUDGE: ModelMessage = { role: 'user', content: QUEUE_COMPLETION_NUDGE_TEXT };
+const LAST_WORD: ModelMessage = {
+  role: 'user',
+  content:
+    'This turn has reached its limit of steps, so no tool can be called any more. Tell the user what is done and what is still missing, and that they can ask you to go on.',
+};
 
 /**
  * The messages for the next step: the conversation, the new message, and all tool calls and results
  * since.
  */
-export async function buildModelMessages(run: AgentRunRecord): Promise<ModelMessage[]> {
+export async function buildModelMessages(
+  run: AgentRunRecord,
+  { isLastWord = false } = {},
+): Promise<ModelMessage[]> {
   const calls = answeredCalls(run);
   const settled = run.events.filter((event) => event.type === 'generation_observed');
   return [
@@ -29,7 +37,8 @@ export async function buildModelMessages(run: AgentRunRecord): Promise<ModelMess
     { role: 'user', content: await currentMessage(run) },
     ...(calls.length ? exchangeOf(calls, run.toolResults) : []),
     ...(settled.length ? [tellOfGenerations(settled)] : []),
-    ...(liveRunOf(run).wasRemindedToQueue ? [NUDGE] : []),
+    ...(liveRunOf(run).wasRemindedToQueue && !isLastWord ? [NUDGE] : []),
+    ...(isLastWord ? [LAST_WORD] : []),
   ];
 }
 

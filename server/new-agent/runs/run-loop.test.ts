@@ -115,13 +115,13 @@ test.each([
     ends: { status: 'failed', error: 'The model returned no response or tool call.' },
   },
   {
-    what: 'steps without end',
-    replies: Array.from({ length: 20 }, (_, step) => calling('read_image', `look-${step}`)),
+    what: 'steps without end, and not a word when no tool is left',
+    replies: Array.from({ length: 50 }, (_, step) => calling('read_image', `look-${step}`)),
     answers: [],
     ends: {
       status: 'failed',
       error: 'The agent reached the 12-step tool continuation limit.',
-      steps: 13,
+      steps: 41,
     },
   },
   {
@@ -153,6 +153,33 @@ test.each([
   else expect(last.type).toBe('run_completed');
   const said = run.transcript.findLast(({ role }) => role === 'assistant')?.content;
   expect(said).toBe(ends.said);
+});
+
+test('a run with many changes ends with the model’s last word, for which looking has left room', async () => {
+  const step = (number: number): Reply => ({
+    calls: [
+      ...calling('read_image', `look-${number}`).calls!,
+      ...(number % 2 ? calling('updateNodes', `change-${number}`).calls! : []),
+    ],
+  });
+  const asked: ModelRequest[] = [];
+  const assistant = startAssistant({
+    reply(request) {
+      asked.push(request);
+      return request.mustSpeak ? { text: 'Two shots are missing.' } : step(asked.length);
+    },
+  });
+  const { runId } = await askAssistant(assistant);
+  const run = assistant.runs.getRun(runId)!;
+  for (let change = 0; change < 12; change += 1) {
+    await until(assistant, runId, 'waiting_for_tool_results');
+    const [toolCallId] = run.pendingToolCalls.keys();
+    assistant.submitNewAgentToolResult(runId, toolCallId!, result());
+  }
+  await until(assistant, runId, 'completed');
+  expect(run.transcript.at(-1)?.content).toBe('Two shots are missing.');
+  expect(asked).toHaveLength(24);
+  expect(asked.at(-1)!.messages.at(-1)!.content).toContain('no tool can be called');
 });
 
 test('takes each result once, and only those that it waits for', async () => {

@@ -13,8 +13,7 @@ import {
   getUnresolvedToolFailures,
   toolFailureMessage,
 } from './run-outcome.ts';
-
-const MAX_CONTINUATION_STEPS = 12;
+import { countStep, STEP_LIMIT_REACHED } from './step-limit.ts';
 
 export type RunLoop = ReturnType<typeof createRunLoop>;
 
@@ -27,6 +26,7 @@ interface RunLoopParts {
   streamAssistantStep(
     run: AgentRunRecord,
     messages: Awaited<ReturnType<typeof buildModelMessages>>,
+    options: { allowTools: boolean },
   ): Promise<StepResult | undefined>;
 }
 
@@ -78,14 +78,15 @@ export function createRunLoop(parts: RunLoopParts) {
 
   async function takeStep(run: AgentRunRecord) {
     const isContinuation = run.events.some(({ type }) => type === 'model_request_started');
-    if (isContinuation && run.continuationSteps >= MAX_CONTINUATION_STEPS) {
-      const limit = `${MAX_CONTINUATION_STEPS}-step tool continuation limit`;
-      return endings.fail(run, `The agent reached the ${limit}.`);
-    }
-    if (isContinuation) run.continuationSteps += 1;
+    const isLastWord = isContinuation && countStep(run);
     parts.refreshRunSystemPrompt(run);
-    const step = await parts.streamAssistantStep(run, await buildModelMessages(run));
+    const messages = await buildModelMessages(run, { isLastWord });
+    const step = await parts.streamAssistantStep(run, messages, { allowTools: !isLastWord });
     if (!step || step.hadToolActivity) return;
+    if (isLastWord) {
+      if (!step.assistantText) return endings.fail(run, STEP_LIMIT_REACHED);
+      return finishAgentRun(run, step);
+    }
     if (shouldNudgeQueueBeforeFinish(run)) liveRunOf(run).wasRemindedToQueue = true;
     else finishAgentRun(run, step);
   }

@@ -30,11 +30,12 @@ export function createModelStep(parts: ModelStepParts) {
 
   /**
    * Sends one request to the model and runs the tools it calls. Undefined when the run has ended
-   * meanwhile.
+   * meanwhile. Without `allowTools`, the model can only speak.
    */
   return async function streamAssistantStep(
     run: AgentRunRecord,
     messages: readonly ModelMessage[],
+    { allowTools }: { allowTools: boolean },
   ): Promise<StepResult | undefined> {
     const startedAt = Date.now();
     const hasEnded = () => isFinishedRunStatus(run.status);
@@ -54,7 +55,7 @@ export function createModelStep(parts: ModelStepParts) {
     });
     let hadToolActivity = false;
     try {
-      const { model, request } = await prepareStep(run, messages);
+      const { model, request } = await prepareStep(run, messages, { allowTools });
       const watched = {
         ...request,
         onSending: clock.requestIsSending,
@@ -65,7 +66,7 @@ export function createModelStep(parts: ModelStepParts) {
         if (!isTransport(part)) clock.modelAnswered();
         answer.take(part);
         if (part.type === 'finish-step') keepStep(run, part);
-        if (part.type !== 'tool-call') continue;
+        if (part.type !== 'tool-call' || !allowTools) continue;
         hadToolActivity = true;
         // Stop the time limit: the model has finished, and a tool may take long.
         clock.pause();

@@ -25,7 +25,11 @@ export interface StepRequestParts {
 export function createStepRequest(parts: StepRequestParts) {
   const { runs } = parts;
 
-  return async function prepareStep(run: AgentRunRecord, messages: readonly ModelMessage[]) {
+  return async function prepareStep(
+    run: AgentRunRecord,
+    messages: readonly ModelMessage[],
+    { allowTools }: { allowTools: boolean },
+  ) {
     const { signal } = liveRunOf(run).abortController;
     const { runId, conversationId: chatId, modelOptions, userMessageOrder, model: status } = run;
     const signIn = signInOf(run, parts.heldSignIn());
@@ -53,6 +57,7 @@ export function createStepRequest(parts: StepRequestParts) {
       system: run.systemPrompt,
       messages,
       ...toolsFor(run),
+      ...(!allowTools && { mustSpeak: true }),
       signal,
       ...getNewAgentStreamOptions(modelOptions),
       body: { user: userId, metadata },
