@@ -68,6 +68,15 @@ test('a picture is uploaded once, ordered once and followed by its id', async ()
   });
 });
 
+test('a picture remembers who made it', async () => {
+  const request = { modelId: 'kie-seedream-5-pro', apiKey, prompt: 'A boat' };
+  const own = { ...request, imageBase64Array: [], variations: 1, onStatus() {} };
+  const { providerTaskId, ...made } = await kie.images!.generate(own);
+  expect(made).toMatchObject({
+    providerGeneration: { providerId: 'kie', modelId: request.modelId, providerTaskId },
+  });
+});
+
 test('a refusal with the status of a success is one; a lost answer may have cost', async () => {
   const order = { modelId: 'kie-seedream-5-pro', prompt: 'A boat', apiKey };
   const refusal = { code: 402, msg: `Add credits for ${apiKey}` };

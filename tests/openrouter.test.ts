@@ -2,6 +2,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { readOpenRouterBalance } from '../server/services/openrouter/balance.ts';
 import { generateOpenRouterImage } from '../server/services/openrouter/images.ts';
+import { openrouter } from '../server/services/openrouter/provider.ts';
 import {
   generateOpenRouterVideo,
   getOpenRouterVideoTaskRecord,
@@ -52,6 +53,18 @@ test.each([
   expect(notes?.fields).toEqual({ ...common, ...fields });
 });
 
+test('a picture remembers who made it', async () => {
+  const request = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat' };
+  const own = { ...request, imageBase64Array: [], variations: 1, onStatus() {} };
+  expect(await openrouter.images!.generate(own)).toMatchObject({
+    providerGeneration: {
+      providerId: 'openrouter',
+      modelId: request.modelId,
+      apiModelId: 'meta/muse-image',
+    },
+  });
+});
+
 test('a clip is ordered once, followed, and fetched without the key from other hosts', async () => {
   const events: ProviderStatusEvent[] = [];
   const clip = await generateOpenRouterVideo({
@@ -82,6 +95,22 @@ test('a clip is ordered once, followed, and fetched without the key from other h
   const record = await getOpenRouterVideoTaskRecord({ taskId: clip.providerTaskId, apiKey });
   expect(record).toMatchObject({ status: 'success', resultUrls: [elsewhere] });
   expect([record.resultHeaders, record.cost]).toEqual([undefined, undefined]);
+});
+
+test('a job is read where OpenRouter keeps it, and nowhere else', async () => {
+  const order = { modelId: 'openrouter-wan-3', apiKey, prompt: 'A boat' };
+  const { providerTaskId: id } = await generateOpenRouterVideo(order);
+  const polling_url = `/openrouter/v1/videos/${id}?region=eu`;
+  await sandbox.misbehave(VIDEOS, { answer: { id: 'regional', polling_url } });
+  const clip = await generateOpenRouterVideo(order);
+  expect(clip.providerTaskId).toBe(sandbox.url + polling_url);
+  const record = await getOpenRouterVideoTaskRecord({ taskId: clip.providerTaskId, apiKey });
+  expect(record.status).toBe('success');
+
+  await sandbox.misbehave(STATUS, { answer: { status: 'failed', error: 'Found by its id' } });
+  const answer = { id: 'foreign', polling_url: 'https://example.com/videos/foreign' };
+  await sandbox.misbehave(VIDEOS, { answer });
+  await expect(generateOpenRouterVideo(order)).rejects.toThrow('Found by its id');
 });
 
 test.each([

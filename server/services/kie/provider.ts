@@ -2,6 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { withoutUndefined } from '../../../shared/fields.ts';
 import { CREDITS } from '../../../shared/provider-keys.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
+import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { readKieCredits } from './api.ts';
 import { generateKieImage, isKieImageModel } from './images.ts';
@@ -28,7 +29,18 @@ export const kie: GenerationProvider = {
     async generate(request) {
       const task = await generateKieImage(request);
       const media = task.resultUrls.slice(0, request.variations).map((url) => ({ url }));
-      return { media, ...describeTask(task) };
+      const { taskId: providerTaskId, providerTaskKind } = task;
+      return {
+        media,
+        providerGeneration: createProviderGenerationMetadata({
+          providerId: 'kie',
+          modelId: request.modelId,
+          providerTaskId,
+          providerTaskKind,
+          statefulEditable: false,
+        }),
+        ...describeTask(task),
+      };
     },
   },
   videos: [

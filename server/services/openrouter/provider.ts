@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
+import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { openRouterAddress } from './api.ts';
 import { readOpenRouterBalance } from './balance.ts';
@@ -27,7 +28,17 @@ export const openrouter: GenerationProvider = {
     serves: (modelId) => getOpenRouterImageModel(modelId) !== undefined,
     async generate(request) {
       const { media, cost, apiModelId } = await generateOpenRouterImage(request);
-      return { media, providerCost: cost, providerDetails: { apiModelId, cost } };
+      return {
+        media,
+        providerGeneration: createProviderGenerationMetadata({
+          providerId: 'openrouter',
+          modelId: request.modelId,
+          apiModelId,
+          statefulEditable: false,
+        }),
+        providerCost: cost,
+        providerDetails: { apiModelId, cost },
+      };
     },
   },
   videos: [

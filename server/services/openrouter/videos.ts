@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { listOf, textOf } from '../../../shared/fields.ts';
+import { type Fields, listOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { durationFromEnvironment } from '../../utils/duration-from-environment.ts';
@@ -35,7 +35,7 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
     recall,
     label: 'OpenRouter video generation',
   });
-  const taskId = textOf(order.id);
+  const taskId = taskIdOf(order);
   if (!taskId)
     throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_BEEN_CHARGED}`);
   const task = { providerTaskId: taskId, providerTaskKind: KIND };
@@ -70,6 +70,18 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
   return { ...task, url: resultUrls![0]!, headers: resultHeaders, cost, apiModelId: body.model };
 }
 
+const usualAddress = (id: string) => openRouterAddress(`/videos/${encodeURIComponent(id)}`);
+
+/**
+ * The name under which the job is read: its id, or its address when OpenRouter keeps it elsewhere, for
+ * example in another region.
+ */
+function taskIdOf({ id, polling_url }: Fields) {
+  const usual = usualAddress(textOf(id));
+  const address = URL.parse(textOf(polling_url) || usual, usual)?.href ?? usual;
+  return textOf(id) && address !== usual && isOwnHost(address) ? address : textOf(id);
+}
+
 const ENDED = ['failed', 'cancelled', 'canceled', 'expired'];
 
 /** The state of a video that was ordered earlier. */
@@ -82,7 +94,7 @@ export async function getOpenRouterVideoTaskRecord({
 }): Promise<OpenRouterTask> {
   const id = taskId.trim();
   if (!id) throw new Failure('OpenRouter video task recovery requires a taskId.');
-  const address = openRouterAddress(`/videos/${encodeURIComponent(id)}`);
+  const address = isOwnHost(id) ? id : usualAddress(id);
   const raw = await askOpenRouter(address, { apiKey, label: 'OpenRouter video status' });
   const providerState = textOf(raw.status).toLowerCase() || 'pending';
   const task = { providerState, raw };
