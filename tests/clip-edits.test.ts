@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Fields, fieldsOf } from '../shared/fields.ts';
+import { getNodeModelId } from '../shared/models/model-settings.ts';
 import { VIDEO_MODELS } from '../shared/providers.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { createCanvas } from '../src/document/store.ts';
@@ -97,16 +98,17 @@ test.each([
     const isOffered = mode ? model.supportsVideoEdit : model.supportsVideoExtend;
     if (!isOffered || !isServed(provider)) continue;
     for (const [index, clip] of CLIPS.entries()) {
-      const [request] = await pressGenerate(place(id, clip, mode), async () => MEDIA.Image);
-      // The window refuses what it doesn't offer.
-      if (!request) continue;
+      const canvas = place(id, clip, mode);
+      const [request] = await pressGenerate(canvas, async () => MEDIA.Image);
+      // Another model has taken its place: it isn't offered here.
+      if (getNodeModelId(canvas.getNode('node')!) !== id) continue;
       offered += 1;
       const [, told = {}] = table.find(([models]) => models.test(id)) ?? [];
       const expected = Object.entries(told).map(([field, value]) => [
         field,
         Array.isArray(value) ? value[index] : value,
       ]);
-      expect(readOrder(await tellService(request)), `${id} ${clip.width}x${clip.height}`).toEqual(
+      expect(readOrder(await tellService(request!)), `${id} ${clip.width}x${clip.height}`).toEqual(
         Object.fromEntries(expected),
       );
     }

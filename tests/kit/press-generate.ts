@@ -1,6 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { mendNode } from '../../src/document/changes/mend-nodes.ts';
 import type { Canvas } from '../../src/document/store.ts';
 import { createNodeChanges } from '../../src/generation/node-changes.ts';
 import { createGenerationRunner } from '../../src/generation/runner.ts';
@@ -33,6 +34,8 @@ export async function pressGenerate(
     onResults() {},
     cancelGeneration: async () => ({}),
   });
+  // As the panel of a selected card does it.
+  mendNode(canvas, id, active);
   await runner.start(id);
   return requests;
 }
