@@ -98,6 +98,19 @@ test('a key is checked, saved, used at once, found again after a restart and del
   expect(await draw()).toMatchObject({ status: 500 });
 });
 
+test('keys that no model uses any more can still be deleted', async () => {
+  const kling = { KLING_ACCESS_KEY: 'access-1234', KLING_SECRET_KEY: KEY };
+  writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ kling }));
+  const { call, settings } = await setUp();
+  expect((await call('keys/status')).body.kling).toMatchObject({ hasKeys: true });
+  const request = { providerId: 'kling' };
+  expect(await call('keys/save', { ...request, keys: kling })).toMatchObject({ status: 400 });
+  expect(await call('keys/delete', request)).toMatchObject({ status: 200 });
+  expect(read('api-keys.json')).toEqual({});
+  expect(settings().KLING_SECRET_KEY).toBeUndefined();
+  expect((await call('keys/status')).body).not.toHaveProperty('kling');
+});
+
 const UNREACHABLE = 'OpenAI could not be reached. Check the connection and try again.';
 
 test.each([

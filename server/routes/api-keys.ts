@@ -48,7 +48,7 @@ export function apiKeysRoutes(settings: AppLocals) {
       ({ body }, response) => {
         const { providerId } = readBody(body);
         if (!providerId) throw refusal('Missing providerId');
-        providerKeys.delete(providerKeys.find(providerId));
+        providerKeys.delete(providerId);
         response.json({ success: true });
       },
       { ownStatus: true },

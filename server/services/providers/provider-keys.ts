@@ -2,11 +2,14 @@ import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type KeyCheck, maskKey, type ProviderKeyStatus } from '../../../shared/provider-keys.ts';
+import { isProviderKeyName } from '../../app-locals.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
 import { createKeyRemover, describeForLog } from './failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
+
+type KeyHolder = Pick<GenerationProvider, 'id' | 'keys' | 'onKeysChanged'>;
 
 /**
  * Saves and deletes the user's keys. Each is kept in three places that change together: the key
@@ -19,15 +22,28 @@ export function createProviderKeys(
 ) {
   const keyFile = join(configFolder(), 'api-keys.json');
 
+  /** The saved keys of providers that this version can't use any more. They can only be deleted. */
+  const listFormer = (): KeyHolder[] =>
+    PROVIDERS.filter(({ id }) => !providers.some((provider) => provider.id === id))
+      .map(({ id, keyFields }) => ({
+        id,
+        keys: keyFields.map(({ key }) => key).filter(isProviderKeyName),
+      }))
+      .filter(({ keys }) => describeKeys(keys, settings).hasKeys);
+
+  function find(providerId: string) {
+    const provider = providers.find(({ id }) => id === providerId);
+    if (provider) return provider;
+    throw new Failure(`Unknown provider: ${providerId}`, { statusCode: 400 });
+  }
+
   return {
-    find(providerId: string) {
-      const provider = providers.find(({ id }) => id === providerId);
-      if (provider) return provider;
-      throw new Failure(`Unknown provider: ${providerId}`, { statusCode: 400 });
-    },
+    find,
 
     status: (): Record<string, ProviderKeyStatus> =>
-      Object.fromEntries(providers.map(({ id, keys }) => [id, describeKeys(keys, settings)])),
+      Object.fromEntries(
+        [...providers, ...listFormer()].map(({ id, keys }) => [id, describeKeys(keys, settings)]),
+      ),
 
     /** Checks the keys with the provider, and records the result. */
     async check(provider: GenerationProvider, sent: Section): Promise<KeyCheck> {
@@ -76,7 +92,9 @@ export function createProviderKeys(
       console.log(`[API Keys] Saved keys for ${provider.id}`);
     },
 
-    delete(provider: GenerationProvider) {
+    delete(providerId: string) {
+      const provider: KeyHolder =
+        listFormer().find(({ id }) => id === providerId) ?? find(providerId);
       changeSecretJson(keyFile, ({ [provider.id]: section, ...others }) =>
         section === undefined ? undefined : others,
       );

@@ -13,13 +13,21 @@ const valid = (connectedAt?: number): ProviderKeyState => ({
 test.each<{ states: Record<string, ProviderKeyState>; listed: string }>([
   { states: {}, listed: 'google openai openrouter fal kie xai runware pika' },
   { states: { kie: valid(5), xai: valid(9) }, listed: 'xai kie google openai openrouter fal' },
-  { states: { fal: valid(), kling: valid(9) }, listed: 'fal google openai openrouter kie' },
+  { states: { fal: valid() }, listed: 'fal google openai openrouter kie' },
 ])('providers stand as $listed', ({ states, listed }) => {
   const all = Object.fromEntries(PROVIDERS.map(({ id }) => [id, idle]));
   const idsFor = (given: typeof all) => listProviders(given).map(({ id }) => id);
   const ids = idsFor({ ...all, ...states });
   expect(ids.join(' ')).toMatch(new RegExp(`^${listed}`));
   expect(ids.toSorted()).toEqual(idsFor(all).toSorted());
+});
+
+test('Kling is listed as long as its keys can be deleted', () => {
+  expect(listProviders({ kling: valid(), xai: idle }).map(({ id }) => id)).toEqual([
+    'kling',
+    'xai',
+  ]);
+  expect(listProviders({ kling: idle })).toEqual([]);
 });
 
 test('only providers that the backend works with are listed', () => {

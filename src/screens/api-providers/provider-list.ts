@@ -6,15 +6,17 @@ import {
 } from '../../../shared/providers.ts';
 import type { ProviderKeyState } from '../../providers/provider-status.ts';
 
-const HIDDEN_PROVIDER_IDS = ['kling', 'google-vertex'];
-
 type Providers = Readonly<Record<string, ProviderKeyState>>;
+
+/** Kling is only there for whoever still has to delete its keys. */
+const isHidden = (id: string, state: ProviderKeyState) =>
+  id === 'google-vertex' || (id === 'kling' && state.status !== 'valid');
 
 /** The providers to list: connected ones first, and of those the newest connection first. */
 export function listProviders(states: Providers) {
   const rank = ({ id }: ProviderDefinition) =>
     states[id]?.status === 'valid' ? (states[id].connectedAt ?? 0) : -1;
-  return PROVIDERS.filter(({ id }) => states[id] && !HIDDEN_PROVIDER_IDS.includes(id)).sort(
+  return PROVIDERS.filter(({ id }) => states[id] && !isHidden(id, states[id])).sort(
     (one, other) => rank(other) - rank(one),
   );
 }
