@@ -3,7 +3,6 @@ import { formatModelTagChip, formatModelTagToken } from '../model-tags.ts';
 import {
   formatTurnIntentForPrompt,
   parseControlIntent,
-  parseExecutionIntent,
   parseTurnIntent,
 } from './agent-turn-intent.ts';
 
@@ -53,24 +52,6 @@ test('the last model tag of a kind counts', () => {
   });
   const chip = formatModelTagChip({ id: 'any', name: 'Any', provider: 'fal', kind: 'image' });
   expect(parseTurnIntent(chip)).toEqual({});
-});
-
-test.each([
-  ['', 'generate'],
-  ['make a cat video', 'generate'],
-  ['Create a node with a red car', 'setup_only'],
-  ['Create a node and generate it', 'generate'],
-  ["don't generate, just add the nodes", 'setup_only'],
-  ['a red car without running it', 'setup_only'],
-  ['a red car, no rendering please', 'setup_only'],
-  ['set up only', 'setup_only'],
-  ["an empty street, but don't generate any people", 'generate'],
-  ['a poster without rendering text', 'generate'],
-  ["place it, but don't run anything yet", 'setup_only'],
-  ["don't generate the images", 'setup_only'],
-  ['a generated look', 'generate'],
-])('%j means to %s', (text, intent) => {
-  expect(parseExecutionIntent(text)).toBe(intent);
 });
 
 test('the assistant reads in one line what was chosen', () => {

@@ -1,44 +1,60 @@
 import { textOf, withoutUndefined } from '../fields.ts';
 import { splitModelTagSegments } from '../model-tags.ts';
+import { leavesDoubt, mayConcernSeveral, spokenWords } from './message-words.ts';
 import type { NamedControl, TurnIntent } from './run.ts';
-
-export type ExecutionIntent = 'generate' | 'setup_only';
+import { findWishes, type Wish } from './setting-wishes.ts';
 
 /**
  * The settings that a message names explicitly: models, length, aspect ratio, resolution and so on.
  */
 export function parseTurnIntent(message: unknown): TurnIntent {
-  const text = textOf(message);
-  const models = parseModelTags(text);
-  const all = { ...models, ...findControls(text) };
-  const named = Object.entries(all).filter(
-    ([, values]) => new Set<string | number>(values).size > 1,
+  const words = spokenWords(message);
+  const models = parseModelTags(textOf(message));
+  const wishes = Object.entries({ ...models, ...findControls(words) });
+  const valuesOf = (found: readonly Wish[]) => [...new Set(found.map(({ value }) => value))];
+  const named = wishes.filter(([, found]) => valuesOf(found).length > 1);
+  const isAboutOne = !mayConcernSeveral(words) && !leavesDoubt(words);
+  const certain = wishes.filter(
+    ([, found]) =>
+      isAboutOne && valuesOf(found).length === 1 && found.some(({ isClear }) => isClear),
   );
   return {
     ...withoutUndefined({
-      imageModel: models.imageModel.at(-1),
-      videoModel: models.videoModel.at(-1),
+      imageModel: models.imageModel.at(-1)?.value,
+      videoModel: models.videoModel.at(-1)?.value,
     }),
     ...parseControlIntent(message),
-    ...(named.length > 0 && { named: Object.fromEntries(named) }),
+    ...(named.length > 0 && {
+      named: Object.fromEntries(named.map(([field, found]) => [field, valuesOf(found)])),
+    }),
+    ...(certain.length > 0 && { certain: certain.map(([field]) => field as NamedControl) }),
   };
 }
 
+const ASKS_FOR_MODEL = /\b(?:use|using|with|take|try)\s*$/i;
+
 /** The model tags of a text. A tag without a kind counts for both images and videos. */
 function parseModelTags(text: string) {
-  const imageModel: string[] = [];
-  const videoModel: string[] = [];
-  for (const segment of splitModelTagSegments(text)) {
-    const id = segment.type === 'model-tag' && segment.id?.trim();
-    if (!id) continue;
-    if (segment.kind !== 'video') imageModel.push(id);
-    if (segment.kind !== 'image') videoModel.push(id);
+  const imageModel: Wish[] = [];
+  const videoModel: Wish[] = [];
+  const segments = splitModelTagSegments(text);
+  for (const [place, segment] of segments.entries()) {
+    const value = segment.type === 'model-tag' && segment.id?.trim();
+    if (!value) continue;
+    const before = segments[place - 1];
+    const wish = { value, isClear: before?.type === 'text' && ASKS_FOR_MODEL.test(before.text) };
+    if (segment.kind !== 'video') imageModel.push(wish);
+    if (segment.kind !== 'image') videoModel.push(wish);
   }
   return { imageModel, videoModel };
 }
 
-/** A length in seconds. "50s" to "90s" without a space are decades, since no clip is that long. */
-const DURATION = /(?<!\d)(?![5-9]0s\b)(\d{1,2}(?:\.\d+)?)\s*-?\s*(?:seconds|second|secs|sec|s)\b/gi;
+/**
+ * A length in seconds. "50s" to "90s" without a space are decades, since no clip is that long. "Waits
+ * for 3 seconds" and "the first 2 seconds" are moments, and "5 seconds longer" is a difference.
+ */
+const DURATION =
+  /(?<!\d|\d:|\b(?:for|in|after|within|every|another|add|first|last|by)\s+(?:the\s+)?)(?![5-9]0s\b)(\d{1,2}(?:\.\d+)?)\s*-?\s*(?:seconds|second|secs|sec|s)\b(?!'|\s+(?:longer|shorter|more|less|later|earlier|ago|to|into)\b)/gi;
 /** Ages and decades, such as "in her 30s" and "the late 20s", which are not lengths. */
 const AGE_OR_DECADE =
   /\b(?:(?:her|his|their|my|your|our)\s+(?:(?:early|mid|late)[\s-]+)?|(?:early|mid|late|roaring)[\s-]+)[1-9]0s\b|\bthe\s+[1-9]0s\b(?!\s+(?:clip|video|film|version|shot|one)\b)/gi;
@@ -64,67 +80,28 @@ const NO_AUDIO = [
 const AUDIO = /\b(?:with|generate|native|enable)\s+audio\b/i;
 
 export function parseControlIntent(value: unknown): TurnIntent {
-  const text = textOf(value);
-  const intent: TurnIntent = {};
-  // The last value counts, since people correct themselves: "16:9, no, 9:16".
-  const { videoDuration, aspectRatio, resolution } = findControls(text);
-  Object.assign(
-    intent,
-    withoutUndefined({
-      videoDuration: videoDuration.at(-1),
-      aspectRatio: aspectRatio.at(-1),
-      resolution: resolution.at(-1),
-    }),
-  );
-  const videoMode = VIDEO_MODES.find(([pattern]) => pattern.test(text))?.[1];
-  if (videoMode) intent.videoMode = videoMode;
-  if (NO_AUDIO.some((pattern) => pattern.test(text))) intent.generateAudio = false;
-  else if (AUDIO.test(text)) intent.generateAudio = true;
-  return intent;
+  const words = spokenWords(value);
+  const { videoDuration, aspectRatio, resolution } = findControls(words);
+  const duration = videoDuration.at(-1)?.value;
+  const isSilent = NO_AUDIO.some((pattern) => pattern.test(words));
+  return withoutUndefined({
+    videoDuration: duration === undefined ? undefined : Number(duration),
+    aspectRatio: aspectRatio.at(-1)?.value,
+    resolution: resolution.at(-1)?.value,
+    videoMode: VIDEO_MODES.find(([pattern]) => pattern.test(words))?.[1],
+    generateAudio: isSilent ? false : AUDIO.test(words) || undefined,
+  });
 }
 
-function findControls(text: string) {
-  const find = (pattern: RegExp, words = text) =>
-    [...words.matchAll(pattern)].map(([, value = '']) => value);
+const findControls = (words: string) => ({
   // "20 seconds in four shots" is the length of the whole film, which the assistant divides between
   // the shots.
-  const durations = SEVERAL_CLIPS.test(text) ? [] : find(DURATION, text.replace(AGE_OR_DECADE, ''));
-  return {
-    videoDuration: durations.map(Number),
-    aspectRatio: find(ASPECT_RATIO),
-    resolution: find(RESOLUTION),
-  };
-}
-
-/**
- * What may follow "don't generate" when it declines the generation. "Don't generate any people" is
- * about the picture.
- */
-const NOTHING_ELSE =
-  /(?=\s*(?:$|[.,;:!?)]|(?:it|them|this|that|these|those|anything|yet|now|until|before|and|but|just|please)\b|(?:(?:the|any)\s+)?(?:queue|generations?|nodes?|images?|pictures?|clips?|videos?|shots?|films?)\b))/
-    .source;
-const DECLINES_GENERATION = [
-  new RegExp(
-    `\\b(?:do\\s+not|don't|dont|never|without)\\s+(?:generat(?:e|ing)|queue(?:ing)?|queuing|run(?:ning)?|render(?:ing)?)\\b${NOTHING_ELSE}`,
-    'i',
-  ),
-  /\bno\s+(?:generation|generating|queue(?:ing)?|render(?:ing)?)\b/i,
-  /\bset\s?up\s+only\b/i,
-  /\b(?:only|just)\s+(?:set\s?up|create|build|add)\s+(?:(?:the|an?)\s+)?nodes?\b/i,
-];
-const NAMES_GENERATION = /\b(?:generat(?:e|ing)|queue|re-?run|render(?:ing)?|run)\b/i;
-const NAMES_NODES = /\bnodes?\b/i;
-
-/**
- * Whether the message asks for results or only for nodes. Asking for a subject means wanting to see
- * it; only a message about nodes, or one that declines a generation, wants no results.
- */
-export function parseExecutionIntent(message: unknown): ExecutionIntent {
-  const text = textOf(message);
-  if (DECLINES_GENERATION.some((pattern) => pattern.test(text))) return 'setup_only';
-  if (NAMES_GENERATION.test(text)) return 'generate';
-  return NAMES_NODES.test(text) ? 'setup_only' : 'generate';
-}
+  videoDuration: SEVERAL_CLIPS.test(words)
+    ? []
+    : findWishes(words.replace(AGE_OR_DECADE, ''), DURATION),
+  aspectRatio: findWishes(words, ASPECT_RATIO),
+  resolution: findWishes(words, RESOLUTION),
+});
 
 const TOLD_FIELDS = [
   ...(['imageModel', 'videoModel', 'videoDuration', 'aspectRatio', 'resolution'] as const),

@@ -106,13 +106,8 @@ test.each([
   },
 );
 
-test('of several formats in one message, each node keeps the one that it was given', () => {
+test('the assistant reads all formats of a message', () => {
   const turn = parseTurnIntent('a poster in 16:9, and one in 1:1 for the shop');
-  const shapeOf = (aspectRatio?: string) =>
-    create('Image', { imageModel: 'pencil', aspectRatio }, turn);
-  expect(shapeOf('16:9')).toMatchObject({ aspectRatio: '16:9' });
-  expect(shapeOf('1:1')).toMatchObject({ aspectRatio: '1:1' });
-  expect(shapeOf()).toMatchObject({ aspectRatio: '1:1' });
   expect(formatTurnIntentForPrompt(turn)).toBe('Turn selections: aspectRatio=16:9 or 1:1.');
 });
 
@@ -125,6 +120,8 @@ test('words of a new prompt count where nothing else was said', () => {
   expect(create('Video', { videoDuration: 10 }, {}, 'It drifts for 2 seconds, then sinks')).toEqual(
     { videoModel: 'reel', videoDuration: 10 },
   );
+  const shape = { imageModel: 'pencil', aspectRatio: '1:1' };
+  expect(create('Image', shape, {}, 'A 16:9 screen on a wall')).toEqual(shape);
 });
 
 test('a change keeps the model and the length that the node has', () => {
@@ -137,6 +134,21 @@ test('a change keeps the model and the length that the node has', () => {
     prompt: 'a boat',
     videoModel: 'reel-fast',
     videoDuration: 5,
+  });
+});
+
+test('a clip keeps its fast mode and its model until another one is asked for', () => {
+  const fast = { videoModels: [video('wan', { aliases: ['wan-prime'] }), video('reel')] };
+  const modelAfter = (videoModel: string, patch: object) =>
+    bindTurnIntentToUpdate({ nodeType: 'Video', patch: { prompt: 'Fog', ...patch } }, {}, fast, {
+      type: 'Video',
+      videoModel,
+    }).patch;
+  expect(modelAfter('wan-prime', {})).toEqual({ prompt: 'Fog', videoModel: 'wan-prime' });
+  expect(modelAfter('switched-off', {})).toEqual({ prompt: 'Fog' });
+  expect(modelAfter('wan-prime', { videoModel: 'reel' })).toMatchObject({ videoModel: 'reel' });
+  expect(modelAfter('reel', { videoModel: 'wan-prime' })).toMatchObject({
+    videoModel: 'wan-prime',
   });
 });
 

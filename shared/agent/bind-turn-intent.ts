@@ -1,9 +1,10 @@
-import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+import { type Fields, fieldsOf, listOf, textOf, withoutUndefined } from '../fields.ts';
 import type { WorkflowNode } from '../workflow-node.ts';
 import { parseControlIntent } from './agent-turn-intent.ts';
 import type { CanvasCapabilities } from './canvas-context.ts';
 import {
   findModel,
+  nameToOrder,
   pickDefaultModel,
   readOfferedModels,
   snapDuration,
@@ -14,9 +15,9 @@ import type { TurnIntent } from './run.ts';
 type Capabilities = Partial<Pick<CanvasCapabilities, 'imageModels' | 'videoModels'>>;
 
 /**
- * Puts the settings that the person named in the message over those that the model filled in, as
- * far as the chosen model offers them. The functions here return new objects and leave their
- * arguments unchanged.
+ * Puts the settings that the person wished for over those that the assistant chose, as far as the
+ * model offers them. `turnIntentForCall` says first which wishes concern the call. The functions here
+ * return new objects and leave their arguments unchanged.
  */
 export function bindTurnIntentToToolInput(
   toolName: string,
@@ -76,33 +77,13 @@ export function bindTurnIntentToUpdate<Update>(
 }
 
 /**
- * Combines the settings named in the message with those named in the prompt; the message wins. Only
- * the message can choose a model.
+ * The wishes of the message, and those that the prompt's own words add where the assistant chose
+ * nothing. Only the message can choose a model.
  */
-function mergeIntent(message: TurnIntent, given: Fields, prompt: unknown): TurnIntent {
-  const turn = withoutTaken(message, given);
-  const words = parseControlIntent(prompt);
-  return {
-    imageModel: turn.imageModel,
-    videoModel: turn.videoModel,
-    // "Hold for 2 seconds" in a prompt may describe a moment, so an explicit length wins.
-    videoDuration: turn.videoDuration ?? (given.videoDuration ? undefined : words.videoDuration),
-    aspectRatio: turn.aspectRatio || words.aspectRatio,
-    resolution: turn.resolution || words.resolution,
-    videoMode: turn.videoMode || words.videoMode,
-    generateAudio: turn.generateAudio ?? words.generateAudio,
-  };
-}
-
-/**
- * The message's settings without those that the node already satisfies: after "a poster in 16:9 and
- * one in 9:16", a node with either of them is right.
- */
-function withoutTaken(turn: TurnIntent, given: Fields): TurnIntent {
-  const taken = Object.entries(turn.named ?? {}).filter(([field, values]) =>
-    values.includes(given[field] as string),
-  );
-  return { ...turn, ...Object.fromEntries(taken.map(([field]) => [field, undefined])) };
+function mergeIntent(turn: TurnIntent, given: Fields, prompt: unknown): TurnIntent {
+  const words = Object.entries(parseControlIntent(prompt));
+  const added = words.filter(([field]) => given[field] === undefined);
+  return { ...Object.fromEntries(added), ...withoutUndefined(turn) };
 }
 
 interface Surroundings {
@@ -122,13 +103,15 @@ function applyIntent(
   const key = type === 'Image' ? 'imageModel' : 'videoModel';
   const models = readOfferedModels(capabilities[`${key}s`]);
   const requested = intent[key] || given[key];
-  const routed = requested
-    ? findModel(models, requested)
-    : (findModel(models, node[key] || node.model) ?? pickDefaultModel(models, prompt));
-  const model = routed ?? findModel(models, given[key]);
+  const current = node[key] || node.model;
+  // A clip keeps its model also while that can't be used. Another one would have another price.
+  const keepsModel = key === 'videoModel' && Boolean(node[key]);
+  const model =
+    findModel(models, requested || current) ??
+    (requested || keepsModel ? undefined : pickDefaultModel(models, prompt));
 
   const settings = { ...given };
-  if (routed) settings[key] = routed.id;
+  if (model) settings[key] = nameToOrder(model, requested || current);
   const aspectRatio = snapOption(intent.aspectRatio, model?.aspectRatios);
   if (aspectRatio) settings.aspectRatio = aspectRatio;
   const resolution = snapOption(intent.resolution, model?.resolutions);

@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+import { MORLAVEX_PROVIDER_ID } from '../morlavex-managed-models.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
 
 /** A model from the canvas's list of capabilities. */
@@ -19,6 +20,17 @@ export function findModel(models: readonly OfferedModel[], id: unknown) {
   function isWanted(name: string) {
     return name.toLowerCase() === wanted;
   }
+}
+
+/**
+ * The id under which the model is ordered. With a key of one's own, another name of a clip's model
+ * stands for a variant of it, such as its fast mode.
+ */
+export function nameToOrder(model: OfferedModel, asked: unknown) {
+  const wanted = textOf(asked).toLowerCase();
+  const mayBeVariant = model.kind === 'video' && model.provider !== MORLAVEX_PROVIDER_ID;
+  const variant = aliasesOf(model).find((alias) => mayBeVariant && alias.toLowerCase() === wanted);
+  return variant ?? model.id;
 }
 
 const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === 'string');

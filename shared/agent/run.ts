@@ -62,9 +62,7 @@ export interface AgentRunAttachment {
   audioUrl?: string;
 }
 
-/**
- * The settings that the person named in the message. They go before those that the model fills in.
- */
+/** The settings that the person named in the message. */
 export interface TurnIntent {
   imageModel?: string;
   videoModel?: string;
@@ -74,10 +72,12 @@ export interface TurnIntent {
   videoMode?: VideoMode;
   generateAudio?: boolean;
   /**
-   * All values of a setting of which the message names several, since each may be meant for a
-   * different node.
+   * All values of a setting of which the message names several. Only the assistant can tell which
+   * node each is meant for.
    */
-  named?: Partial<Record<NamedControl, readonly (string | number)[]>>;
+  named?: Partial<Record<NamedControl, readonly string[]>>;
+  /** The settings that the message clearly wishes for a single node. */
+  certain?: readonly NamedControl[];
 }
 
 export type NamedControl =

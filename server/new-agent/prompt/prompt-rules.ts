@@ -1,4 +1,4 @@
-import type { ExecutionIntent } from '../../../shared/agent/agent-turn-intent.ts';
+import type { ExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import {
   DISALLOWED_AGENT_TOOL_NAMES,
   NEW_AGENT_TOOL_NAMES,
@@ -24,7 +24,8 @@ export const EXECUTION_RULES: Readonly<Record<ExecutionIntent, string>> = {
   setup_only:
     'Execution intent: setup only. The user spoke of nodes or declined generation: create or update the nodes, then stop. Do not call queueNodes in this turn.',
   generate:
-    'Execution intent: generate. Who asks to create or make something wants to see it, not only its node: queue the Image and Video nodes that you created or updated and that are ready, with queueNodes in this same turn.',
+    'Execution intent: generate. The user ordered a generation: queue the Image and Video nodes that the message is about and that are ready, with queueNodes in this same turn.',
+  open: 'Execution intent: open. Single words do not settle it, so judge the whole message with the conversation and the canvas. Who asks for a picture, a clip or a new version of one wants to see it: create or update its node and queue it. Who asks a question, thinks aloud, plans, waits, declines, tidies up or changes nodes that are not generated yet gets just that, without queueNodes. When both readings remain, leave the nodes ready and say that they are not generated yet.',
 };
 
 export const PERMISSION_RULES = {
@@ -54,6 +55,7 @@ export const nodeRules = ({ image, video }: Defaults) => [
   `No Image or Video node goes without a model. A node keeps the one it has unless the user tags another; a new one gets a recommended default: ${image} for images, ${video} for videos.`,
   'Model, duration, aspect ratio, resolution, mode and audio belong into the settings alone, never into the text of the prompt.',
   'The videoDuration of a Video is the time that the user stated, else the listed duration that fits the shot best. A length stated for a whole film is shared out among its shots.',
+  'The turn selections are values found in the words of the message. Read in the message itself which node each is meant for, or whether it is no wish at all, and give every node its own values in your call.',
 ];
 
 export const SKILL_AND_PERCEPTION_RULES = [

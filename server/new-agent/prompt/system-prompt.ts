@@ -1,9 +1,9 @@
 import {
   formatTurnIntentForPrompt,
-  parseExecutionIntent,
   parseTurnIntent,
 } from '../../../shared/agent/agent-turn-intent.ts';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import { pickDefaultModel, readOfferedModels } from '../../../shared/agent/model-choice.ts';
 import type { AgentModelOptions } from '../../../shared/agent/run.ts';
 import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';

@@ -126,6 +126,7 @@ test.each([
   },
   {
     what: 'a node that was made and never generated',
+    message: 'Generate a paper boat',
     replies: [loadSkill, calling('createNodes'), { text: 'There.' }, { text: 'No model fits.' }],
     answers: [result({ appliedNodeControls: [{ nodeId: 'n1', type: 'Image' }] })],
     ends: { status: 'completed', said: 'No model fits.', steps: 4 },
@@ -136,9 +137,9 @@ test.each([
     answers: [],
     ends: { status: 'completed', said: 'I start. ' },
   },
-])('after $what', async ({ replies, answers, ends }) => {
+])('after $what', async ({ message, replies, answers, ends }) => {
   const assistant = play([...replies]);
-  const { runId } = await askAssistant(assistant);
+  const { runId } = await askAssistant(assistant, message);
   const run = assistant.runs.getRun(runId)!;
   for (const answer of answers) {
     await until(assistant, runId, 'waiting_for_tool_results');

@@ -1,4 +1,3 @@
-import { parseExecutionIntent } from '../../../shared/agent/agent-turn-intent.ts';
 import { isActiveRunStatus } from '../../../shared/agent/run.ts';
 import type { StepResult } from '../step/model-step.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
@@ -6,6 +5,7 @@ import type { RunStore } from '../store/run-store.ts';
 import { openReceipts } from './generation-waits.ts';
 import { liveRunOf, needsContinuation } from './live-run.ts';
 import { buildModelMessages } from './model-messages.ts';
+import { isGenerationForgotten } from './queue-reminder.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunEndings } from './run-endings.ts';
 import {
@@ -87,7 +87,8 @@ export function createRunLoop(parts: RunLoopParts) {
       if (!step.assistantText) return endings.fail(run, STEP_LIMIT_REACHED);
       return finishAgentRun(run, step);
     }
-    if (shouldNudgeQueueBeforeFinish(run)) liveRunOf(run).wasRemindedToQueue = true;
+    const live = liveRunOf(run);
+    if (!live.wasRemindedToQueue && isGenerationForgotten(run)) live.wasRemindedToQueue = true;
     else finishAgentRun(run, step);
   }
 
@@ -113,29 +114,4 @@ export function createRunLoop(parts: RunLoopParts) {
   }
 
   return { scheduleAgentContinuation, finishAgentRun };
-}
-
-/**
- * Whether to remind the model to generate the nodes it has made. A user who asks for a picture
- * wants to see it, and some models stop after creating the node.
- */
-function shouldNudgeQueueBeforeFinish(run: AgentRunRecord) {
-  const { events, message } = run;
-  if (liveRunOf(run).wasRemindedToQueue || parseExecutionIntent(message) !== 'generate')
-    return false;
-  const hasQueued = events.some(
-    (event) =>
-      (event.type === 'tool_call' || event.type === 'tool_result') &&
-      event.toolName === 'queueNodes',
-  );
-  return (
-    !hasQueued &&
-    events.some(
-      (event) =>
-        event.type === 'tool_result' &&
-        ['createNodes', 'updateNodes'].includes(event.toolName) &&
-        event.result.ok &&
-        Boolean(event.result.appliedNodeControls?.length),
-    )
-  );
 }

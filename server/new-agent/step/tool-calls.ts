@@ -6,6 +6,7 @@ import {
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
+import { turnIntentForCall } from '../../../shared/agent/turn-intent-for-call.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
 import type { ModelPart } from '../model-parts.ts';
@@ -49,8 +50,9 @@ export function createToolCalls({
   /** Stores a call for the window, with the settings that the user named in the message. */
   function storeForWindow(run: AgentRunRecord, call: Omit<AgentToolCall, 'frontendExecuted'>) {
     const { capabilities } = run.canvasContext;
-    const turnIntent = parseTurnIntent(run.message);
     const { toolName } = call;
+    const earlierCalls = run.events.filter((event) => event.type === 'tool_call');
+    const turnIntent = turnIntentForCall(parseTurnIntent(run.message), call, earlierCalls);
     // The window itself applies these settings to changed nodes, since only it knows their current
     // models.
     const input =

@@ -64,6 +64,6 @@ export const TOOL_DESCRIPTIONS: Readonly<Record<AgentToolName, ToolDescription>>
   queueNodes: {
     role: 'Starts the generation of nodes.',
     guidance:
-      'Generating is the goal after creating or updating nodes that are ready for it; leave it out only when this turn is for setup only or the user declined. Always set mode: "targets_only" for targets that are ready by themselves, "dependency_graph" when generated inputs of theirs have to run first. Leave failurePolicy out: a failure then ends only what needs its result, and everything else goes on; with "continue_independent" such nodes wait until the user acts. Name the nodes in targets, each by nodeId or clientRef, as a real list and never as JSON in a text.',
+      'Call it when the user wants to see results, as the execution intent of the turn says. Never call it after the user has declined or put off generating, or has only asked something. Always set mode: "targets_only" for targets that are ready by themselves, "dependency_graph" when generated inputs of theirs have to run first. Leave failurePolicy out: a failure then ends only what needs its result, and everything else goes on; with "continue_independent" such nodes wait until the user acts. Name the nodes in targets, each by nodeId or clientRef, as a real list and never as JSON in a text.',
   },
 };

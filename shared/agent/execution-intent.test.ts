@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { parseExecutionIntent } from './execution-intent.ts';
+
+test.each([
+  "Don't generate my clips until Friday",
+  'Don’t run it',
+  'never generate without asking me',
+  'please no generating today, my credits are for the trailer',
+  "place them, but don't run anything yet",
+  'A red car, without rendering please',
+  "don't generate, just add the nodes",
+  'just create the nodes for the storyboard',
+  'Create a node with a red car',
+  'cancel that and do not queue it again',
+])('declines a generation, or wants nodes alone: %s', (message) => {
+  expect(parseExecutionIntent(message)).toBe('setup_only');
+});
+
+test.each([
+  'make a cat video',
+  'Create a node and generate it',
+  'Regenerate node 3',
+  'retry the failed nodes',
+  'Animate the selected node',
+  'swap the two titles and re-run it',
+  'Generate a 16:9 picture of a fox asleep on a piano',
+])('orders a generation: %s', (message) => {
+  expect(parseExecutionIntent(message)).toBe('generate');
+});
+
+test.each([
+  ['nothing said', ''],
+  ['a subject', 'two lighthouses in fog'],
+  ['part of the picture', "An empty street. Don't generate any people"],
+  ['part of the picture', 'a poster without rendering text'],
+  ['a scene', 'a horse in tall grass, quite still, never running'],
+  ['a scene', "an empty pavement, no queue in front of the baker's"],
+  ['a limit', "don't generate it in 4k, 1080p is enough"],
+  ['one of two', "don't generate the second one, generate the first one"],
+  ['a banner', 'a protest march, and on the banner “don’t run it”'],
+  ['somebody else', "my boss says 'generate more options', but two are enough"],
+  ['a question', 'What does it cost when I generate a clip?'],
+  ['a condition', 'When the logo has arrived, generate the poster.'],
+  ['a delay', 'Generate it, but wait for my ok'],
+  ['anger', 'STOP GENERATING THINGS I DID NOT ASK FOR'],
+  ['German', 'generate bitte erst morgen'],
+  ['Chinese', '不要 generate'],
+  ['words', 'Generate titles for all shots'],
+  ['nodes that are there', 'rename the nodes so that I can find them again'],
+])('leaves it to the assistant, as for %s: %s', (_, message) => {
+  expect(parseExecutionIntent(message)).toBe('open');
+});

@@ -1,0 +1,35 @@
+import { textOf } from '../fields.ts';
+
+/**
+ * Words in quotation marks are on a sign in the picture, in a file that was pasted, or somebody
+ * else's. An apostrophe or the sign for inches opens no quotation.
+ */
+const QUOTED = /(?<![\p{L}\p{N}])(?:"[^"]*"|'(?:[^'\n]|'(?=\p{L})){0,500}'(?!\p{L}))/gu;
+
+/** What the person says in a message, without what they quote. Keyboards write ’ for an apostrophe. */
+export const spokenWords = (message: unknown) =>
+  textOf(message)
+    .replace(/[“”„‟«»]/g, '"')
+    .replace(/[‘’‚‛]/g, "'")
+    .replace(QUOTED, '""');
+
+const DOUBTS = [
+  /\?|？/,
+  /n't\b|\b(?:not|dont|didnt|doesnt|wont|cant|no|nope|none|nothing|never|without|instead|stop|cancel|forget)\b/i,
+  /\b(?:if|unless|until|till|before|after|once|when|whenever|soon|later|tomorrow|tonight|yet|wait|hold|(?<!the )first)\b/i,
+  // "Not" and "yet" in languages in which people mix in the English names of buttons.
+  /\b(?:nicht|nichts|kein\w*|noch|erst|pas|rien|ne|non|nada|nie|niet|geen|ikke|inte|ei|nein|nem)\b/i,
+  /(?<!\p{L})(?:não|нет|не|δεν|μην)(?!\p{L})|[不别別勿]|ない|لا/iu,
+];
+
+/**
+ * Whether something in the message denies, postpones or asks. It may concern another part of the
+ * message, which can't be told from words alone.
+ */
+export const leavesDoubt = (words: string) => DOUBTS.some((doubt) => doubt.test(words));
+
+const SEVERAL =
+  /\b(?:both|each|every|all|others?|another|rest|respectively|them|these|those|first|second|third|last|next|two|three|four|five|six|nodes|pictures|images|photos|clips|videos|shots|scenes|versions|ones)\b|\band\s+(?:an?|one|the)\b/i;
+
+/** Whether a message may be about several nodes, so that a setting may be meant for only one of them. */
+export const mayConcernSeveral = (words: string) => SEVERAL.test(words);
