@@ -129,6 +129,7 @@ test('a change keeps the model and the length that the node has', () => {
   const bind = (patch: object, turn = {}) =>
     bindTurnIntentToUpdate({ nodeType: 'Video', patch }, turn, capabilities, node).patch;
   expect(bind({ title: 'Boat' }, { videoDuration: 5 })).toEqual({ title: 'Boat' });
+  expect(bind({ prompt: '5s of fog' })).toEqual({ prompt: '5s of fog', videoModel: 'reel-fast' });
   expect(bind({ aspectRatio: '9:16' })).toEqual({ aspectRatio: '9:16', videoModel: 'reel-fast' });
   expect(bind({ prompt: 'a boat' }, { videoDuration: 5 })).toEqual({
     prompt: 'a boat',

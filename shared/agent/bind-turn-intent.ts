@@ -50,7 +50,7 @@ export function bindTurnIntentToCreateNode<Entry>(
   const node = fieldsOf(entry);
   const given = fieldsOf(node.settings);
   const prompt = textOf(node.prompt) || textOf(given.prompt);
-  const intent = mergeIntent(turnIntent, given, prompt);
+  const intent = mergeIntent(turnIntent, given, parseControlIntent(prompt));
   const settings = applyIntent(node.type, given, intent, { capabilities, node, prompt });
   if (!settings || (!node.settings && Object.keys(settings).length === 0)) return entry;
   return { ...entry, settings };
@@ -67,8 +67,12 @@ export function bindTurnIntentToUpdate<Update>(
   // A change of the title alone must not change the model or the length too.
   if (Object.keys(given).every((field) => field === 'title')) return update;
   const node = fieldsOf(currentNode);
-  // Only a new prompt counts: the node's old prompt may be older than its settings.
-  const intent = mergeIntent(turnIntent, given, given.prompt);
+  // Only new words count: those of the node's old prompt may be older than its settings.
+  const before = parseControlIntent(node.prompt);
+  const words = Object.entries(parseControlIntent(given.prompt)).filter(
+    ([field, value]) => before[field as keyof TurnIntent] !== value,
+  );
+  const intent = mergeIntent(turnIntent, given, Object.fromEntries(words));
   const prompt =
     textOf(given.prompt) || textOf(node.prompt) || textOf(fieldsOf(node.settings).prompt);
   const type = nodeType || node.type;
@@ -77,12 +81,11 @@ export function bindTurnIntentToUpdate<Update>(
 }
 
 /**
- * The wishes of the message, and those that the prompt's own words add where the assistant chose
+ * The wishes of the message, and those that the words of the prompt add where the assistant chose
  * nothing. Only the message can choose a model.
  */
-function mergeIntent(turn: TurnIntent, given: Fields, prompt: unknown): TurnIntent {
-  const words = Object.entries(parseControlIntent(prompt));
-  const added = words.filter(([field]) => given[field] === undefined);
+function mergeIntent(turn: TurnIntent, given: Fields, promptWords: TurnIntent): TurnIntent {
+  const added = Object.entries(promptWords).filter(([field]) => given[field] === undefined);
   return { ...Object.fromEntries(added), ...withoutUndefined(turn) };
 }
 
@@ -106,12 +109,13 @@ function applyIntent(
   const current = node[key] || node.model;
   // A clip keeps its model also while that can't be used. Another one would have another price.
   const keepsModel = key === 'videoModel' && Boolean(node[key]);
-  const model =
+  const routed =
     findModel(models, requested || current) ??
     (requested || keepsModel ? undefined : pickDefaultModel(models, prompt));
+  const model = routed ?? findModel(models, given[key]);
 
   const settings = { ...given };
-  if (model) settings[key] = nameToOrder(model, requested || current);
+  if (routed) settings[key] = nameToOrder(routed, requested || current);
   const aspectRatio = snapOption(intent.aspectRatio, model?.aspectRatios);
   if (aspectRatio) settings.aspectRatio = aspectRatio;
   const resolution = snapOption(intent.resolution, model?.resolutions);

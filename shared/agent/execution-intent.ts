@@ -13,10 +13,11 @@ const POINTED_AT = /(?:it|them|this|that|these|those|all|both|everything|anythin
 const DESCRIBED = /(?:(?!(?:in|on|of|at|with|for|from|to|and|or)\b)[\w-]+\s+){0,2}/.source;
 const RESULT_NOUN = `(?:(?:the|an?|any|my|our|your|all|more|this|that|these|those)\\s+)*${DESCRIBED}${RESULTS}\\b`;
 
-const LATER =
+/** These speak of when and whether something is generated, and not of what it shows. */
+const WHEN =
   /(?:yet|now|today|tonight|until|till|before|unless|again|anymore|please|without\s+(?:asking|me|my))\b/
     .source;
-const END = `\\s*(?:$|[.,;:!?)\\n]|(?:and|but|or|just|only)\\b|${LATER})`;
+const END = `\\s*(?:$|[.,;:!?)\\n]|(?:and|but|or|just|only)\\b|${WHEN})`;
 /** "Don't generate it in 4k" and "no images of people" say how, not whether. */
 const NOT_HOW = /(?!\s+(?:in|with|without|of|like|so|too|that|as|at|by|twice)\b)/.source;
 /**
@@ -29,9 +30,9 @@ const NEGATION = /\b(?:do\s+not|don't|dont|never|without)\s+/.source;
 const DECLINES_GENERATION = [
   `${NEGATION}(?:generat(?:e|ing)|queue(?:ing)?|queuing|render(?:ing)?)\\b(?:${DECLINED}|${END})`,
   // "Never running" and "no queue" describe a scene as well.
-  `${NEGATION}run(?:ning)?\\b(?:${DECLINED}|\\s+${LATER})`,
+  `${NEGATION}run(?:ning)?\\b(?:${DECLINED}|\\s+${WHEN})`,
   `\\bno\\s+(?:generat(?:e|ing|ion)|queue?ing|render(?:ing)?)\\b(?:${DECLINED}|${END})`,
-  `\\bno\\s+queue\\s+${LATER}`,
+  `\\bno\\s+queue\\s+${WHEN}`,
   /\bset\s?up\s+only\b/.source,
   /\b(?:only|just)\s+(?:set\s?up|create|build|add)\s+(?:(?:the|an?)\s+)?nodes?\b/.source,
 ].map((pattern) => new RegExp(pattern, 'i'));
@@ -39,9 +40,9 @@ const DECLINES_GENERATION = [
 const LEAD_IN = /^(?:(?:please|pls|now|then|ok|okay|yes|so|just|only|also)\b[\s,]*)*/.source;
 const ORDERS_GENERATION = [
   // "Generate a boat", but not "Generate titles" nor "Generate button".
-  `${LEAD_IN}(?:re-?)?(?:generate|render)(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in|at|with|${DESCRIBED}${RESULTS})\\b)(?!.*\\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary)\\b)`,
-  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b|${RESULT_NOUN}))`,
-  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?!.*\\b(?:nodes?|cop(?:y|ies))\\b).*\\b${MEDIA}(?:$|\\s+(?:of|with|in|from|where)\\b)`,
+  `${LEAD_IN}(?:re-?)?(?:generate|render)(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in\\s+\\d+[kp]|with|${DESCRIBED}${RESULTS})\\b)(?!.*\\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary)\\b)`,
+  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b(?!\\s+(?:by|past|through)\\b)|${RESULT_NOUN}))`,
+  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?!.*\\b(?:nodes?|cop(?:y|ies))\\b).*\\b${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
 const ASKS_FOR_NODES = new RegExp(

@@ -14,9 +14,10 @@ export const spokenWords = (message: unknown) =>
     .replace(QUOTED, '""');
 
 const DOUBTS = [
-  /\?|？/,
-  /n't\b|\b(?:not|dont|didnt|doesnt|wont|cant|no|nope|none|nothing|never|without|instead|stop|cancel|forget)\b/i,
-  /\b(?:if|unless|until|till|before|after|once|when|whenever|soon|later|tomorrow|tonight|yet|wait|hold|(?<!the )first)\b/i,
+  /\?|？|\b(?:how|what|which|who|why)\b/i,
+  /n't\b|\b(?:not|cannot|dont|didnt|doesnt|wont|cant|no|nope|none|nor|nothing|never|without|instead|avoid|stop|cancel|forget|myself|ourselves)\b/i,
+  /\b(?:if|in\s+case|unless|until|till|before|after|once|when|whenever|soon|later|yet|wait|hold|(?<!the )first)\b/i,
+  /\b(?:tomorrow|tonight|morning|noon|evening|week|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i,
   // "Not" and "yet" in languages in which people mix in the English names of buttons.
   /\b(?:nicht|nichts|kein\w*|noch|erst|pas|rien|ne|non|nada|nie|niet|geen|ikke|inte|ei|nein|nem)\b/i,
   /(?<!\p{L})(?:não|нет|не|δεν|μην)(?!\p{L})|[不别別勿]|ない|لا/iu,

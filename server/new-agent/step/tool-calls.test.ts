@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { startAssistant } from '../../testing/assistant.ts';
+
+const imageModels = [{ id: 'brush', aspectRatios: ['1:1', '3:4', '16:9', '9:16'] }];
+const shapes = ['16:9', '1:1', '9:16'];
+const node = (aspectRatio: string) => ({ type: 'Image', settings: { aspectRatio } });
+const calling = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
+
+/** The shapes that the window is asked to make. */
+async function askFor(message: string, calls: ReturnType<typeof calling>[]) {
+  const replies = [{ calls: [{ id: 'skill', name: 'loadSkill' }] }];
+  const made = { calls: calls.map((call, place) => ({ ...call, id: `${place}` })) };
+  const assistant = startAssistant({ reply: () => replies.shift() ?? made });
+  const canvasContext = { nodes: [], capabilities: { imageModels } } as unknown;
+  const { runId } = await assistant.startNewAgentRun({
+    workflowId: 'harbour',
+    chatId: 'chat',
+    message,
+    canvasContext: canvasContext as AgentCanvasContext,
+  });
+  const run = assistant.runs.getRun(runId)!;
+  await expect.poll(() => run.status).toBe('waiting_for_tool_results');
+  return [...run.pendingToolCalls.values()].flatMap(({ input }) =>
+    (input as ReturnType<typeof calling>['input']).nodes.map(
+      (one) => (one as ReturnType<typeof node>).settings.aspectRatio,
+    ),
+  );
+}
+
+test('nodes of several shapes stay as the assistant has chosen them, in one call or in many', async () => {
+  const message = 'A wide banner, a square post and a 9:16 story';
+  expect(await askFor(message, [calling(...shapes.map(node))])).toEqual(shapes);
+  expect(
+    await askFor(
+      message,
+      shapes.map((shape) => calling(node(shape))),
+    ),
+  ).toEqual(shapes);
+});
+
+test('a clear wish for a single node goes before the assistant', async () => {
+  expect(await askFor('Make a 9:16 picture of a gull', [calling(node('16:9'))])).toEqual(['9:16']);
+});
