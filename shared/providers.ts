@@ -2,6 +2,7 @@ import { isEndedModel } from './catalog/ended-models.ts';
 import { IMAGE_MODELS } from './catalog/image-models.ts';
 import type { ImageModelEntry, VideoModelEntry } from './catalog/types.ts';
 import { VIDEO_MODELS } from './catalog/video-models.ts';
+import { getWithheldOptions } from './catalog/withheld-options.ts';
 import { isMorlavexManagedMediaModel } from './morlavex-managed-models.ts';
 
 export { isEndedModel } from './catalog/ended-models.ts';
@@ -61,10 +62,13 @@ const LEAST_REFERENCE_IMAGES = 3;
  * as references.
  */
 export function getVideoReferenceImageLimit(modelId: unknown) {
-  const limit = getVideoReferenceLimit(modelId, 'maxReferenceImages');
-  return limit >= LEAST_REFERENCE_IMAGES && findVideoModel(modelId)?.supportsReferenceImages
-    ? limit
-    : 0;
+  const model = findVideoModel(modelId);
+  const { mostReferenceImages = Number.POSITIVE_INFINITY } = getWithheldOptions(model?.id);
+  const limit = Math.min(
+    getVideoReferenceLimit(modelId, 'maxReferenceImages'),
+    mostReferenceImages,
+  );
+  return limit >= LEAST_REFERENCE_IMAGES && model?.supportsReferenceImages ? limit : 0;
 }
 
 export const getVideoReferenceVideoLimit = (modelId: unknown) =>

@@ -104,7 +104,7 @@ test.each([
   [{ imageBase64: picture, lastFrameBase64: picture }, { input: [{}, {}, {}] }, 'image_to_video'],
   [
     { imageBase64: picture, referenceImages: Array(11).fill(picture), referenceVideos: [clip] },
-    { input: Array(12).fill({}) },
+    { input: Array(8).fill({}) },
     'reference_to_video',
   ],
   [{ videoMode: 'video-edit', motionReferenceUrl: clip, duration: 4 }, { input: [{}, {}] }, 'edit'],

@@ -20,7 +20,7 @@ const IMAGE_SIZES: Record<string, string[]> = {
 const OMNI_MODELS = new Map<string, Model>(
   ['gemini-omni-1.1-flash-preview', 'gemini-omni-1.1-flash'].map((name) => [
     name,
-    { makes: 'video', images: 10, videos: 3 },
+    { makes: 'video', images: 6, videos: 3 },
   ]),
 );
 const VEO_MODELS = ['veo-3.1-fast-generate-001', 'veo-3.1-lite-generate-001'];

@@ -24,6 +24,7 @@ import { assetRoutes } from './assets.ts';
 import { freezeFrameRoutes } from './freeze-frame.ts';
 import { libraryAssetRoutes } from './library-assets.ts';
 import { trimRoutes } from './trim.ts';
+import { videoInputRoutes } from './video-inputs.ts';
 
 const library = mkdtempSync(join(tmpdir(), 'media-routes-'));
 const folders = mediaFoldersOf(library);
@@ -46,6 +47,7 @@ beforeAll(async () => {
     .use('/freeze-frame', freezeFrameRoutes(folders))
     .use('/trim-video', trimRoutes('video', folders.videosDir))
     .use('/trim-audio', trimRoutes('audio', folders.audiosDir))
+    .use('/video-inputs', videoInputRoutes())
     .listen(0, '127.0.0.1');
   // FFmpeg blocks this process for longer than idle connections are normally kept.
   server.keepAliveTimeout = 120_000;
@@ -118,6 +120,18 @@ test('a trimmed video holds the part asked for and is in the history', async () 
   });
   await ask(`DELETE assets/videos/${history.body.assets[0].id}`);
   expect(readdirSync(folders.videosDir)).not.toContain(body.filename);
+});
+
+test('a page gets references that are short enough, and the measures of a source', async () => {
+  const path = join(library, 'long.mp4');
+  record(...film('red', 5), path);
+  const dataUrl = `data:video/mp4;base64,${readFileSync(path, 'base64')}`;
+  const clip = { type: 'video', dataUrl };
+  const { body: source } = await ask('POST video-inputs', { ...clip, isSource: true });
+  expect(source).toEqual({ dataUrl, measures: { width: 64, height: 64, seconds: 5 } });
+  const { body: reference } = await ask('POST video-inputs', clip);
+  writeFileSync(path, reference.dataUrl.split(',')[1], 'base64');
+  expect((await readRecording(path)).duration).toBeLessThanOrEqual(3);
 });
 
 test('a trimmed sound holds the part asked for, and says how long that is', async () => {

@@ -3,7 +3,12 @@ interface WithheldOptions {
   resolutions?: readonly string[];
   durations?: readonly number[];
   transparentBackground?: true;
+  /** The most reference images that the service really takes. */
+  mostReferenceImages?: number;
 }
+
+/** Google's Omni, also behind the gateway. */
+const OMNI: WithheldOptions = { mostReferenceImages: 6 };
 
 /** fal gives these the nearest of its own shapes. */
 const FAL_SHAPES: WithheldOptions = { aspectRatios: ['3:2', '2:3', '21:9'] };
@@ -21,6 +26,9 @@ const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   // No more than 2048 × 2048 points.
   ['fal-seedream-5-pro', { resolutions: ['3K', '4K'] }],
   ['vertex-gemini-flash', { aspectRatios: ['9:21'] }],
+  ['morlavex-gemini-omni', OMNI],
+  ['morlavex-gemini-omni-1.1', OMNI],
+  ['vertex-gemini-omni', OMNI],
   // Seven seconds only go on from another clip.
   ['runware-veo-3-1', { durations: [7] }],
   ['runware-veo-3-1-fast', { durations: [7] }],

@@ -10,6 +10,7 @@ import {
 } from './morlavex-managed-media.ts';
 import type { ManagedAsset } from './options.ts';
 import { veoBody } from './veo.ts';
+import type { VideoInput } from './video-inputs.ts';
 
 const PNG = 'data:image/png;base64,AAAA';
 const IMAGE = { imageModel: 'morlavex-nano-banana-2', prompt: 'a cat' };
@@ -177,6 +178,32 @@ test('a clip is written down while it comes, as soon as the disk takes it', asyn
   expect(onStatus.mock.calls).toMatchObject([[{ label: 'Waiting for the disk' }]]);
   const data = { path: '/disk/film', mediaType: 'video/webm' };
   expect(gateway.saveAsset).toHaveBeenCalledWith(expect.objectContaining({ data }));
+});
+
+test('the inputs of a clip are made ready, and an edit has the size of its source', async () => {
+  const prepareVideoInput = vi.fn(async ({ isSource }: VideoInput) => ({
+    dataUrl: 'data:video/mp4;base64,READY',
+    measures: isSource ? { width: 1080, height: 1920, seconds: 4 } : undefined,
+  }));
+  const answers = { 'POST /v1beta/interactions': [{ status: 400, body: {} }] };
+  await using gateway = await setUp(answers, { prepareVideoInput });
+  const clip = 'data:video/mp4;base64,AAAA';
+  const request = { ...OMNI, videoModel: 'morlavex-gemini-omni-1.1', resolution: '360p' };
+  for (const inputs of [
+    { videoMode: 'reference', referenceVideos: [clip], referenceImages: [PNG] },
+    { videoMode: 'video-edit', motionReferenceUrl: clip },
+  ]) {
+    await expect(gateway.client.generateVideo({ ...request, ...inputs })).rejects.toThrow();
+  }
+  expect(prepareVideoInput.mock.calls).toEqual([
+    [{ type: 'image', isSource: false, dataUrl: PNG }],
+    [{ type: 'video', isSource: false, dataUrl: clip }],
+    [{ type: 'video', isSource: true, dataUrl: clip }],
+  ]);
+  const [made, edited] = gateway.requests.map(({ body }) => JSON.parse(body));
+  expect(made.input).toMatchObject([{ data: 'READY' }, { data: 'READY' }, { type: 'text' }]);
+  expect(made.response_format[0].resolution).toBe('360p');
+  expect(edited.response_format[0].resolution).toBe('1080p');
 });
 
 test('interactions go through the account service, or straight to the gateway when it has none', async () => {

@@ -17,7 +17,7 @@ test.each([
   {
     request: { imageBase64: 'a', referenceImages: ['', ...many('i')], referenceVideos: many('v') },
     task: 'reference_to_video',
-    inputs: [...many('i').slice(0, 10), 'v0', 'v1', 'v2'],
+    inputs: [...many('i').slice(0, 6), 'v0', 'v1', 'v2'],
   },
   {
     request: { videoMode: 'video-edit', motionReferenceUrl: 'v', referenceImages: ['i'] },
