@@ -1,8 +1,9 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { writeLicences } from './scripts/write-licences.ts';
 
 export default defineConfig(({ command }) => ({
-  plugins: [react()],
+  plugins: [react(), writeLicences('licences.txt')],
   // The window opens the page from a file, so every address in it is relative.
   base: './',
   publicDir: 'src/public',

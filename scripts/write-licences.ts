@@ -2,12 +2,17 @@ import { existsSync, globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Plugin } from 'vite';
 
+const root = join(import.meta.dirname, '..');
+
 /** Writes the licences of all packages that were built into the program to a file beside it. */
 export const writeLicences = (fileName: string): Plugin => ({
   name: 'write-licences',
   generateBundle(_options, bundle) {
     const files = Object.values(bundle).flatMap((output) =>
-      output.type === 'chunk' ? Object.keys(output.modules) : [],
+      output.type === 'chunk'
+        ? Object.keys(output.modules)
+        : // Fonts and pictures, with paths from the project's folder.
+          output.originalFileNames.map((name) => join(root, name)),
     );
     const folders = new Set(files.flatMap((file) => packageFolderOf(file) ?? []));
     const source = [...folders].sort().map(describe).join('\n\n');

@@ -1,3 +1,4 @@
+import './installed-environment.ts';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,5 +1,5 @@
 import { type SpawnOptions, spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 interface Place {
   isPackaged: boolean;
@@ -22,16 +22,19 @@ export const spawnBackend = (place: BackendPlace) =>
 
 /** Starts the process that answers the page's requests. It ends when its fourth pipe closes. */
 export const spawnMessageProcess = (place: Place) =>
-  spawnServer(place, 'ipc/index', [place.libraryDir, place.userDataFolder], {
-    stdio: ['ignore', 'inherit', 'pipe', 'overlapped'],
-    env: commonEnvironment(place),
-  });
+  spawnServer(
+    place,
+    place.isPackaged ? 'messages' : 'ipc/index',
+    [place.libraryDir, place.userDataFolder],
+    {
+      stdio: ['ignore', 'inherit', 'pipe', 'overlapped'],
+      env: commonEnvironment(place),
+    },
+  );
 
 /**
  * Runs a program of `server/` in a Node process: from source with the Node on the path, or, when
- * installed, with the Node that we ship. Electron's own program can't be used, since the image
- * library crashes in it on Linux; and plain Node can't read the packed application, so the files
- * lie unpacked beside it.
+ * installed, as JavaScript with the Node that comes along.
  */
 function spawnServer(
   { isPackaged, applicationFolder }: Place,
@@ -39,20 +42,27 @@ function spawnServer(
   args: string[],
   { env, ...options }: SpawnOptions,
 ) {
-  const folder = isPackaged ? `${applicationFolder}.unpacked` : applicationFolder;
+  const resources = dirname(applicationFolder);
   const program = isPackaged
-    ? join(folder, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node')
+    ? installedNode(resources)
     : process.env.MORLAVEX_BACKEND_RUNTIME || 'node';
-  const file = join(folder, 'server', `${script}.${isPackaged ? 'js' : 'ts'}`);
+  const file = join(applicationFolder, 'server', `${script}.${isPackaged ? 'js' : 'ts'}`);
   return spawn(program, [file, ...args], {
     ...options,
-    cwd: folder,
-    env: { ...process.env, ...env },
+    cwd: isPackaged ? resources : applicationFolder,
+    env: { ...process.env, ...env, ...(isPackaged && { ELECTRON_RUN_AS_NODE: '1' }) },
     // Not in the terminal's process group: Ctrl+C would end the servers before the windows.
     detached: process.platform !== 'win32',
     windowsHide: true,
   });
 }
+
+/**
+ * Electron's own program can run as Node. Not on Linux, where the image library crashes in it, so
+ * that a Node of its own is packed there.
+ */
+const installedNode = (resources: string) =>
+  process.platform === 'linux' ? join(resources, 'node') : process.execPath;
 
 const commonEnvironment = ({ isPackaged, libraryDir }: Place): NodeJS.ProcessEnv => ({
   APP_ENV: isPackaged ? 'production' : process.env.APP_ENV || 'local',

@@ -54,6 +54,7 @@ test('a new version is found, downloaded and installed, and every step is told',
   expect(updater.setFeedURL).toHaveBeenCalledWith({
     provider: 'generic',
     url: 'https://releases.example/morlavex',
+    useMultipleRangeRequest: false,
   });
   updater.emit('update-downloaded', {});
   expect(manager.getState()).toMatchObject({
@@ -122,7 +123,7 @@ test('the packaged settings name the feed, with or without quotes', async () => 
   const { updater, manager } = install({ env: {}, resourcesPath });
   await manager.configure();
   rmSync(resourcesPath, { recursive: true });
-  expect(updater.setFeedURL.mock.calls[0]).toEqual([
-    { provider: 'generic', url: 'https://b.example' },
-  ]);
+  expect(updater.setFeedURL).toHaveBeenCalledWith(
+    expect.objectContaining({ url: 'https://b.example' }),
+  );
 });

@@ -7,7 +7,7 @@ import { findUpdateFeed } from './update-feed.ts';
 /** The part of the `electron-updater` library that is used here. */
 export interface Updater {
   autoDownload: boolean;
-  setFeedURL(feed: { provider: 'generic'; url: string }): void;
+  setFeedURL(feed: { provider: 'generic'; url: string; useMultipleRangeRequest: false }): void;
   // biome-ignore lint/suspicious/noExplicitAny: each event has its own detail
   on(event: string, listener: (detail: any) => void): unknown;
   checkForUpdates(): Promise<unknown>;
@@ -94,7 +94,8 @@ export function createUpdateManager({
     if (!address) return giveUp(refusal!);
     try {
       const library = await loadUpdater();
-      library.setFeedURL({ provider: 'generic', url: address });
+      // Many servers answer a request for several ranges with the whole file.
+      library.setFeedURL({ provider: 'generic', url: address, useMultipleRangeRequest: false });
       library.autoDownload = true;
       follow(library);
       updater = library;

@@ -5,6 +5,7 @@ import {
   type Application,
   createProfile,
   type Profile,
+  signInLink,
   signUp,
   startApplication,
   startShell,
@@ -55,8 +56,8 @@ test('a newcomer signs in, and killed processes come back or leave nothing behin
 test('a second start hands its sign-in link to the window that is open', async () => {
   application = await startApplication(profile);
   await application.window.getByRole('button', { name: 'Continue with Google' }).waitFor();
-  const token = await customTokenFor('grace@example.com');
-  const second = startShell(profile, `morlavex-dev://auth?customToken=${token}`);
+  const { token, link } = await signInLink(profile, 'grace@example.com');
+  const second = startShell(profile, link);
   onTestFinished(() => void second.kill('SIGKILL'));
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
@@ -117,15 +118,6 @@ test('a backend that cannot start says why, and a foreign database gives way to 
   const [aside] = readdirSync(profile.libraryDir).filter((name) => name.includes('.db.corrupt-'));
   await (await notice).getByText(`It was kept as ${aside}`).waitFor();
 });
-
-async function customTokenFor(email: string) {
-  const answer = await fetch(
-    `${profile.cloud.url}/login?source=desktop&provider=google&returnScheme=morlavex-dev`,
-    { method: 'POST', body: new URLSearchParams({ email }), redirect: 'manual' },
-  );
-  const text = answer.headers.get('location') ?? (await answer.text());
-  return decodeURIComponent(/customToken=([^"&\s<]+)/.exec(text)?.[1] ?? '');
-}
 
 const backendsOf = ({ process: { pid } }: Application) =>
   childrenOf(pid)

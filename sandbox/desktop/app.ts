@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { closeChromium, switches } from './chromium.ts';
 import { openWindows } from './open-windows.ts';
-import { findApplication, pathsOf } from './paths.ts';
+import { findApplication, findResources, pathsOf } from './paths.ts';
 import { takeInstanceLock } from './single-instance.ts';
 import { createEvent, failOnUnknownParts, StrictEmitter } from './strict.ts';
 
 const application = findApplication();
+const resourcesPath = findResources(application.folder);
 const startFolder = process.cwd();
 const outsideSchemes = new Map<string, string[]>();
 const chosenPaths = new Map<string, string>();
@@ -13,12 +14,12 @@ let name = application.package.productName ?? application.package.name ?? 'Appli
 let lock: ReturnType<typeof takeInstanceLock>;
 let state: 'starting' | 'ready' | 'quitting' | 'ended' = 'starting';
 
-Object.assign(process, { defaultApp: true });
+Object.assign(process, resourcesPath ? { resourcesPath } : { defaultApp: true });
 // Keeps the process running until it is told to quit, also without windows, as Electron does.
 const keepRunning = setInterval(() => {}, 2 ** 30);
 
 class App extends StrictEmitter {
-  readonly isPackaged = false;
+  readonly isPackaged = resourcesPath !== undefined;
   readonly commandLine = failOnUnknownParts('app.commandLine', {
     appendSwitch(name: string, value?: string) {
       if (state === 'starting') switches.set(name, value);

@@ -39,11 +39,13 @@ import { openWindows } from './open-windows.ts';
 import { watchOutsidePage } from './outside-browser.ts';
 
 export { app } from './app.ts';
+export { autoUpdater } from './auto-updater.ts';
 export { BrowserWindow } from './browser-window.ts';
 export { ClipboardItem, clipboard } from './clipboard.ts';
 export { dialog } from './dialog.ts';
 export { ipcMain } from './ipc-main.ts';
 export { Menu } from './menu.ts';
+export { net, session } from './net.ts';
 export { shell } from './outside-browser.ts';
 export { protocol } from './protocol.ts';
 export { systemPreferences } from './system-preferences.ts';

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 interface Package {
   name?: string;
@@ -18,6 +18,16 @@ export function findApplication() {
     }
     if (folder === dirname(folder)) return { folder: dirname(script), package: {} as Package };
   }
+}
+
+/**
+ * The resources folder of an installed application. One that runs from its sources has none.
+ */
+export function findResources(applicationFolder: string) {
+  const resources = dirname(applicationFolder);
+  return applicationFolder === join(resources, 'app') && basename(resources) === 'resources'
+    ? resources
+    : undefined;
 }
 
 export function pathsOf(applicationName: string): Record<string, string> {

@@ -19,9 +19,6 @@ const BROWSER_PATIENCE_MS = 10_000;
 /** Benchmarks measure the window as people have it; tests only have to see what is in it. */
 const isTest = Boolean(process.env.VITEST);
 
-/** Where the application keeps its data below the profile's folder. */
-const USER_DATA = 'config/Morlavex Dev';
-
 export interface ProfileOptions {
   /** Accounts are new, and led by the hand; otherwise nobody greets them. */
   isNewcomer?: boolean;
@@ -44,6 +41,16 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
   return {
     folder,
     libraryDir: join(folder, 'library'),
+    /** Where the application keeps its other data. */
+    userData: join(folder, 'config/Morlavex Dev'),
+    /** What starts the application, and in which folder. */
+    command: [
+      process.execPath,
+      '--import',
+      join(root, 'sandbox/desktop/register.ts'),
+      join(root, 'shell/main.ts'),
+    ],
+    startFolder: root,
     cloud,
     gateway,
     env: {
@@ -96,8 +103,7 @@ export interface Application {
 
 /** Starts the real application on a profile and waits for its window. */
 export async function startApplication(profile: Profile, ...args: string[]): Promise<Application> {
-  const portFile = join(profile.folder, USER_DATA, 'browser/DevToolsActivePort');
-  rmSync(portFile, { force: true });
+  rmSync(portFileOf(profile), { force: true });
   const process = startShell(profile, ...args);
   let output = '';
   for (const stream of [process.stdout, process.stderr]) {
@@ -106,15 +112,8 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
     });
   }
   const ended = new Promise<void>((done) => process.once('exit', () => done()));
-  let browser: Browser | undefined;
   try {
-    browser = await connect(portFile, process);
-    const window = await findWindow(browser);
-    // A page that was faster than its bridge is loaded once more.
-    await window.waitForFunction(() => 'morlavex' in globalThis);
-    // Spares the machine the drawing of what moves for its own sake.
-    await window.emulateMedia({ reducedMotion: 'reduce' });
-    if (isTest) await leaveOutBlur(window);
+    const { browser, window } = await openWindowOf(profile, process);
     return {
       window,
       process,
@@ -123,7 +122,7 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
         process.kill(signal);
         await ended;
         await browsersHaveEnded(profile);
-        await browser?.close().catch(() => {});
+        await browser.close().catch(() => {});
       },
     };
   } catch (error) {
@@ -133,21 +132,37 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
   }
 }
 
+/** The window of an application that is starting. */
+export async function openWindowOf(profile: Profile, process?: ChildProcess) {
+  const browser = await connect(portFileOf(profile), process);
+  const window = await findWindow(browser);
+  // A page that was faster than its bridge is loaded once more.
+  await window.waitForFunction(() => 'morlavex' in globalThis);
+  // Spares the machine the drawing of what moves for its own sake.
+  await window.emulateMedia({ reducedMotion: 'reduce' });
+  if (isTest) await leaveOutBlur(window);
+  return { browser, window };
+}
+
+const portFileOf = ({ userData }: Profile) => join(userData, 'browser/DevToolsActivePort');
+
 /** The shell's process alone, for a second start or for one that opens no page. */
-export const startShell = (profile: Profile, ...args: string[]) =>
-  spawn(
-    globalThis.process.execPath,
-    ['--import', join(root, 'sandbox/desktop/register.ts'), join(root, 'shell/main.ts'), ...args],
-    { cwd: root, env: profile.env, stdio: ['ignore', 'pipe', 'pipe'] },
-  );
+export function startShell({ command, startFolder, env }: Profile, ...args: string[]) {
+  const [program = '', ...own] = command;
+  return spawn(program, [...own, ...args], {
+    cwd: startFolder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+}
 
 /**
  * A browser outlives its shell for a moment, in which it writes what the page has stored. Were its
  * folder removed meanwhile, it would come back.
  */
-async function browsersHaveEnded({ folder }: Profile) {
+export async function browsersHaveEnded({ userData }: Profile) {
   const patience = Date.now() + BROWSER_PATIENCE_MS;
-  for (const profile of globSync(join(folder, USER_DATA, 'browser*'))) {
+  for (const profile of globSync(join(userData, 'browser*'))) {
     for (let pid = browserOn(profile); pid; pid = browserOn(profile)) {
       if (Date.now() > patience) globalThis.process.kill(pid, 'SIGKILL');
       await pause(20);
@@ -155,9 +170,11 @@ async function browsersHaveEnded({ folder }: Profile) {
   }
 }
 
-async function connect(portFile: string, process: ChildProcess) {
+async function connect(portFile: string, process?: ChildProcess) {
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
-    if (process.exitCode !== null) throw new Error(`It ended with code ${process.exitCode}`);
+    if (typeof process?.exitCode === 'number') {
+      throw new Error(`It ended with code ${process.exitCode}`);
+    }
     await pause(20);
   }
   const [port] = readFileSync(portFile, 'utf8').split('\n');
@@ -179,6 +196,17 @@ export async function submitSignUp(window: Page, email = 'ada@example.com', pass
   await window.getByLabel('Email').fill(email);
   await window.getByLabel('Password').fill(password);
   await window.getByRole('button', { name: 'Create account', exact: true }).click();
+}
+
+/** A link with which the browser signs somebody in to the application. */
+export async function signInLink({ cloud }: Profile, email: string, scheme = 'morlavex-dev') {
+  const answer = await fetch(
+    `${cloud.url}/login?source=desktop&provider=google&returnScheme=${scheme}`,
+    { method: 'POST', body: new URLSearchParams({ email }), redirect: 'manual' },
+  );
+  const text = answer.headers.get('location') ?? (await answer.text());
+  const token = decodeURIComponent(/customToken=([^"&\s<]+)/.exec(text)?.[1] ?? '');
+  return { token, link: `${scheme}://auth?customToken=${token}` };
 }
 
 /** How many times the gateway was asked to make something from the prompt. */

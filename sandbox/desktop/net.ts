@@ -1,0 +1,12 @@
+import http from 'node:http';
+import https from 'node:https';
+import { failOnUnknownParts } from './strict.ts';
+
+/** Sends requests with Node instead of the browser, so proxies of the system aren't used. */
+export const net = failOnUnknownParts('net', {
+  request({ session: _, ...options }: https.RequestOptions & { session?: unknown }) {
+    return (options.protocol === 'http:' ? http : https).request(options);
+  },
+});
+
+export const session = failOnUnknownParts('session', { fromPartition: () => ({}) });

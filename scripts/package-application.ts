@@ -1,0 +1,91 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Configuration } from 'electron-builder';
+import { buildForInstallation } from './build.ts';
+import { publicSettings } from './public-settings.ts';
+
+const root = join(import.meta.dirname, '..');
+
+interface Package {
+  output: string;
+  /** The folder of Electron's program for this system. */
+  electronDist: string;
+  /** Makes only the folder that the installers would install. */
+  isFolderOnly?: boolean;
+  /** Changes what is usual, for a program that isn't Electron's. */
+  config?: Configuration;
+}
+
+/** Builds the application and packs it with the public settings of the environment. */
+export async function packageApplication({ output, electronDist, isFolderOnly, config }: Package) {
+  const { env } = process;
+  const parts = join(output, 'parts');
+  rmSync(parts, { recursive: true, force: true });
+  mkdirSync(parts, { recursive: true });
+  writeFileSync(join(parts, '.env.production'), publicSettings(env));
+  await buildForInstallation(parts);
+  const { build } = await import('electron-builder');
+  const scheme = env.APP_DESKTOP_DEEP_LINK_SCHEME || 'morlavex';
+  const url = env.APP_UPDATE_BASE_URL;
+  await build({
+    projectDir: root,
+    dir: isFolderOnly,
+    publish: 'never',
+    config: {
+      appId: 'com.morlavex.desktop',
+      productName: 'Morlavex',
+      directories: { output, buildResources: 'shell/assets' },
+      electronDist,
+      // Plain Node, FFmpeg and other people's agents read these files, and none reads an archive.
+      asar: false,
+      npmRebuild: false,
+      files: [
+        'resources/**',
+        'shell/assets/icon*',
+        'src/agent-skills/*/**',
+        '!src/agent-skills/notes/**',
+        '!**/*.test.ts',
+        { from: parts, to: '.' },
+        // The licences of the libraries inside the image library.
+        { from: 'node_modules/@img', to: 'node_modules/@img', filter: ['*/README.md'] },
+      ],
+      extraResources: companions(electronDist),
+      protocols: { name: 'Morlavex', schemes: [scheme] },
+      publish: url ? { provider: 'generic', url, useMultipleRangeRequest: false } : null,
+      extraMetadata: { homepage: env.APP_WEBSITE_BASE_URL || 'https://morlavex.example' },
+      electronFuses: {
+        runAsNode: true,
+        enableNodeOptionsEnvironmentVariable: false,
+        enableNodeCliInspectArguments: false,
+        onlyLoadAppFromAsar: false,
+      },
+      linux: {
+        target: ['AppImage', 'deb'],
+        icon: 'icon.png',
+        category: 'AudioVideo',
+        maintainer: 'Morlavex',
+      },
+      deb: { recommends: ['ffmpeg', 'yt-dlp'] },
+      // The usual one needs a library that newer systems don't have.
+      toolsets: { appimage: '1.0.3' },
+      mac: {
+        target: ['dmg', 'zip'],
+        icon: 'icon-mac.png',
+        category: 'public.app-category.video',
+        entitlements: 'shell/assets/entitlements.mac.plist',
+        extendInfo: { NSMicrophoneUsageDescription: 'Morlavex writes down what you dictate.' },
+      },
+      win: { target: ['nsis'], icon: 'icon.ico' },
+      ...config,
+    },
+  });
+}
+
+/** What else lies in the application's folder. */
+function companions(electronDist: string) {
+  // Beside Electron the image library crashes on Linux, so the servers run in a Node of their own.
+  if (process.platform === 'linux') return [{ from: process.execPath, to: 'node' }];
+  // Elsewhere Electron's licences are there already.
+  if (process.platform !== 'darwin') return [];
+  return [{ from: electronDist, to: 'licences', filter: ['LICENSE*'] }];
+}

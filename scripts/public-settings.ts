@@ -1,0 +1,28 @@
+/**
+ * The settings that an installed application brings along. Everybody can read them there, so a name
+ * stands here only if its value may be known to all.
+ */
+const PUBLIC_SETTINGS = [
+  'APP_BACKEND_BASE_URL',
+  'APP_WEBSITE_BASE_URL',
+  'APP_UPDATE_BASE_URL',
+  'APP_DESKTOP_DEEP_LINK_SCHEME',
+  'APP_SIGN_IN_API_KEY',
+  'APP_SIGN_IN_AUTH_DOMAIN',
+  'APP_SIGN_IN_PROJECT_ID',
+  'APP_SIGN_IN_APP_ID',
+  'APP_SIGN_IN_MESSAGING_SENDER_ID',
+  'APP_SIGN_IN_STORAGE_BUCKET',
+  'APP_SIGN_IN_SERVICE_URL',
+  'POSTHOG_API_KEY',
+  'POSTHOG_PROJECT_TOKEN',
+  'POSTHOG_API_URL',
+  'POSTHOG_HOST',
+  'POSTHOG_UI_HOST',
+  'MORLAVEX_XAI_CLIENT_ID',
+  'MORLAVEX_PIKA_API_URL',
+];
+
+/** The public settings of an environment, as the text of an environment file. */
+export const publicSettings = (env: NodeJS.ProcessEnv) =>
+  PUBLIC_SETTINGS.flatMap((name) => (env[name] ? `${name}='${env[name]}'\n` : [])).join('');
