@@ -1,7 +1,5 @@
 import type { ManagedScope } from '../../shared/account-session.ts';
-import type { Failure } from '../../shared/failure.ts';
 import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
-import { taskEnded } from '../../shared/services/follow-task.ts';
 import {
   getManagedProviderCredential,
   getManagedProviderPollingContext,
@@ -37,13 +35,5 @@ export const managedMediaReceiver = (scope: ManagedScope) => ({
   fetchLink: async (url: string) => askService(getManagedProviderCredential(scope).baseUrl, url),
 });
 
-/** An address that nobody may fetch, such as one of the local network, is the end of its task. */
-async function askService(service: string, url: string, request?: RequestInit) {
-  try {
-    return (await fetchFromService(service, url, request as object)) as unknown as Response;
-  } catch (error) {
-    const { code } = ((error as Error).cause ?? {}) as Failure;
-    if (code !== 'ADDRESS_NOT_PUBLIC') throw error;
-    throw taskEnded('The model service named an address that nobody may fetch.', { cause: error });
-  }
-}
+const askService = async (service: string, url: string, request?: RequestInit) =>
+  (await fetchFromService(service, url, request as object)) as unknown as Response;

@@ -69,8 +69,10 @@ export function isPublicAddress(address: string) {
   // address.
   if (parsed.range() === 'rfc6052')
     return isPublicAddress(parsed.toByteArray().slice(-4).join('.'));
+  const [first = 0, second = 0] = parsed.toByteArray();
+  // 198.18.0.0/15: some VPNs answer every name with an address of this range, and lead it on.
+  if (parsed.kind() === 'ipv4' && first === 198 && second >> 1 === 9) return true;
   if (parsed.range() !== 'unicast') return false;
-  const [first = 0] = parsed.toByteArray();
   return parsed.kind() === 'ipv4' || first >> 5 === 0b001;
 }
 

@@ -102,9 +102,7 @@ export function saysNothingIsThere(error: unknown): boolean {
 
 /**
  * Whether a result that could not be fetched may be available later. It isn't when the host has
- * deleted it, or when its address is not public.
+ * deleted it. An address that is refused for now may be another one once a VPN is off.
  */
-export function mayResultComeLater(error: unknown) {
-  const { statusCode = 0, cause } = error as Failure;
-  return !NOTHING_THERE.includes(statusCode) && (cause as Failure)?.code !== 'ADDRESS_NOT_PUBLIC';
-}
+export const mayResultComeLater = (error: unknown) =>
+  !NOTHING_THERE.includes((error as Failure).statusCode ?? 0);
