@@ -146,6 +146,26 @@ test('the question before a generation says what it would cost by now', async ()
   await find('new-agent-generation-reject').click();
 });
 
+test('a question is seen while the panel is closed, and counts what is left when it is answered', async () => {
+  const { window } = running.application;
+  await find('new-agent-send-button').waitFor();
+  const targets = [{ nodeId: 'lake' }, { nodeId: 'words' }];
+  await letAssistantCall({ name: 'deleteNodes', input: { targets } });
+  const question = find('new-agent-generation-approval');
+  await question.getByText('2 nodes').waitFor();
+  await find('new-agent-close').click();
+  await find('ask-morly-questions').waitFor();
+  await card('words').click({ position: corner });
+  await window.keyboard.press('Delete');
+  await card('words').waitFor({ state: 'detached' });
+  await window.getByRole('button', { name: 'Ask Morly, 1 question waiting' }).click();
+  await question.getByText('1 node', { exact: true }).waitFor();
+  await find('new-agent-generation-reject').click();
+  await find('new-agent-panel').getByText('Skipped', { exact: true }).last().waitFor();
+  await window.getByRole('log').press('Control+z');
+  await card('words').waitFor();
+});
+
 test('a double-click says yes to one question only, and sends a message without stopping it', async () => {
   const remove = (nodeId: string) => ({ name: 'deleteNodes', input: { targets: [{ nodeId }] } });
   await find('new-agent-send-button').waitFor();

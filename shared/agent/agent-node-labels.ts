@@ -77,10 +77,22 @@ function modelNames(canvasContext: unknown) {
 
 const modelOf = ({ videoModel, imageModel }: Fields) => textOf(videoModel) || textOf(imageModel);
 
+const labelsOfCanvases = new WeakMap<object, AgentToolNodeLabels>();
+
+/** The labels of all nodes of a canvas. They are made once for each description of it. */
 export function buildAgentToolNodeLabels(canvasContext: unknown): AgentToolNodeLabels {
+  const canvas = fieldsOf(canvasContext);
+  const known = labelsOfCanvases.get(canvas);
+  if (known) return known;
+  const labels = labelNodes(canvas);
+  labelsOfCanvases.set(canvas, labels);
+  return labels;
+}
+
+function labelNodes(canvasContext: Fields) {
   const models = modelNames(canvasContext);
   const labels = new Map<string, AgentToolNodeLabel>();
-  for (const node of listOf(fieldsOf(canvasContext).nodes).map(fieldsOf)) {
+  for (const node of listOf(canvasContext.nodes).map(fieldsOf)) {
     const nodeId = filledTextOf(node.id);
     if (!nodeId) continue;
     labels.set(nodeId, {
@@ -105,8 +117,19 @@ export function extendAgentToolNodeLabels(
   canvasContext?: unknown,
 ): AgentToolNodeLabels {
   const extended = new Map(labels);
+  noteToolCallLabels(extended, toolCall, result, canvasContext);
+  return extended;
+}
+
+/** Adds the nodes that a tool call created or changed to the labels. */
+export function noteToolCallLabels(
+  labels: Map<string, AgentToolNodeLabel>,
+  toolCall: { toolName: string; input: unknown },
+  result?: unknown,
+  canvasContext?: unknown,
+) {
   const { ok, createdNodeIds, appliedNodeControls } = fieldsOf(result);
-  if (ok === false) return extended;
+  if (ok === false) return;
   const models = modelNames(canvasContext);
   const input = fieldsOf(toolCall.input);
   if (toolCall.toolName === 'createNodes') {
@@ -121,20 +144,58 @@ export function extendAgentToolNodeLabels(
         nodeId,
         calloutCode: filledTextOf(entry.calloutCode),
       };
-      extended.set(clientRef, label);
-      if (nodeId) extended.set(nodeId, label);
+      labels.set(clientRef, label);
+      if (nodeId) labels.set(nodeId, label);
     }
   }
   if (toolCall.toolName === 'updateNodes') {
     for (const { target, patch } of listOf(input.updates).map(fieldsOf)) {
       const change = { ...fieldsOf(patch), nodeId: fieldsOf(target).nodeId };
-      writeAgentToolNodeLabel(extended, keyOf(target), change, models);
+      writeAgentToolNodeLabel(labels, keyOf(target), change, models);
     }
   }
   for (const control of listOf(appliedNodeControls).map(fieldsOf)) {
-    writeAgentToolNodeLabel(extended, textOf(control.nodeId), control, models);
+    writeAgentToolNodeLabel(labels, textOf(control.nodeId), control, models);
   }
-  return extended;
+}
+
+/**
+ * The labels of the nodes that a tool call names. Each card keeps only these: copies of all labels
+ * of a large canvas would fill the memory.
+ */
+export function pickToolCallLabels(
+  labels: Pick<AgentToolNodeLabels, 'get'>,
+  toolCall: { input: unknown },
+  result?: unknown,
+) {
+  const picked = new Map<string, AgentToolNodeLabel>();
+  for (const key of namesIn(toolCall, result)) {
+    const label = labels.get(key);
+    if (!label) continue;
+    picked.set(key, label);
+    const { nodeId = key } = label;
+    if (nodeId !== key) picked.set(nodeId, labels.get(nodeId) ?? label);
+  }
+  return picked;
+}
+
+function namesIn({ input }: { input: unknown }, result: unknown) {
+  const { nodes, updates, connections, targets, nodeIds, nodeId } = fieldsOf(input);
+  const { createdNodeIds, appliedNodeControls } = fieldsOf(result);
+  const references = [
+    nodeId,
+    // Some models write lists as texts.
+    ...(typeof nodeIds === 'string' ? nodeIds.split(/[\s,"[\]]+/) : listOf(nodeIds)),
+    ...listOf(targets),
+    ...listOf(nodes),
+    ...listOf(updates).map((update) => fieldsOf(update).target),
+    ...listOf(connections)
+      .map(fieldsOf)
+      .flatMap(({ source, target }) => [source, target]),
+    ...Object.values(fieldsOf(createdNodeIds)),
+    ...listOf(appliedNodeControls),
+  ];
+  return new Set(references.map(keyOf).filter(Boolean));
 }
 
 /** Updates the label of one node with the changed fields. */

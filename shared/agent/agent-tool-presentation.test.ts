@@ -77,6 +77,15 @@ test('what is asked before money is spent or nodes are lost names them', () => {
 });
 
 test.each([
+  ['queueNodes', { nodeIds: ['clip'] }, 'Generate 1 node'],
+  ['deleteNodes', { targets: [{ nodeId: 'clip' }] }, 'Delete 1 node'],
+])('a declined %s was skipped, not done', (toolName, input, description) => {
+  const result = { ok: false, error: 'User rejected this tool call' };
+  const card = present(toolName, input, 'completed', { result });
+  expect(card).toMatchObject({ status: 'skipped', statusLabel: 'Skipped', description });
+});
+
+test.each([
   ['loadSkill', { skillId: 'film-qc-repair' }, 'Skill: Film QC Repair', []],
   ['loadSkill', { skillId: '<b>' }, 'Skill: Trusted', []],
   [

@@ -15,14 +15,16 @@ import {
   type ToolDetail,
   toolDetail,
 } from './tool-details.ts';
-import { sanitizeToolError } from './tool-error-text.ts';
+import { isUserRejectedResult, sanitizeToolError } from './tool-error-text.ts';
 import type { AgentToolName } from './tool-names.ts';
 
-export type ToolCardStatus = 'approval' | 'completed' | 'error' | 'pending' | 'running';
+export type ToolCardStatus = 'approval' | 'completed' | 'skipped' | 'error' | 'pending' | 'running';
 
 /** The card that the assistant's panel shows for one tool call. */
 export interface ToolCard {
   title: string;
+  /** The call's status, or "skipped" when the person has declined it. */
+  status: ToolCardStatus;
   statusLabel: string;
   description: string;
   descriptionSegments: DetailSegment[];
@@ -40,6 +42,7 @@ const MOST_DETAILS = 8;
 const STATUS_LABELS: Readonly<Record<ToolCardStatus, string>> = {
   approval: 'Needs approval',
   completed: 'Done',
+  skipped: 'Skipped',
   error: 'Failed',
   pending: 'Waiting',
   running: 'Running',
@@ -95,7 +98,7 @@ const BUTTONS: Readonly<Record<string, readonly [string, string]>> = {
 export function presentAgentTool({
   toolCall,
   result,
-  status,
+  status: callStatus,
   labels = new Map(),
   error,
   approvalReason,
@@ -108,11 +111,13 @@ export function presentAgentTool({
   approvalReason?: string;
 }): ToolCard {
   const { toolName } = toolCall;
+  const status = result && isUserRejectedResult(result) ? 'skipped' : callStatus;
   const telling = tell({ toolCall, result, status, labels });
   const buttons = lookUp(BUTTONS, toolName);
   const [primaryAction, secondaryAction] = buttons ?? ['Run', 'Cancel'];
   return {
     title: telling.title ?? lookUp(TOOL_TITLES, toolName) ?? 'Updating canvas',
+    status,
     statusLabel: STATUS_LABELS[status] ?? 'Waiting',
     description: telling.description,
     descriptionSegments: telling.descriptionSegments ?? [{ text: telling.description }],

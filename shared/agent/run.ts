@@ -248,4 +248,6 @@ export interface AgentRun extends AgentRunSummary {
   events: AgentRunEvent[];
   transcript: TranscriptEntry[];
   conversationHistory: ConversationEntry[];
+  /** Whether this run had to ask before deleting and generating. */
+  toolPermissionMode?: 'request' | 'auto';
 }

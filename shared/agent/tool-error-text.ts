@@ -1,5 +1,10 @@
 import { lookUp } from '../fields.ts';
+import type { AgentToolResult } from './run.ts';
 import type { AgentToolName } from './tool-names.ts';
+
+/** Whether the person has declined the call. */
+export const isUserRejectedResult = ({ ok, error }: Partial<AgentToolResult>) =>
+  ok === false && /\buser rejected\b/i.test(error ?? '');
 
 /** The messages that people see for known tool errors. The first pattern that matches counts. */
 const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [

@@ -242,12 +242,37 @@ test('before anybody agrees, one sees all that a call would have made', async ()
   ]);
   const made = (nodeId: string, mode: string) =>
     tools
-      .findNodesToMake({ toolName: 'queueNodes', input: { nodeIds: [nodeId], mode } })
-      .map(({ id }) => id);
+      .findConcernedNodes({ toolName: 'queueNodes', input: { nodeIds: [nodeId], mode } })
+      .nodes.map(({ id }) => id);
   expect(made('clip', 'dependency_graph')).toEqual(['frame', 'clip']);
   expect(made('frame', 'targets_only')).toEqual(['frame']);
   // The clip's input was never generated, so it is generated too.
   expect(made('clip', 'targets_only')).toEqual(['frame', 'clip']);
+});
+
+test('an answer concerns only what is left of the question, and generates nothing twice', async () => {
+  const { canvas, tools, here, again } = await openWithAgent(
+    ['gone', 'made', 'failed', 'left'].map((id) => makeNode(id, 'Image', { prompt: id })),
+  );
+  const input = { nodeIds: ['gone', 'made', 'failed', 'left'] };
+  const question = { toolName: 'queueNodes', input };
+  const asked = tools.noteAskedNodes(question, 'run');
+  canvas.edit({ kind: 'remove', ids: ['gone'] });
+  const settle = (id: string, status: 'success' | 'error') =>
+    canvas.amend({ kind: 'patch', id, patch: { status, generationSettledAt: 5, resultUrl: 'a' } });
+  settle('made', 'success');
+  settle('failed', 'error');
+  const left = () => tools.findConcernedNodes(question, 'run', asked);
+  expect(left().nodes.map(({ id }) => id)).toEqual(['failed', 'left']);
+  const answered = await again('queueNodes', input, { ...here(), asked });
+  expect(answered).toMatchObject({ ok: true, queuedNodeIds: ['failed', 'left'] });
+
+  const deletion = { targets: [{ nodeId: 'made' }] };
+  const then = tools.noteAskedNodes({ toolName: 'deleteNodes', input: deletion }, 'run');
+  canvas.edit({ kind: 'remove', ids: ['made'] });
+  const done = await again('deleteNodes', deletion, { ...here(), asked: then });
+  expect(done).toMatchObject({ ok: true, summary: expect.stringContaining('already') });
+  expect(await again('deleteNodes', deletion)).toMatchObject({ ok: false });
 });
 
 test('pictures are read where there are some', async () => {

@@ -13,6 +13,7 @@ import { CanvasOperation, describeProblem } from '../document/transactions/trans
 import { nameCopy } from '../document/transactions/update-nodes.ts';
 import type { QueueRequest } from '../queue/plan-request.ts';
 import type { Queue } from '../queue/queue.ts';
+import { type AskedNodes, keepWhatIsLeft, noteAskedNodes } from './asked-nodes.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
 
 export interface AgentCanvasToolsDependencies {
@@ -36,6 +37,8 @@ export interface CallOrigin {
   /** The run of the call. The ids of calls are unique only within a run. */
   runId: string;
   target: CallTarget;
+  /** For a call that the person was asked about: the nodes as they were then. */
+  asked?: AskedNodes;
 }
 
 type ToolCall = Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input' | 'turnIntent'>;
@@ -65,37 +68,50 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     return memory;
   }
 
-  function run({ toolName, input, turnIntent }: ToolCall, runId: string, callId: string): Outcome {
+  function run(
+    { toolName, input, turnIntent }: ToolCall,
+    { runId, asked }: Omit<CallOrigin, 'target'>,
+    callId: string,
+  ): Outcome {
     if (toolName === 'readImageNodes') return readImages(input, canvas);
-    const { operation, problem } = readOperation(toolName, input, runId);
+    const { operation, problem } = readOperation(toolName, input, runId, asked);
     if (!operation) return refuse(problem);
+    if (asked && isSettled(operation)) return { ok: true, summary: ALREADY_DONE };
     const outcome = perform(operation, callId, turnIntent);
     rememberCopies(operation, runId, outcome);
     return outcome;
   }
 
-  function readOperation(toolName: string, input: unknown, runId: string) {
-    const asked = toolCallToOperation(toolName, input);
-    if (!asked) return { problem: `Unsupported new-agent tool: ${toolName}` };
-    const { data, error } = CanvasOperation.safeParse(asked);
-    return data
-      ? {
-          operation: includeMissingInputs(
-            targetCopies(resolveClientRefs(data, recall().clientRefs), runId),
-          ),
-        }
-      : { problem: describeProblem(error, `${toolName} input is invalid`) };
+  function readOperation(
+    toolName: string,
+    input: unknown,
+    runId: string,
+    asked: AskedNodes = {},
+  ):
+    | { operation: CanvasOperation; problem?: undefined }
+    | { operation?: undefined; problem: string } {
+    const wanted = toolCallToOperation(toolName, input);
+    if (!wanted) return { problem: `Unsupported new-agent tool: ${toolName}` };
+    const { data, error } = CanvasOperation.safeParse(wanted);
+    if (!data) return { problem: describeProblem(error, `${toolName} input is invalid`) };
+    const resolved = targetCopies(resolveClientRefs(data, recall().clientRefs), runId, asked);
+    return { operation: includeMissingInputs(keepWhatIsLeft(resolved, asked, canvas.getNode)) };
   }
 
   /**
    * When an agent updates a finished clip and queues it in the same run, it means the copy with the new
    * prompt. In other runs, each of the two is identified by its own id.
    */
-  function targetCopies(operation: CanvasOperation, runId: string): CanvasOperation {
+  function targetCopies(
+    operation: CanvasOperation,
+    runId: string,
+    asked: AskedNodes,
+  ): CanvasOperation {
     if (operation.type !== 'queueNodes') return operation;
     const targets = operation.targets.map((target) => {
       const copy = canvas.getNode(memory.copies.get(`${runId} ${target.nodeId}`) ?? '');
-      return copy?.status === 'idle' ? { nodeId: copy.id } : target;
+      const isMeant = copy?.status === 'idle' || (copy && copy.id in asked);
+      return isMeant ? { nodeId: copy.id } : target;
     });
     return { ...operation, targets };
   }
@@ -218,6 +234,11 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     return refusal ? `Node ${nodeId}: ${refusal}` : [];
   }
 
+  const findTargets = (operation: CanvasOperation) =>
+    'targets' in operation
+      ? operation.targets.flatMap(({ nodeId = '' }) => canvas.getNode(nodeId) ?? [])
+      : [];
+
   const isOpen = ({ workflowId, openings }: CallTarget) => {
     const open = canvas.getState();
     return open.openings === openings && open.workflowId === workflowId;
@@ -228,11 +249,14 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
      * Runs a tool call. Calls run one after the other, and one whose project is no longer open changes
      * nothing. A call that is repeated after a crash neither creates nodes twice nor pays twice.
      */
-    async executeToolCall(call: ToolCall, { runId, target }: CallOrigin): Promise<AgentToolResult> {
+    async executeToolCall(
+      call: ToolCall,
+      { runId, target, asked }: CallOrigin,
+    ): Promise<AgentToolResult> {
       const { toolCallId, toolName } = call;
       const callId = `${runId}-${hashText(toolCallId).toString(36)}`;
       const outcome = isOpen(target)
-        ? run(call, runId, callId)
+        ? run(call, { runId, asked }, callId)
         : refuse('The project of this call is no longer open. Nothing was changed.');
       return { ...outcome, toolCallId, toolName };
     },
@@ -255,27 +279,44 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       if (operation) rememberCopies(operation, runId, outcome);
     },
 
-    /** All nodes that a call would generate, including inputs that the agent hasn't named. */
-    findNodesToMake(
-      { toolName, input }: Pick<ToolCall, 'toolName' | 'input'>,
-      runId = '',
-    ): WorkflowNode[] {
+    /** Notes the nodes of a question as they are when it is asked. */
+    noteAskedNodes({ toolName, input }: Question, runId: string) {
       const { operation } = readOperation(toolName, input, runId);
-      if (operation?.type !== 'queueNodes') return [];
-      const targetNodeIds = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
-      return dependencies.queue
-        .foresee({
-          targetNodeIds,
-          remakeNodeIds: [...memory.reworded],
-          mode: operation.mode,
-          origin: 'agent',
-        })
-        .flatMap((id) => canvas.getNode(id) ?? []);
+      return noteAskedNodes(operation ? findTargets(operation) : []);
+    },
+
+    /**
+     * The nodes that a call would still delete or generate, including inputs that the agent hasn't
+     * named. `isSettled` when nothing is left of what was asked.
+     */
+    findConcernedNodes({ toolName, input }: Question, runId = '', asked?: AskedNodes) {
+      const { operation } = readOperation(toolName, input, runId, asked);
+      if (!operation) return { nodes: [], isSettled: false };
+      const targets = findTargets(operation);
+      if (operation.type !== 'queueNodes') {
+        return { nodes: targets, isSettled: isSettled(operation) };
+      }
+      const request: QueueRequest = {
+        targetNodeIds: targets.map(({ id }) => id),
+        remakeNodeIds: [...memory.reworded],
+        mode: operation.mode,
+        origin: 'agent',
+      };
+      const nodes = dependencies.queue.foresee(request).flatMap((id) => canvas.getNode(id) ?? []);
+      return { nodes, isSettled: isSettled(operation) };
     },
 
     getRecentlyCreatedNodeIds: () => recall().latest.map(({ id }) => id),
   };
 }
+
+type Question = Pick<ToolCall, 'toolName' | 'input'>;
+
+/** Whether all that was asked about is done already. */
+const isSettled = (operation: CanvasOperation) =>
+  'targets' in operation && operation.targets.length === 0;
+
+const ALREADY_DONE = 'The person has done this already, so nothing was left to do';
 
 const refuse = (error: string): Outcome => ({ ok: false, error });
 

@@ -1,6 +1,6 @@
 import { CAPABILITIES } from '../document/transactions/testing.ts';
 import { openWindow } from '../queue/testing.ts';
-import { createAgentCanvasTools } from './canvas-tools.ts';
+import { type CallOrigin, createAgentCanvasTools } from './canvas-tools.ts';
 
 /** A window with an open project and an agent. */
 export async function openWithAgent(...given: Parameters<typeof openWindow>) {
@@ -16,7 +16,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     isWritingOnCard: () => isWriting,
   });
   /** The open project as the target of a new call. */
-  const here = () => {
+  const here = (): CallOrigin => {
     const { workflowId = '', openings } = canvas.getState();
     return { runId: 'run', target: { workflowId, openings } };
   };

@@ -34,6 +34,7 @@ const canvasAccess: CanvasAccess = {
     else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
     return result;
   },
+  noteAskedNodes: assistantTools.noteAskedNodes,
   restoreClientRefs: assistantTools.restoreClientRefs,
   recallToolCall: assistantTools.recallToolCall,
   async saveChange() {

@@ -174,6 +174,7 @@ export function createAssistantWorld(
 
       const canvasAccess: CanvasAccess = {
         openProject,
+        noteAskedNodes: tools.noteAskedNodes,
         async ensureProjectSaved() {
           await alive(lag());
           keep();

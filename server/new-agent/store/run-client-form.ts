@@ -47,6 +47,7 @@ export const serializeRun = (run: AgentRunRecord, labels?: RunLabels): AgentRun 
   events: compactEvents(run),
   transcript: run.transcript,
   conversationHistory: run.conversationHistory,
+  toolPermissionMode: run.modelOptions.toolPermissionMode,
 });
 
 /**

@@ -19,8 +19,10 @@ interface GenerationApprovalCardProps {
   card: ToolCard;
   /** The names of nodes that other cards know. */
   sharedNodeLabels: AgentToolNodeLabels;
-  /** All nodes that would be generated and paid for, also those that the assistant hasn't named. */
-  nodesToMake: readonly WorkflowNode[];
+  /** All nodes that would be deleted, or generated and paid for, even if the assistant hasn't named them. */
+  nodes: readonly WorkflowNode[];
+  /** Whether the person has done all of it already. */
+  isSettled: boolean;
   onApprove(toolCall: AgentToolCall): void;
   onReject(toolCall: AgentToolCall): void;
   onFocusNode?(nodeId: string): void;
@@ -30,7 +32,8 @@ interface GenerationApprovalCardProps {
 export function GenerationApprovalCard({
   card,
   sharedNodeLabels,
-  nodesToMake,
+  nodes,
+  isSettled,
   onApprove,
   onReject,
   onFocusNode,
@@ -38,9 +41,14 @@ export function GenerationApprovalCard({
   const { toolCall } = card;
   const labels = mergeAgentToolNodeLabels(sharedNodeLabels, card.nodeLabels);
   const { primaryAction, secondaryAction } = presentAgentTool({ ...card, labels });
-  const targets = approvalTargets(toolCall, labels, nodesToMake);
-  const generations = nodesToMake.reduce((sum, node) => sum + countGenerations(node), 0);
+  const targets = isSettled ? [] : approvalTargets(toolCall, labels, nodes);
   const isDeletion = toolCall.toolName === 'deleteNodes';
+  const count = isDeletion
+    ? countWithNoun(nodes.length, 'node')
+    : countWithNoun(
+        nodes.reduce((sum, node) => sum + countGenerations(node), 0),
+        'generation',
+      );
   const { playClickSound, playHoverSound, stopHoverSound } = useSounds();
   const withSound = (act: () => void) => ({
     onPointerEnter: playHoverSound,
@@ -61,21 +69,24 @@ export function GenerationApprovalCard({
         <Hand size={16} aria-hidden />
         <h3>
           {isDeletion ? 'Delete node(s)?' : 'Approve'}
-          {generations > 0 && <small>{countWithNoun(generations, 'generation')}</small>}
+          {nodes.length > 0 && <small>{count}</small>}
+          {isSettled && <small>Nothing is left to {isDeletion ? 'delete' : 'generate'}</small>}
         </h3>
-        <Button
-          testId="new-agent-generation-reject"
-          look="quiet"
-          {...withSound(() => onReject(toolCall))}
-        >
-          {secondaryAction}
-        </Button>
+        {!isSettled && (
+          <Button
+            testId="new-agent-generation-reject"
+            look="quiet"
+            {...withSound(() => onReject(toolCall))}
+          >
+            {secondaryAction}
+          </Button>
+        )}
         <Button
           testId="new-agent-generation-approve"
-          look={isDeletion ? 'danger' : 'primary'}
+          look={isDeletion && !isSettled ? 'danger' : 'primary'}
           {...withSound(() => onApprove(toolCall))}
         >
-          {primaryAction}
+          {isSettled ? 'Continue' : primaryAction}
         </Button>
       </header>
       {targets.length > 0 && (

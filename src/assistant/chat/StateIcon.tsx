@@ -1,10 +1,11 @@
-import { Check, Circle, Hand, LoaderCircle, X } from 'lucide-react';
-import type { ToolCardStatus } from '../trace/tool-cards.ts';
+import { Check, Circle, Hand, LoaderCircle, Minus, X } from 'lucide-react';
+import type { ToolCardStatus } from '../../../shared/agent/agent-tool-presentation.ts';
 import styles from './state-icon.module.css';
 
 const icons = {
   approval: Hand,
   completed: Check,
+  skipped: Minus,
   error: X,
   pending: Circle,
   running: LoaderCircle,

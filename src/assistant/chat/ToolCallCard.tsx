@@ -25,7 +25,7 @@ export function ToolCallCard({ card, onApprove, onReject, ...focus }: ToolCallCa
   const isQuestion = status === 'approval' && onApprove && onReject;
   return (
     <Foldable
-      icon={<StateIcon state={status} />}
+      icon={<StateIcon state={shown.status} />}
       title={shown.title}
       note={shown.statusLabel}
       defaultOpen={status === 'approval' || status === 'error'}

@@ -4,6 +4,7 @@ import {
 } from '../../../shared/agent/agent-node-labels.ts';
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { findImageModel, findVideoModel } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { parseStringList } from '../../agents/tool-operation.ts';
 
@@ -15,17 +16,21 @@ export interface ApprovalTarget {
 
 const CANVAS_NODE_ID = /^(?:[0-9a-f]{8}-[0-9a-f-]{27,}|agent-[a-z0-9-]+-[0-9a-f]{8})$/i;
 
-/** The nodes that the question names. `nodesToMake` are all nodes that would be generated. */
+/**
+ * The nodes that the question names. `nodes` are all that the answer would generate or delete, as they
+ * are now: the person may have renamed them since.
+ */
 export function approvalTargets(
   { input }: AgentToolCall,
   labels: AgentToolNodeLabels,
-  nodesToMake: readonly WorkflowNode[] = [],
+  nodes: readonly WorkflowNode[] = [],
 ): ApprovalTarget[] {
+  if (nodes.length > 0) return nodes.map(describeNode);
   const { targets, nodeIds } = fieldsOf(input);
   const meant: unknown[] = Array.isArray(targets)
     ? targets
     : parseStringList(nodeIds).map((nodeId) => ({ nodeId }));
-  const named = meant.map((target) => {
+  return meant.map((target) => {
     const { nodeId, clientRef } = fieldsOf(target);
     const key = filledTextOf(target) ?? filledTextOf(nodeId) ?? filledTextOf(clientRef) ?? '';
     const entry = labels.get(key);
@@ -36,16 +41,10 @@ export function approvalTargets(
       modelLabel: entry?.modelLabel ?? labels.get(entry?.nodeId ?? '')?.modelLabel,
     };
   });
-  const namedIds = new Set(named.map(({ nodeId }) => nodeId));
-  const needed = nodesToMake.filter(({ id }) => !namedIds.has(id));
-  // A finished clip whose prompt was changed is not in this set: its copy is generated.
-  const idsToMake = new Set(nodesToMake.map(({ id }) => id));
-  const isMeant = ({ nodeId }: ApprovalTarget) =>
-    !nodeId || idsToMake.size === 0 || idsToMake.has(nodeId);
-  return [...named.filter(isMeant), ...needed.map((node) => describeNode(node, labels))];
 }
 
-function describeNode({ id, title, type, calloutCode }: WorkflowNode, labels: AgentToolNodeLabels) {
-  const { label = safeNodeLabel(title, type, calloutCode), modelLabel } = labels.get(id) ?? {};
-  return { nodeId: id, label, modelLabel };
-}
+const describeNode = ({ id, title, type, calloutCode, ...node }: WorkflowNode) => ({
+  nodeId: id,
+  label: safeNodeLabel(title, type, calloutCode),
+  modelLabel: (findVideoModel(node.videoModel) ?? findImageModel(node.imageModel))?.name,
+});

@@ -1,22 +1,43 @@
+import { useEffect } from 'react';
+import { countWithNoun } from '../../../shared/count.ts';
+import { useScene } from '../../document/store.ts';
 import { openChat, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { assistant } from '../assistant.ts';
 import styles from './ask-agent-button.module.css';
+import { useConversation } from './use-conversation.ts';
 
-/** The button in the corner of the window that opens the assistant. */
+/**
+ * The button in the corner of the window that opens the assistant. It shows how many questions wait for
+ * an answer.
+ */
 export function AskAgentButton() {
   const isOpen = useOpenView((view) => view.isChatOpen);
+  const questions = useConversation(
+    ({ toolCards }) => toolCards.filter(({ status }) => status === 'approval').length,
+  );
+  const workflowId = useScene((scene) => scene.workflowId);
+  useEffect(() => {
+    if (workflowId && !isOpen) void assistant.openActiveConversation();
+  }, [workflowId, isOpen]);
   if (isOpen) return null;
+  const waiting = questions > 0 && `${countWithNoun(questions, 'question')} waiting`;
   return (
     <button
       type="button"
       className={styles.button}
-      aria-label="Open agent: Ask Morly"
+      aria-label={['Open agent: Ask Morly', waiting].filter(Boolean).join(', ')}
       data-canvas-overlay
       data-testid="ask-morly-button"
       onPointerEnter={playHoverSound}
       onClick={openChat}
     >
       <span aria-hidden="true">Ask Morly</span>
+      {questions > 0 && (
+        <span aria-hidden="true" className={styles.questions} data-testid="ask-morly-questions">
+          {questions}
+        </span>
+      )}
     </button>
   );
 }

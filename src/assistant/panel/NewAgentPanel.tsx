@@ -166,7 +166,7 @@ function Question({ card, labels }: { card: ToolCard; labels: AgentToolNodeLabel
     <GenerationApprovalCard
       card={card}
       sharedNodeLabels={labels}
-      nodesToMake={assistantTools.findNodesToMake(card.toolCall, card.runId)}
+      {...assistantTools.findConcernedNodes(card.toolCall, card.runId, card.asked)}
       onApprove={assistant.runCanvasToolCall}
       onReject={assistant.rejectToolCall}
       onFocusNode={focusActions.onFocusNode}

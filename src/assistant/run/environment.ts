@@ -1,6 +1,7 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
+import type { AskedNodes } from '../../agents/asked-nodes.ts';
 import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
 import type { StreamListener } from '../../backend/stream-listener.ts';
 import type { AssistantStorage } from './stored-list.ts';
@@ -34,6 +35,8 @@ export interface CanvasAccess {
   describe(): Promise<AgentCanvasContext>;
   /** Runs a tool on the canvas, if it is still the one that the call is for. */
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
+  /** The nodes that a question names, as they are now. */
+  noteAskedNodes(call: AgentToolCall, runId: string): AskedNodes;
   restoreClientRefs(refs: Readonly<Record<string, string>>): void;
   /** Tells the canvas tools about a result from an earlier window, for a run that goes on. */
   recallToolCall(call: AgentToolCall, runId: string, result: AgentToolResult): void;

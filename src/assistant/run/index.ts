@@ -1,5 +1,5 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
-import type { AgentRunSummary } from '../../../shared/agent/run.ts';
+import { type AgentRunSummary, isActiveRunStatus } from '../../../shared/agent/run.ts';
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { canonicalizeModelTags } from '../../../shared/model-tags.ts';
 import { MORLAVEX_FLASH_CHAT_MODEL } from '../../../shared/morlavex-managed-models.ts';
@@ -114,6 +114,7 @@ export function createAssistant(
       ]);
       if (count !== conversationCount) return true;
       const { workflowId, workflowTitle } = canvasContext;
+      const modelOptions = modelOptionsOf(getState());
       const run = await routes.start({
         workflowId,
         workflowTitle,
@@ -122,14 +123,15 @@ export function createAssistant(
         message: canonicalizeModelTags(text, environment.modelTags()),
         attachments: toRunAttachments(turn.attachments),
         idToken,
-        modelOptions: modelOptionsOf(getState()),
+        modelOptions,
       });
       if (count !== conversationCount) {
         stoppedRuns.stop(run.runId);
         return true;
       }
       environment.onRunStarted?.({ workflowId, prompt: text });
-      const followed = { runId: run.runId, target };
+      const { toolPermissionMode } = modelOptions;
+      const followed = { runId: run.runId, target, toolPermissionMode };
       setState({ run: followed });
       toolCalls.forget();
       follower.follow(followed);
@@ -239,6 +241,19 @@ export function createAssistant(
     if (newest && isWanted()) await openSavedConversation(newest.runId);
   }
 
+  /**
+   * Opens the project's newest conversation if its run goes on, so that the run's questions are seen
+   * while the panel is closed. Nobody has asked for this, so a failure isn't shown.
+   */
+  async function openActiveConversation() {
+    const { workflowId } = canvasAccess.openProject() ?? {};
+    const count = conversationCount;
+    if (!workflowId || getState().messages.length > 0 || workflowId === leftEmptyFor) return;
+    const [newest] = listConversations(await routes.list(workflowId).catch(() => []));
+    if (!newest || !isActiveRunStatus(newest.status) || count !== conversationCount) return;
+    await openSavedConversation(newest.runId);
+  }
+
   async function deleteConversation(entry: AgentRunSummary) {
     const conversationId = conversationOf(entry);
     await routes.deleteConversation(entry.workflowId, conversationId);
@@ -255,10 +270,16 @@ export function createAssistant(
     },
     cancelRun,
     startNewConversation,
-    /** Closes the conversation, because another project was opened. */
+    /**
+     * Closes the conversation, because another project was opened or the person has signed out. A run
+     * that has asked something can still be answered when its project is open again.
+     */
     leaveProject() {
-      const { run } = getState();
-      if (run) stoppedRuns.stop(run.runId);
+      const { run, toolCards } = getState();
+      const isAsking = toolCards.some(
+        ({ status, runId }) => status === 'approval' && runId === run?.runId,
+      );
+      if (run && !isAsking) stoppedRuns.stop(run.runId);
       reset();
       leftEmptyFor = undefined;
     },
@@ -267,6 +288,7 @@ export function createAssistant(
     loadConversationHistory,
     openSavedConversation,
     openNewestConversation,
+    openActiveConversation,
     deleteConversation,
     close: () => follower.leave(),
   };

@@ -80,6 +80,63 @@ test('deleting and generating wait for the person, other calls go on meanwhile',
   );
 });
 
+test('a question outlasts its window, and no permission that is given elsewhere answers it', async () => {
+  const storage = createFakeStorage();
+  opened = openAssistant({ storage });
+  await say('Clean up');
+  opened.tell(toolCall('c1', 'deleteNodes'));
+  await settle();
+  opened.assistant.leaveProject();
+  await settle();
+  expect(opened.posted('/run-1/cancel')).toEqual([]);
+
+  opened = openAssistant({ storage });
+  opened.assistant.store.setState({ toolPermissionMode: 'auto' });
+  opened.runs.set('run-1', savedRun('deleteNodes'));
+  opened.canvasAccess.noteAskedNodes.mockReturnValue({ boat: 9 });
+  await opened.assistant.openActiveConversation();
+  await settle();
+  expect(opened.executed).toEqual([]);
+  const [question] = state().toolCards;
+  // As the nodes were when it was asked first.
+  expect(question).toMatchObject({ status: 'approval', asked: { boat: 0 } });
+  void opened.assistant.runCanvasToolCall(question!.toolCall);
+  await settle();
+  const [, origin] = opened.canvasAccess.executeToolCall.mock.lastCall as unknown[];
+  expect(origin).toMatchObject({ runId: 'run-1', asked: { boat: 0 } });
+});
+
+test('"Not now" arrives, however long the backend is away', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const storage = createFakeStorage();
+  opened = openAssistant({ storage });
+  await say('Clean up');
+  opened.tell(toolCall('c1', 'queueNodes'));
+  opened.refusals.push(...Array(7).fill({ path: /tool-results/, status: 503 }));
+  void opened.assistant.rejectToolCall(state().toolCards[0]!.toolCall);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(state().error).toContain("couldn't continue after skipping");
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(opened.posted('/tool-results')).toHaveLength(8);
+  expect(state()).toMatchObject({ error: undefined, toolCards: [{ status: 'completed' }] });
+
+  opened = openAssistant({ storage });
+  await say('Clean up');
+  opened.tell(toolCall('c1', 'queueNodes'));
+  opened.refusals.push(...Array(3).fill({ path: /tool-results/, status: 503 }));
+  void opened.assistant.rejectToolCall(state().toolCards.at(-1)!.toolCall);
+  await settle();
+  opened.assistant.close();
+  opened = openAssistant({ storage });
+  opened.runs.set('run-1', savedRun('queueNodes'));
+  await opened.assistant.openSavedConversation('run-1');
+  await settle();
+  expect(opened.executed).toEqual([]);
+  expect(opened.posted('/tool-results')[0]?.body).toMatchObject({
+    result: { error: 'User rejected this tool call' },
+  });
+});
+
 test('whoever lets it work alone is not asked', async () => {
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   await say('Go');
@@ -320,7 +377,7 @@ test('a run that waits for its pictures is resumed as soon as the account can be
   expect(opened.posted('/run-1/resume')).toHaveLength(3);
 });
 
-const savedRun = (): AgentRun => ({
+const savedRun = (toolName = 'createNodes'): AgentRun => ({
   runId: 'run-1',
   conversationId: 'chat',
   workflowId: 'film',
@@ -332,7 +389,7 @@ const savedRun = (): AgentRun => ({
   model: { modelName: 'xiaomi/mimo-v2.5' } as never,
   events: [
     { type: 'run_started', model: {} as never, eventId: 'e1', runId: 'run-1', createdAt: '' },
-    { ...toolCall('c1', 'createNodes'), eventId: 'e2', runId: 'run-1', createdAt: '' },
+    { ...toolCall('c1', toolName), eventId: 'e2', runId: 'run-1', createdAt: '' },
   ],
   transcript: [{ role: 'user', content: 'A film', timestamp: '2026-12-30T10:00:00.000Z' }],
   conversationHistory: [],

@@ -67,7 +67,7 @@ export function readConversation(
     toolCards,
     tasks: replay.tasks,
     reasoningText: replay.reasoningText,
-    run: { runId: run.runId, target },
+    run: { runId: run.runId, target, toolPermissionMode: run.toolPermissionMode ?? 'request' },
     nextOrder: messages.length + toolCards.length,
   };
 }

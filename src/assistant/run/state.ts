@@ -44,6 +44,11 @@ export interface AssistantState extends AssistantSettings {
 export interface FollowedRun {
   runId: string;
   target: CallTarget;
+  /**
+   * The permission that the person gave when the run began. A later one, given in another conversation,
+   * doesn't answer this run's questions.
+   */
+  toolPermissionMode: AssistantSettings['toolPermissionMode'];
 }
 
 export const emptyConversation = () => ({

@@ -59,6 +59,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
         createdNodeIds: { boat: 'boat' },
       };
     }),
+    noteAskedNodes: vi.fn(() => ({ boat: 0 })),
     restoreClientRefs: vi.fn(),
     recallToolCall: vi.fn(),
     saveChange: vi.fn(async () => {}),

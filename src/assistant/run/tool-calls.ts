@@ -4,6 +4,7 @@ import {
 } from '../../../shared/agent/agent-tool-presentation.ts';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
@@ -17,15 +18,17 @@ import {
 } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
 import type { CanvasAccess } from './environment.ts';
+import { createQuestionStore } from './question-store.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
 import type { AssistantStorage } from './stored-list.ts';
-import { createToolResultStore, withoutMedia } from './tool-result-store.ts';
+import { createToolResultStore } from './tool-result-store.ts';
 
 const PAUSE_BEFORE_SAVING_AGAIN_MS = 250;
 const PAUSE_BEFORE_ANSWERING_AGAIN_MS = 5000;
 const NOT_SAVED = 'The canvas changed, but it could not be saved. Try again.';
 
 const NOT_CONTINUED = "Morly updated the canvas but couldn't continue the run. Try again.";
+const NOT_SKIPPED = "Morly couldn't continue after skipping the change. Try again.";
 
 export type ToolCalls = ReturnType<typeof createToolCalls>;
 
@@ -50,6 +53,7 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
   /** The calls of the followed run that were handled. Empty for the next run. */
   let dispatched = new Set<string>();
   const done = createToolResultStore(storage);
+  const questions = createQuestionStore(storage);
   let lastExecution: Promise<unknown> = Promise.resolve();
 
   const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
@@ -105,19 +109,35 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
 
   /** Handles a call that a run has announced. */
   function handle(toolCall: AgentToolCall) {
-    const { run, toolPermissionMode } = getState();
+    const { run } = getState();
     if (!run || dispatched.has(toolCall.toolCallId)) return;
     dispatched.add(toolCall.toolCallId);
     if (done.isAnswered(keyOf(toolCall, run))) return;
     if (!toolCall.frontendExecuted) return showCard(toolCall, run, { status: 'running' });
-    const approvalReason = getToolApprovalReason(toolCall, toolPermissionMode);
+    const approvalReason = getToolApprovalReason(toolCall, run.toolPermissionMode);
     if (approvalReason && !done.find(keyOf(toolCall, run))) {
       showCard(toolCall, run, { status: 'approval', approvalReason });
       showLine(toolCall, run, 'pending');
+      noteQuestion(toolCall, run);
     } else {
       showCard(toolCall, run, { status: 'pending' });
       void runCanvasToolCall(toolCall);
     }
+  }
+
+  /**
+   * Remembers the nodes of a question. Some of them may only be created by an earlier call of the same
+   * step, so this waits for its turn.
+   */
+  function noteQuestion(toolCall: AgentToolCall, run: FollowedRun) {
+    const key = keyOf(toolCall, run);
+    lastExecution = lastExecution.then(() => {
+      const card = findCard(getState().toolCards, toolCall.toolCallId, run.runId);
+      if (card?.status !== 'approval' || !isOpen(run)) return;
+      const asked = questions.find(key) ?? canvasAccess.noteAskedNodes(toolCall, run.runId);
+      questions.note(key, asked);
+      setState(({ toolCards }) => ({ toolCards: upsertToolCard(toolCards, { ...card, asked }) }));
+    });
   }
 
   /** Runs a call, either at once or after the person has allowed it. */
@@ -126,6 +146,10 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
     if (!run || !belongsTo(run, toolCall)) return;
     showCard(toolCall, run, { status: 'running', approvalReason: undefined });
     showLine(toolCall, run, 'running');
+    await takeTurn(toolCall, run);
+  }
+
+  async function takeTurn(toolCall: AgentToolCall, run: FollowedRun) {
     const execution = lastExecution.then(() => execute(toolCall, run));
     lastExecution = execution.catch(() => {});
     await execution;
@@ -142,9 +166,11 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
     const known = done.find(key);
     // The run was stopped, or another project was opened.
     if (!known && !(isFollowed(run) && isOpen(run))) return;
-    const result: AgentToolResult =
+    const origin = { ...run, asked: questions.find(key) };
+    // Without the canvas's nodes: nobody needs them, and each result would keep an old canvas in memory.
+    const { nodes: _, ...result }: AgentToolResult =
       known ??
-      (await canvasAccess.executeToolCall(toolCall, run).catch((error) => ({
+      (await canvasAccess.executeToolCall(toolCall, origin).catch((error) => ({
         ok: false,
         toolCallId,
         toolName,
@@ -152,7 +178,7 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
       })));
     done.note(key, result);
 
-    if (result.ok && result.nodes) {
+    if (result.ok && toolName !== 'readImageNodes') {
       try {
         await saveChange();
         done.keep();
@@ -167,21 +193,39 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
       }
     }
     if (result.ok && changesNodes(toolCall)) await context.refresh();
+    showResult(toolCall, run, result);
+    await answer(toolCall, run, result);
+  }
+
+  function showResult(toolCall: AgentToolCall, run: FollowedRun, result: AgentToolResult) {
+    if (isUserRejectedResult(result)) {
+      const settled = { error: undefined, approvalReason: undefined };
+      showCard(toolCall, run, { status: 'completed', result, ...settled });
+      return showLine(toolCall, run, 'skipped', 'Canvas change skipped');
+    }
     const status = result.ok ? 'completed' : 'error';
     showCard(toolCall, run, { status, result, error: result.error });
     showLine(toolCall, run, status);
+  }
+
+  async function answer(toolCall: AgentToolCall, run: FollowedRun, result: AgentToolResult) {
     if (!isFollowed(run)) return;
-    await routes.postToolResult(run.runId, toolCallId, withoutMedia(result)).then(
-      () => done.noteAnswer(key),
-      (failure) => {
-        console.error('[Agent Tool] Failed to continue after canvas change:', failure);
-        if (!isFollowed(run)) return;
-        setState({ error: NOT_CONTINUED });
-        // The backend has rejected the result, and would do so again.
-        const { statusCode = 500 } = fieldsOf(failure) as { statusCode?: number };
-        if (statusCode >= 500) answerLater(toolCall, run, NOT_CONTINUED);
-      },
-    );
+    const key = keyOf(toolCall, run);
+    const [what, error] = isUserRejectedResult(result)
+      ? ['record skipped canvas change', NOT_SKIPPED]
+      : ['continue after canvas change', NOT_CONTINUED];
+    try {
+      await routes.postToolResult(run.runId, toolCall.toolCallId, result);
+      done.noteAnswer(key);
+      questions.forget(key);
+    } catch (failure) {
+      console.error(`[Agent Tool] Failed to ${what}:`, failure);
+      if (!isFollowed(run)) return;
+      setState({ error });
+      // The backend has rejected the result, and would do so again.
+      const { statusCode = 500 } = fieldsOf(failure) as { statusCode?: number };
+      if (statusCode >= 500) answerLater(toolCall, run, error);
+    }
   }
 
   /**
@@ -192,7 +236,7 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
     setTimeout(() => {
       if (!isFollowed(run)) return;
       if (getState().error === error) setState({ error: undefined });
-      void runCanvasToolCall(toolCall);
+      void takeTurn(toolCall, run);
     }, PAUSE_BEFORE_ANSWERING_AGAIN_MS);
   }
 
@@ -201,17 +245,10 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
     if (!run || !belongsTo(run, toolCall)) return;
     const { toolCallId, toolName } = toolCall;
     const result = { ok: false, toolCallId, toolName, error: 'User rejected this tool call' };
-    showCard(toolCall, run, {
-      status: 'completed',
-      result,
-      error: undefined,
-      approvalReason: undefined,
-    });
-    showLine(toolCall, run, 'completed', 'Canvas change skipped');
-    await routes.postToolResult(run.runId, toolCallId, result).catch((failure) => {
-      console.error('[Agent Tool] Failed to record skipped canvas change:', failure);
-      setState({ error: "Morly couldn't continue after skipping the change. Try again." });
-    });
+    // The answer outlasts the window, or a backend that is away would have the question come again.
+    done.noteAndKeep(keyOf(toolCall, run), result);
+    showResult(toolCall, run, result);
+    await answer(toolCall, run, result);
   }
 
   return {

@@ -26,12 +26,19 @@ export function createToolResultStore(storage: AssistantStorage) {
   return {
     find: (key: string) => results.get(key),
     note(key: string, result: AgentToolResult) {
-      results.set(key, withoutMedia(result) as AgentToolResult);
+      results.set(key, result);
     },
 
     /** Called when the canvas was saved with all changes so far. */
     keep() {
       saved = new Set(results.keys());
+      write();
+    },
+
+    /** Notes a result that has changed nothing, and so doesn't have to wait until the canvas is saved. */
+    noteAndKeep(key: string, result: AgentToolResult) {
+      results.set(key, result);
+      saved.add(key);
       write();
     },
 
@@ -43,9 +50,3 @@ export function createToolResultStore(storage: AssistantStorage) {
     },
   };
 }
-
-/** The result without the nodes' content, since the backend only needs their connections. */
-export const withoutMedia = ({ nodes, ...result }: AgentToolResult) => ({
-  ...result,
-  ...(nodes && { nodes: nodes.map(({ id, parentIds }) => ({ id, parentIds })) }),
-});

@@ -1,4 +1,5 @@
 import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import { agentModelDisplayName } from '../agent-models.ts';
 
@@ -6,7 +7,7 @@ import { agentModelDisplayName } from '../agent-models.ts';
 export interface ProgressTask {
   id: string;
   text: string;
-  status: 'pending' | 'running' | 'completed' | 'error';
+  status: 'pending' | 'running' | 'completed' | 'skipped' | 'error';
 }
 
 type Tasks = readonly ProgressTask[];
@@ -18,11 +19,8 @@ export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
     : [...tasks, task];
 }
 
-export const isUserRejectedResult = ({ ok, error }: AgentToolResult) =>
-  ok === false && /\buser rejected\b/i.test(error ?? '');
-
 export function toolResultProgressTask(result: AgentToolResult): ProgressTask {
-  if (isUserRejectedResult(result)) return task('tools', 'Tool skipped by user', 'completed');
+  if (isUserRejectedResult(result)) return task('tools', 'Tool skipped by user', 'skipped');
   return result.ok === false
     ? task('tools', 'Canvas change failed', 'error')
     : task('tools', 'Canvas updated', 'completed');

@@ -1,6 +1,7 @@
 import {
   type AgentToolNodeLabels,
-  extendAgentToolNodeLabels,
+  noteToolCallLabels,
+  pickToolCallLabels,
 } from '../../../shared/agent/agent-node-labels.ts';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
 import type { AgentRun, AgentRunEvent, AgentRunEventType } from '../../../shared/agent/run.ts';
@@ -40,7 +41,7 @@ export function replayRunEvents(
 ): Replay {
   const pending = new Set(pendingToolCallIds);
   const hidden = new Set<string>();
-  let labels = knownLabels;
+  const labels = new Map(knownLabels);
   let tasks: readonly ProgressTask[] = [];
   let toolCards: readonly ToolCard[] = [];
 
@@ -51,18 +52,19 @@ export function replayRunEvents(
         hidden.add(toolCall.toolCallId);
         continue;
       }
-      labels = extendAgentToolNodeLabels(labels, toolCall);
+      noteToolCallLabels(labels, toolCall);
+      const nodeLabels = pickToolCallLabels(labels, toolCall);
       const open = pending.has(toolCall.toolCallId) ? 'pending' : 'running';
       const status = event.invalid ? 'error' : open;
       const { runId, error } = event;
-      const card = { toolCall, runId, status, order, nodeLabels: labels, error } as const;
+      const card = { toolCall, runId, status, order, nodeLabels, error } as const;
       toolCards = upsertToolCard(toolCards, card);
     } else if (event.type === 'tool_result') {
       const { toolCallId, result } = event;
       const card = findCard(toolCards, toolCallId, event.runId);
       const toolCall = card?.toolCall ?? normalizeToolCall(event);
       if (hidden.has(toolCallId) || isHiddenAgentToolCall(toolCall, result)) continue;
-      if (card) labels = extendAgentToolNodeLabels(labels, toolCall, result);
+      if (card) noteToolCallLabels(labels, toolCall, result);
       toolCards = applyToolResultToCards(toolCards, event, order, labels);
     }
     if (ENDINGS.includes(event.type)) toolCards = endToolCards(toolCards, event.runId);

@@ -1,14 +1,16 @@
 import {
   type AgentToolNodeLabels,
   buildAgentToolNodeLabels,
-  extendAgentToolNodeLabels,
   mergeAgentToolNodeLabels,
+  noteToolCallLabels,
+  pickToolCallLabels,
 } from '../../../shared/agent/agent-node-labels.ts';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunEvent, AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
-import { isUserRejectedResult } from './progress.ts';
+import type { AskedNodes } from '../../agents/asked-nodes.ts';
 
 export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
 
@@ -18,12 +20,15 @@ export interface ToolCard {
   status: ToolCardStatus;
   /** Its place among the messages and tool cards. */
   order: number;
+  /** The names of the nodes in this call. */
   nodeLabels: AgentToolNodeLabels;
   /** The run that made the call. Only this run gets the person's answer. */
   runId?: string;
   result?: AgentToolResult;
   error?: string;
   approvalReason?: string;
+  /** For a question: its nodes as they were when it was asked. */
+  asked?: AskedNodes;
 }
 
 type Cards = readonly ToolCard[];
@@ -73,11 +78,15 @@ export function labelsForToolCall(
   toolCall: AgentToolCall,
   result?: AgentToolResult,
 ) {
-  const known = cards.reduce(
-    (labels, card) => extendAgentToolNodeLabels(labels, card.toolCall, card.result, context),
-    buildAgentToolNodeLabels(context),
+  const onCanvas = buildAgentToolNodeLabels(context);
+  const changed = mergeCardNodeLabels(cards.filter((card) => changesNodes(card.toolCall)));
+  const labels = pickToolCallLabels(
+    { get: (key) => changed.get(key) ?? onCanvas.get(key) },
+    toolCall,
+    result,
   );
-  return extendAgentToolNodeLabels(known, toolCall, result, context);
+  noteToolCallLabels(labels, toolCall, result, context);
+  return labels;
 }
 
 const asksBeforeRunning = ({ toolName }: AgentToolCall) =>
@@ -85,13 +94,14 @@ const asksBeforeRunning = ({ toolName }: AgentToolCall) =>
 
 /** Updates the names in the open questions, since nodes may have been renamed. */
 export const refreshApprovalCardLabels = (cards: Cards, labels: AgentToolNodeLabels): Cards =>
-  labels.size === 0
-    ? cards
-    : cards.map((card) =>
-        asksBeforeRunning(card.toolCall)
-          ? { ...card, nodeLabels: mergeAgentToolNodeLabels(card.nodeLabels, labels) }
-          : card,
-      );
+  cards.map((card) => {
+    const changed = asksBeforeRunning(card.toolCall)
+      ? pickToolCallLabels(labels, card.toolCall)
+      : new Map();
+    return changed.size === 0
+      ? card
+      : { ...card, nodeLabels: mergeAgentToolNodeLabels(card.nodeLabels, changed) };
+  });
 
 export const mergeCardNodeLabels = (cards: Cards) =>
   mergeAgentToolNodeLabels(...cards.map(({ nodeLabels }) => nodeLabels));
@@ -116,11 +126,12 @@ export function applyToolResultToCards(
   const toolName = event.toolName || result.toolName;
   const toolCall = existing?.toolCall ?? normalizeToolCall({ toolCallId, toolName });
   const isRejected = isUserRejectedResult(result);
-  const nodeLabels = extendAgentToolNodeLabels(
-    mergeAgentToolNodeLabels(labels, existing?.nodeLabels ?? new Map()),
+  const nodeLabels = pickToolCallLabels(
+    { get: (key) => existing?.nodeLabels.get(key) ?? labels.get(key) },
     toolCall,
     result,
   );
+  noteToolCallLabels(nodeLabels, toolCall, result);
   const changed = upsertToolCard(cards, {
     toolCall,
     runId,

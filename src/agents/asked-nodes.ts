@@ -1,0 +1,33 @@
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
+
+/**
+ * The nodes that a question to the person names, with the time at which each was last generated. The
+ * canvas may change until the answer comes.
+ */
+export type AskedNodes = Readonly<Record<string, number>>;
+
+const madeAt = ({ generationSettledAt = 0 }: WorkflowNode) => generationSettledAt;
+
+export const noteAskedNodes = (nodes: readonly WorkflowNode[]): AskedNodes =>
+  Object.fromEntries(nodes.map((node) => [node.id, madeAt(node)]));
+
+/** Leaves out the nodes that were deleted or generated since the question was asked. */
+export function keepWhatIsLeft(
+  operation: CanvasOperation,
+  asked: AskedNodes,
+  getNode: (id: string) => WorkflowNode | undefined,
+): CanvasOperation {
+  if (operation.type !== 'deleteNodes' && operation.type !== 'queueNodes') return operation;
+  const isLeft = ({ nodeId = '' }: { nodeId?: string }) => {
+    const then = asked[nodeId];
+    const node = getNode(nodeId);
+    if (then === undefined) return true;
+    if (!node || operation.type === 'deleteNodes') return node !== undefined;
+    return madeAt(node) === then ? node.status !== 'loading' : !isMade(node);
+  };
+  return { ...operation, targets: operation.targets.filter(isLeft) };
+}
+
+/** After a failed attempt, the question still stands. */
+const isMade = (node: WorkflowNode) => node.status === 'success' || isNodeAtWork(node);

@@ -1,0 +1,26 @@
+import type { AskedNodes } from '../../agents/asked-nodes.ts';
+import { type AssistantStorage, storedList } from './stored-list.ts';
+
+const MOST_KEPT = 20;
+
+/**
+ * Remembers for each open question how its nodes were when it was asked, also for the next window. The
+ * person may answer days later.
+ */
+export function createQuestionStore(storage: AssistantStorage) {
+  const list = storedList<[key: string, asked: AskedNodes]>(
+    storage,
+    'morlavex.assistant.questions.v1',
+  );
+  const questions = new Map(list.read());
+  return {
+    find: (key: string) => questions.get(key),
+    note(key: string, asked: AskedNodes) {
+      questions.set(key, asked);
+      list.write([...questions].slice(-MOST_KEPT));
+    },
+    forget(key: string) {
+      if (questions.delete(key)) list.write(questions);
+    },
+  };
+}
