@@ -101,9 +101,6 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     const random = createRandom(seed);
     const folder = temporaryFolder('paid-once');
     const library = join(folder, 'library');
-    for (const name of ['images', 'videos', 'audios', 'workflows']) {
-      mkdirSync(join(library, name), { recursive: true });
-    }
     // A service account is taken from the key file only.
     mkdirSync(join(folder, 'config'));
     writeFileSync(join(folder, 'config', 'api-keys.json'), JSON.stringify({ own: KEYS }));
@@ -119,13 +116,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     function startShell() {
       return new Shell({
         userDataFolder: folder,
-        environment: {
-          PATH: process.env.PATH,
-          HOME: folder,
-          ...KEYS,
-          ...world.settings,
-          MORLAVEX_GENERATION_RECOVERY_INTERVAL_MS: '5000',
-        },
+        environment: world.environment,
         onOutput: (text) => {
           output += text;
         },

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, mkdtempSync, openSync, rmdirSync, rmSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  mkdtempSync,
+  openSync,
+  rmdirSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -16,13 +25,14 @@ export function mountSmallDisk(size = '512k') {
   const filling = join(folder, 'filling');
   return {
     folder,
-    /** Leaves not a byte. */
-    fill() {
+    /** Leaves not a byte, or as many as are asked for. */
+    fill(spare = 0) {
       const file = openSync(filling, 'w');
       try {
         for (;;) writeSync(file, Buffer.alloc(4096));
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
+        ftruncateSync(file, fstatSync(file).size - spare);
       } finally {
         closeSync(file);
       }

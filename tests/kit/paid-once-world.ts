@@ -55,6 +55,8 @@ const READS = {
 const SERVERS = ['providers', 'gateway', 'cloud'] as const;
 
 const BUSY = { status: 503, message: 'Service Unavailable' };
+/** The service does the work, and then says that it could not. */
+const LATE_FAILURES = [{ fail: 500 }, { fail: 503 }];
 const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }, BUSY];
 const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
 
@@ -94,6 +96,9 @@ const ENDINGS = [
 
 /** All outside services, and the trouble that they make. */
 export async function startWorld(folder: string, keys: Record<string, string>) {
+  for (const name of ['images', 'videos', 'audios', 'workflows']) {
+    mkdirSync(join(folder, 'library', name), { recursive: true });
+  }
   const dataDir = join(folder, 'sandbox');
   mkdirSync(dataDir, { recursive: true });
   drawClipsOnce(folder);
@@ -108,7 +113,19 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
 
   return {
     idToken,
-    settings: { ...providers.settings, APP_BACKEND_BASE_URL: cloud.url },
+    /** Of the shell and its servers. */
+    environment: {
+      PATH: process.env.PATH,
+      HOME: folder,
+      ...keys,
+      ...providers.settings,
+      APP_BACKEND_BASE_URL: cloud.url,
+      MORLAVEX_GENERATION_RECOVERY_INTERVAL_MS: '5000',
+    },
+
+    /** `sandbox/http/faults.ts` lists the faults. */
+    misbehave: (name: (typeof SERVERS)[number], route: string, fault: object) =>
+      post(`${servers[name].url}/sandbox/faults`, { route, ...fault }),
 
     /** One fault, somewhere. */
     async makeTrouble(random: Random) {
@@ -120,7 +137,9 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       const isOrder = random.chance(0.3);
       const route = random.pick(isOrder ? ORDERS[name] : READS[name]);
       const refused = isOrder ? [{ status: 400, message: refusal }] : [];
-      const fault = random.pick([...BREAKS, ...DELAYS, ...refused]);
+      // The gateway of the managed models charges nothing for its failures.
+      const late = isOrder && name === 'providers' ? LATE_FAILURES : [];
+      const fault = random.pick([...BREAKS, ...DELAYS, ...refused, ...late]);
       return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
     },
 

@@ -121,7 +121,9 @@ export function describeMissing(
 async function collectResult(collection: Collection, index: number) {
   const { type, folder, media, label, onHold } = collection;
   const end = Date.now() + HELD_FOR_MS;
-  for (;;) {
+  // A result in memory can be written again at no cost; others would have to be downloaded again.
+  const growth = 'bytes' in media[index]! ? 1 : 2;
+  for (let wait = DISK_PAUSE_MS; ; wait *= growth) {
     try {
       const file =
         findCollected(collection, index) ?? (await fetchResult(type, folder, media[index]!, label));
@@ -129,7 +131,7 @@ async function collectResult(collection: Collection, index: number) {
     } catch (reason) {
       if (!onHold || !isOwnTrouble(reason) || Date.now() > end) throw reason;
       onHold(reason);
-      await pause(DISK_PAUSE_MS);
+      await pause(wait);
     }
   }
 }
