@@ -22,15 +22,8 @@ const apiKey = 'sandbox-key-12345';
 
 const sandbox = await shareProviderSandbox();
 
-/** Takes the time that an operation has as soon as the service has the task. */
-function waitTooLong() {
-  const now = Date.now;
-  let later = 0;
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + later);
-  return () => {
-    later = 20 * 60_000;
-  };
-}
+/** Fal wants to be asked again only after the wait has ended. */
+const tooLate = { status: 503, retryAfter: 3600 };
 
 const dataUrl = (type: string, bytes: string | Buffer) =>
   `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
@@ -195,15 +188,9 @@ test.each([
 });
 
 test('a wait that takes too long ends, and the task goes on', async () => {
-  const runOutOfTime = waitTooLong();
+  await sandbox.misbehave(STATUS, tooLate);
   const events: ProviderStatusEvent[] = [];
-  const generation = generateFalImage({
-    ...image,
-    onStatus(event) {
-      events.push(event);
-      if (events.length === 2) runOutOfTime();
-    },
-  });
+  const generation = generateFalImage({ ...image, onStatus: (event) => events.push(event) });
   await expect(generation).rejects.toThrow('Waiting for Fal timed out');
   const { providerTaskId = '', providerTaskKind = '' } = events[0]!;
   const task = { requestId: providerTaskId, modelId: providerTaskKind, apiKey };
@@ -218,16 +205,12 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { call, jobs, files } = createGenerationBench();
   const { generateImageHandler, generationStatusHandler } = createGenerationService({ jobs });
-  await sandbox.misbehave(STATUS, { status: 503, times: 3 });
-  const runOutOfTime = waitTooLong();
+  await sandbox.misbehave(STATUS, tooLate);
   const node = { workflowId: 'w', nodeId: 'n' };
   const request = {
     body: { ...node, jobId: 'job', imageModel: 'fal-muse-image', prompt: 'A fox' },
   };
-  const answer = call(generateImageHandler, request);
-  await expect.poll(() => sandbox.requests(SUBMIT)).toHaveLength(1);
-  runOutOfTime();
-  expect(await answer).toMatchObject({
+  expect(await call(generateImageHandler, request)).toMatchObject({
     status: 202,
     body: { status: 'pending', phase: 'reconnecting' },
   });

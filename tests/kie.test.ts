@@ -17,7 +17,7 @@ import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
+  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 200))),
 }));
 
 const CREATE = 'POST /kie/api/v1/jobs/createTask';
