@@ -1,11 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Fields, fieldsOf } from '../shared/fields.ts';
-import { getNodeModelId } from '../shared/models/model-settings.ts';
 import { VIDEO_MODELS } from '../shared/providers.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { createCanvas } from '../src/document/store.ts';
 import { makeNode } from './kit/make-node.ts';
-import { pressGenerate } from './kit/press-generate.ts';
+import { orderNode } from './kit/press-generate.ts';
 import { isServed, MEDIA, makeFilm, tellService } from './kit/told-services.ts';
 
 beforeAll(() => {
@@ -98,10 +97,9 @@ test.each([
     const isOffered = mode ? model.supportsVideoEdit : model.supportsVideoExtend;
     if (!isOffered || !isServed(provider)) continue;
     for (const [index, clip] of CLIPS.entries()) {
-      const canvas = place(id, clip, mode);
-      const [request] = await pressGenerate(canvas, async () => MEDIA.Image);
-      // Another model has taken its place: it isn't offered here.
-      if (getNodeModelId(canvas.getNode('node')!) !== id) continue;
+      const [request] = await orderNode(place(id, clip, mode), async () => MEDIA.Image);
+      // The window refuses what it doesn't offer.
+      if (!request) continue;
       offered += 1;
       const [, told = {}] = table.find(([models]) => models.test(id)) ?? [];
       const expected = Object.entries(told).map(([field, value]) => [

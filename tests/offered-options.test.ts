@@ -1,10 +1,14 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { OFFERED_MODELS } from '../server/mcp/tools/generation-models.ts';
+import { buildRequest } from '../server/mcp/tools/quick-dispatch.ts';
+import { checkParameters, type QuickParameters } from '../server/mcp/tools/quick-parameters.ts';
 import { pickModelSettings } from '../shared/generation-settings.ts';
 import { getNodeModelId } from '../shared/models/model-settings.ts';
 import { getOrderOptions } from '../shared/models/orders.ts';
 import { getVideoOptions } from '../shared/models/video-choices.ts';
-import { IMAGE_MODELS, VIDEO_MODELS } from '../shared/providers.ts';
+import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../shared/providers.ts';
 import type { NodePatch, VideoMode, WorkflowNode } from '../shared/workflow-node.ts';
+import { buildCanvasCapabilities } from '../src/agents/canvas-capabilities.ts';
 import {
   chooseSelectionModel,
   offerSelectionModels,
@@ -13,8 +17,9 @@ import { getNodeFeed } from '../src/document/changes/node-feed.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
+import { apply } from '../src/document/transactions/testing.ts';
 import { makeNode } from './kit/make-node.ts';
-import { active, pressGenerate } from './kit/press-generate.ts';
+import { active, orderNode, pressGenerate } from './kit/press-generate.ts';
 import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
 
 beforeAll(() => {
@@ -141,3 +146,97 @@ test.each(['Image', 'Video'] as const)(
     }
   },
 );
+
+/** Whoever can't see the window chooses from lists: each choice makes an order of its own. */
+async function expectToldApart(
+  what: string,
+  choices: readonly object[],
+  order: (choice: object) => Promise<string>,
+) {
+  const told = new Set<string>();
+  const telling = choices.filter((choice) => !isAutomatic(choice));
+  for (const choice of telling) told.add(await order(choice));
+  expect(told.size, `${what}: ${JSON.stringify(telling)}`).toBe(telling.length);
+}
+
+const capabilities = buildCanvasCapabilities({
+  enabledModels: active,
+  validatedProviderIds: ['morlavex', ...PROVIDERS.map(({ id }) => id)],
+});
+
+test.each([
+  ['Image', 'imageModel', capabilities.imageModels],
+  ['Video', 'videoModel', capabilities.videoModels],
+] as const)(
+  'what Morly is offered for type %s is sent as it was chosen',
+  async (type, key, models) => {
+    for (const model of models) {
+      const { id, provider, aspectRatios = [], resolutions = [] } = model;
+      const durations = 'durations' in model ? model.durations : undefined;
+      if (!isServed(provider) || id.endsWith('-motion-control')) continue;
+      const needsPicture = 'supportsTextToVideo' in model && !model.supportsTextToVideo;
+      const order = async (choice: object) => {
+        // Large clips of some models have one length only.
+        const settings = { [key]: id, videoDuration: durations?.at(-1), ...choice };
+        const entry = {
+          clientRef: 'fox',
+          type,
+          prompt: 'A fox',
+          position: { x: 0, y: 0 },
+          settings,
+        };
+        const done = apply(EMPTY_DOCUMENT, [{ type: 'createNodes', nodes: [entry] }], {
+          capabilities,
+        });
+        const [node] = done.document?.nodes ?? [];
+        expect(node, `${id} ${JSON.stringify(choice)}: ${done.message}`).toBeDefined();
+        const canvas = place({ ...node!, id: 'node' }, needsPicture ? ['Image'] : []);
+        const [request] = await orderNode(canvas, takeLastFrame);
+        expect(request, `${id}: ${canvas.getNode('node')?.errorMessage}`).toBeDefined();
+        return tellService(request!);
+      };
+      // With a picture to start from, that may decide the shape.
+      if (!needsPicture) await expectToldApart(id, each('aspectRatio', aspectRatios), order);
+      await expectToldApart(id, each('resolution', resolutions), order);
+      await expectToldApart(id, each('videoDuration', durations ?? []), order);
+    }
+  },
+  120_000,
+);
+
+test('what outside agents are offered is sent as it was chosen', async () => {
+  for (const model of OFFERED_MODELS) {
+    const { id, type, provider = '', supportsTextToVideo } = model;
+    if (!isServed(provider) || !model.quickGenerationSupported) continue;
+    const needsPicture = supportsTextToVideo === false;
+    const order = (settings: object) => {
+      const parameters: QuickParameters = {
+        type,
+        modelId: id,
+        prompt: 'A fox',
+        nodeId: 'node',
+        workflowId: 'project',
+        jobId: 'job',
+        settings,
+        ...(needsPicture && { imageBase64: MEDIA.Image }),
+      };
+      checkParameters(parameters, model);
+      return tellService(buildRequest(parameters));
+    };
+    if (!needsPicture)
+      await expectToldApart(id, each('aspectRatio', model.aspectRatios ?? []), order);
+    await expectToldApart(id, each('resolution', model.resolutions ?? []), order);
+    await expectToldApart(
+      id,
+      (model.durations ?? []).map((duration) => ({ duration })),
+      order,
+    );
+    const transparency = model.supportsTransparentBackground ? [true, false] : [];
+    await expectToldApart(id, each('transparentBackground', transparency), order);
+    await expectToldApart(
+      id,
+      (model.supportsVariations ? [1, 2, 4] : []).map((variations) => ({ variations })),
+      order,
+    );
+  }
+}, 120_000);

@@ -153,13 +153,16 @@ test('a clip keeps its fast mode and its model until another one is asked for', 
   });
 });
 
-test('a change replaces a model that is no longer offered', () => {
+test('a change leaves a picture its model, also one that can’t be used now', () => {
   const update = { target: { nodeId: 'a' }, nodeType: 'Image', patch: { prompt: 'a boat' } };
-  const nodes = [{ id: 'a', type: 'Image' as const, imageModel: 'gone' }];
   const input = Object.freeze({ updates: [Object.freeze(update)] });
-  expect(bindTurnIntentToToolInput('updateNodes', input, {}, capabilities, nodes)).toEqual({
-    updates: [{ ...update, patch: { prompt: 'a boat', imageModel: 'brush' } }],
-  });
+  const bind = (imageModel: string) => {
+    const nodes = [{ id: 'a', type: 'Image' as const, imageModel }];
+    return bindTurnIntentToToolInput('updateNodes', input, {}, capabilities, nodes);
+  };
+  expect(bind('gone')).toEqual(input);
+  const patch = { prompt: 'a boat', imageModel: 'brush' };
+  expect(bind('Big-Brush')).toEqual({ updates: [{ ...update, patch }] });
 });
 
 test('what no model makes stays as it is, and so does what makes no sense', () => {

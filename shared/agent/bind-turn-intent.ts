@@ -106,16 +106,14 @@ function applyIntent(
   const key = type === 'Image' ? 'imageModel' : 'videoModel';
   const models = readOfferedModels(capabilities[`${key}s`]);
   const requested = intent[key] || given[key];
-  const current = node[key] || node.model;
-  // A clip keeps its model also while that can't be used. Another one would have another price.
-  const keepsModel = key === 'videoModel' && Boolean(node[key]);
-  const routed =
-    findModel(models, requested || current) ??
-    (requested || keepsModel ? undefined : pickDefaultModel(models, prompt));
+  const current = [node[key], node.model].map(textOf).find((id) => id && id !== 'Upload');
+  const wanted = requested || current;
+  // A node keeps its model also while that can't be used. Another one would have another price.
+  const routed = wanted ? findModel(models, wanted) : pickDefaultModel(models, prompt);
   const model = routed ?? findModel(models, given[key]);
 
   const settings = { ...given };
-  if (routed) settings[key] = nameToOrder(routed, requested || current);
+  if (routed) settings[key] = nameToOrder(routed, wanted);
   const aspectRatio = snapOption(intent.aspectRatio, model?.aspectRatios);
   if (aspectRatio) settings.aspectRatio = aspectRatio;
   const resolution = snapOption(intent.resolution, model?.resolutions);

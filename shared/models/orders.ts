@@ -186,6 +186,14 @@ export function settleSettings(order: Order): ModelSettings {
   return { ...fitting, ...repairSettings({ ...order, settings: fitting }) };
 }
 
+/** The settings that the service is told: only what can be chosen here, and so is shown. */
+export function getToldSettings(order: Order): ModelSettings {
+  const options = getOrderOptions(order);
+  return Object.fromEntries(
+    Object.entries(order.settings ?? {}).filter(([name]) => options[name as SettingOf].length > 0),
+  );
+}
+
 /** "Auto" leaves the choice to whoever makes it. */
 const isSameChoice = (value: unknown, instead: unknown) =>
   value === instead ||

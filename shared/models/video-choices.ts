@@ -72,7 +72,9 @@ export function getVideoOptions(
   };
   const controlsMotion = setup.mode === 'reference' && isMotionControlModel(model?.id);
   if (controlsMotion || setup.mode === 'video-edit') {
-    const { imageInputCount } = classifyInputNodes(setup.inputs);
+    const { imageInputCount } = classifyInputNodes(
+      setup.inputs.filter(({ isAwaited }) => !isAwaited),
+    );
     const needsCharacter = controlsMotion && imageInputCount === 0;
     return { ...options, resolutions: [], aspectRatios: [], durations: [], needsCharacter };
   }

@@ -21,6 +21,8 @@ export interface VideoInput {
   /** The one whose media it hands on; itself unless it is still empty. */
   sourceId?: string;
   type: NodeType;
+  /** It holds nothing yet. */
+  isAwaited?: true;
 }
 
 /** How a clip will be made from what feeds it. */

@@ -3,6 +3,7 @@ import { withoutUndefined } from '../../shared/fields.ts';
 import type { OrderField } from '../../shared/generation-settings.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { getNodeSettings } from '../document/changes/node-order.ts';
 import { describeSource } from '../document/inputs/input-sources.ts';
 import { slashRatio } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
@@ -22,16 +23,15 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   if (!run.isCurrent()) return;
   const { generationInputs, orientation, extendsNatively, ...media } = inputs;
   const aspectRatio = orientation ?? node.aspectRatio;
-  // An edited clip keeps its shape, size and length, whatever the node was set to before.
-  const isEdit = media.videoMode === 'video-edit';
+  const told = getNodeSettings(node, run.nodes);
   const settings = {
-    aspectRatio: isEdit || extendsNatively ? undefined : aspectRatio,
-    resolution: isEdit ? undefined : node.resolution,
-    duration: isEdit ? undefined : node.videoDuration,
-    generateAudio: node.generateAudio,
-    grokImagineMode: node.grokImagineMode,
-    webSearch: node.webSearch,
-    autoCrop: node.autoCrop,
+    aspectRatio: extendsNatively ? undefined : (orientation ?? told.aspectRatio),
+    resolution: told.resolution,
+    duration: told.videoDuration,
+    generateAudio: told.generateAudio,
+    grokImagineMode: told.grokImagineMode,
+    webSearch: told.webSearch,
+    autoCrop: told.autoCrop,
   } satisfies Record<OrderField<'video'>, unknown>;
   run.change({ generationCancelable: false });
   const answer = await generateVideo(

@@ -5,6 +5,7 @@ import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel } from '../../shared/providers.ts';
 import { openAiSizeOf } from '../../shared/services/openai-sizes.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { getNodeSettings } from '../document/changes/node-order.ts';
 import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { shownGeneration } from '../document/results/result-generations.ts';
@@ -32,16 +33,17 @@ export function buildImageRequest(
   { prompt, images }: { prompt: string; images: string[] },
 ): ImageGenerationRequest {
   const imageModel = getRequestedModelId(node);
+  const told = getNodeSettings(node, nodes);
   const settings = {
-    aspectRatio: toImageSizeParameter(node.aspectRatio, imageModel),
-    resolution: node.resolution,
-    imageQuality: node.imageQuality ?? findImageModel(imageModel)?.qualities?.[0],
-    transparentBackground: node.transparentBackground,
-    webSearch: node.webSearch,
-    thinkingLevel: node.thinkingLevel,
-    klingReferenceMode: node.klingReferenceMode,
-    klingFaceIntensity: node.klingFaceIntensity,
-    klingSubjectIntensity: node.klingSubjectIntensity,
+    aspectRatio: toImageSizeParameter(told.aspectRatio, imageModel),
+    resolution: told.resolution,
+    imageQuality: told.imageQuality,
+    transparentBackground: told.transparentBackground,
+    webSearch: told.webSearch,
+    thinkingLevel: told.thinkingLevel,
+    klingReferenceMode: told.klingReferenceMode,
+    klingFaceIntensity: told.klingFaceIntensity,
+    klingSubjectIntensity: told.klingSubjectIntensity,
   } satisfies Record<Exclude<OrderField<'image'>, 'variations'>, unknown>;
   return {
     nodeId: node.id,

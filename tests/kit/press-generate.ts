@@ -9,12 +9,16 @@ import { createGenerationRunner } from '../../src/generation/runner.ts';
 /** Every model, as if all were switched on and paid for. */
 export const active: ReadonlySet<string> = new Set(ALL_MODEL_IDS);
 
-/** What the window sends when Generate is pressed. */
-export async function pressGenerate(
-  canvas: Canvas,
-  takeLastFrame: (clip: WorkflowNode) => Promise<string>,
-  id = 'node',
-) {
+type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
+
+/** What the window sends when Generate is pressed in the card's panel. */
+export function pressGenerate(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
+  mendNode(canvas, id, active);
+  return orderNode(canvas, takeLastFrame, id);
+}
+
+/** What the window sends for a card whose panel isn't open, or nothing when it refuses. */
+export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
   const requests: Record<string, unknown>[] = [];
   const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {
     requests.push(request);

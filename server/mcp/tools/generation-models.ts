@@ -8,7 +8,13 @@ import type {
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { offerImageModel, offerVideoModel } from '../../../shared/models/offered-model.ts';
-import { IMAGE_MODELS, isEndedModel, PROVIDERS, VIDEO_MODELS } from '../../../shared/providers.ts';
+import {
+  getImageGenerationAttemptCount,
+  IMAGE_MODELS,
+  isEndedModel,
+  PROVIDERS,
+  VIDEO_MODELS,
+} from '../../../shared/providers.ts';
 import { configFolder } from '../../application-folder.ts';
 import { isPikaConfigured } from '../../services/pika/api.ts';
 import {
@@ -141,6 +147,10 @@ function describeModel(
     ...structuredClone(Object.fromEntries(known.map((field) => [field, fields[field]]))),
     quickGenerationSupported: !needsMotion,
     ...(needsMotion && { quickGenerationUnavailableReason: NEEDS_MOTION }),
+    // Here one request is sent, and some services make one picture for each.
+    ...(fields.supportsVariations === true && {
+      supportsVariations: getImageGenerationAttemptCount(entry.id, 4) === 1,
+    }),
     ...(type === 'image' && {
       quickGenerationMaxInputImages: Math.min(maxInputImages, MAX_CONNECTED_INPUTS),
     }),
@@ -151,6 +161,11 @@ const MODELS = [
   ...IMAGE_MODELS.map((entry) => describeModel('image', offerImageModel(entry))),
   ...VIDEO_MODELS.map((entry) => describeModel('video', offerVideoModel(entry))),
 ];
+
+/** The models that agents are offered where their provider is connected. */
+export const OFFERED_MODELS = MODELS.filter(
+  (model) => !isEndedModel(model) && PROVIDERS.some(({ id }) => id === model.provider),
+);
 
 /**
  * The models that an agent may use, and for the other providers what the person has to set up
@@ -180,11 +195,8 @@ export function listGenerationModels({
       ...(credentialMode === 'oauth'
         ? { credentialSource: 'supergrok-oauth' }
         : { credentialSource: 'desktop-local-api-key', validated: true, validatedAt }),
-      models: MODELS.filter(
-        (model) =>
-          model.provider === provider.id &&
-          (type === undefined || model.type === type) &&
-          !isEndedModel(model),
+      models: OFFERED_MODELS.filter(
+        (model) => model.provider === provider.id && (type === undefined || model.type === type),
       ),
     })),
     unavailable: states

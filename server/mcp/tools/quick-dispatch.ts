@@ -74,21 +74,10 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
   return {
     /** Starts the generation. Call it only once for each job, even when it fails. */
     async dispatch(parameters: QuickParameters): Promise<QuickOutcome> {
-      const { type, modelId, settings, credentialMode: wanted, ...request } = parameters;
+      const { type, modelId, credentialMode: wanted } = parameters;
       const resolved = resolveValidatedModel({ modelId, type, credentialMode: wanted });
       checkParameters(parameters, resolved.model);
-      const usesReferences = [
-        ...(parameters.referenceImages ?? []),
-        ...(parameters.referenceVideos ?? []),
-        ...(parameters.referenceAudios ?? []),
-      ].length;
-      const body = {
-        ...request,
-        ...settings,
-        ...(type === 'image'
-          ? { imageModel: modelId }
-          : { videoModel: modelId, videoMode: usesReferences ? 'reference' : 'standard' }),
-      };
+      const body = buildRequest(parameters);
       const handler =
         type === 'image' ? generations.generateImageHandler : generations.generateVideoHandler;
       const { statusCode, answer, redact } = await ask(handler, { body }, resolved);
@@ -119,6 +108,16 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       return outcomeOf(answer);
     },
   };
+}
+
+/** The order as the generation service takes it. */
+export function buildRequest(parameters: QuickParameters): Record<string, unknown> {
+  const { type, modelId, settings, credentialMode: _, ...request } = parameters;
+  const { referenceImages = [], referenceVideos = [], referenceAudios = [] } = request;
+  const references = [...referenceImages, ...referenceVideos, ...referenceAudios];
+  const videoMode = references.length > 0 ? 'reference' : 'standard';
+  const model = type === 'image' ? { imageModel: modelId } : { videoModel: modelId, videoMode };
+  return { ...request, ...settings, ...model };
 }
 
 function outcomeOf(answer: Record<string, unknown>): QuickOutcome {

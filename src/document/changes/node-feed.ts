@@ -1,6 +1,6 @@
 import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
-import { resolveVideoMode } from '../../../shared/models/video-mode.ts';
+import { resolveVideoMode, type VideoInput } from '../../../shared/models/video-mode.ts';
 import { canGenerateNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { findPicture, getInputLimit } from '../inputs/connected-inputs.ts';
 import { parentsOf } from '../inputs/connections.ts';
@@ -14,9 +14,9 @@ export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
   const parents = parentsOf(node, nodes);
   const awaited = parents
     .filter((parent) => canGenerateNode(parent) && !handsOn(parent, node, nodes))
-    .map(({ id, type }) => ({ id, type }));
+    .map(({ id, type }): VideoInput => ({ id, type, isAwaited: true }));
   const inputs = [...setup.inputs, ...awaited].slice(0, getInputLimit(node));
-  const ratios = inputs.map(({ id, sourceId = id }: { id: string; sourceId?: string }) => {
+  const ratios = inputs.map(({ id, sourceId = id }) => {
     const input = nodes.get(sourceId);
     return input && (getResultAspectRatio(input) ?? getRequestedAspectRatio(input));
   });

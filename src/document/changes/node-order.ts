@@ -1,8 +1,9 @@
-import { pickModelSettings } from '../../../shared/generation-settings.ts';
+import { type ModelSettings, pickModelSettings } from '../../../shared/generation-settings.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import {
   checkOrder,
   describeRefusal,
+  getToldSettings,
   type Order,
   settleSettings,
 } from '../../../shared/models/orders.ts';
@@ -31,6 +32,12 @@ export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | unde
 export function settleNode(node: WorkflowNode, nodes: NodeIndex): NodePatch {
   const order = getNodeOrder(node, nodes);
   return order && findCatalogModel(order.modelId) ? settleSettings(order) : {};
+}
+
+/** The node's settings that its service is told. */
+export function getNodeSettings(node: WorkflowNode, nodes: NodeIndex): ModelSettings {
+  const order = getNodeOrder(node, nodes);
+  return order ? getToldSettings(order) : {};
 }
 
 /** Why a node isn't ordered, and what the person can do about it. */

@@ -1,0 +1,281 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { Failure } from '../../shared/failure.ts';
+import { GENERATION_SETTINGS, type SettingOf } from '../../shared/generation-settings.ts';
+import {
+  findCatalogModel,
+  getNodeModelId,
+  isVideoModel,
+} from '../../shared/models/model-settings.ts';
+import { getKeptOfSource, getOrderOptions } from '../../shared/models/orders.ts';
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../shared/providers.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { mendNode, mendNodeAtRest, withRepairedSettings } from '../document/changes/mend-nodes.ts';
+import { getNodeOrder } from '../document/changes/node-order.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { canvas } from '../document/store.ts';
+import { toImageSizeParameter } from '../generation/image-request.ts';
+import { getActiveModelIds } from '../models/available-models.ts';
+import { writeEnabledModelIds } from '../models/enabled-models.ts';
+import { useProviderStatuses } from '../providers/provider-status.ts';
+import { generateNode, queueNode } from '../queue/index.ts';
+import { generateSelection } from './actions/generate-selection.ts';
+
+declare const process: { env: Record<string, string | undefined> };
+
+/** The services as strict stand-ins. They belong to the backend, which the page's types don't know. */
+interface ToldServices {
+  MEDIA: Record<'Image' | 'Video' | 'Audio', string>;
+  isServed(provider: string): boolean;
+  tellService(request: Record<string, unknown>): Promise<string>;
+}
+const TOLD_SERVICES = '../../tests/kit/told-services.ts';
+const { isServed, MEDIA, tellService }: ToldServices = await import(TOLD_SERVICES);
+
+const { requests } = vi.hoisted(() => {
+  const kept = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  });
+  const page = { innerWidth: 1000, innerHeight: 800 };
+  vi.stubGlobal('window', Object.assign(new EventTarget(), page));
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { activeElement: null }));
+  return { requests: [] as Record<string, unknown>[] };
+});
+
+/** What leaves the window. Nothing is ever made, so no order has a result. */
+vi.mock('../backend/shell.ts', () => ({
+  async callShell(name: string, request: Record<string, unknown>) {
+    if (name !== 'image-generation' && name !== 'video-generation') return [];
+    requests.push(request);
+    throw new Failure('Nothing is made here');
+  },
+}));
+/** Cutting a frame out of a clip takes a browser. */
+vi.mock('../generation/video-stills.ts', () => ({
+  createVideoStills: () => ({ watch() {}, takeLastFrame: async () => MEDIA.Image }),
+}));
+vi.mock('../workflow/index.ts', () => ({
+  ensureWorkflowSaved: async () => 'project',
+  project: { save: async () => {} },
+}));
+
+const { assistantTools } = await import('../agents/index.ts');
+
+beforeAll(() => {
+  for (const level of ['error', 'warn', 'log', 'debug'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+
+const MODELS = { Image: IMAGE_MODELS, Video: VIDEO_MODELS };
+const valuesOf = (name: 'aspectRatios' | 'resolutions') => [
+  ...new Set([...IMAGE_MODELS, ...VIDEO_MODELS].flatMap((model) => model[name])),
+];
+const VALUES: Partial<Record<SettingOf, readonly unknown[]>> = {
+  aspectRatio: valuesOf('aspectRatios'),
+  resolution: valuesOf('resolutions'),
+  videoDuration: [3, 4, 5, 6, 8, 10, 15, 30],
+  generateAudio: [true, false],
+  variationCount: [1, 2, 4],
+  transparentBackground: [true, false],
+  imageQuality: ['low', 'medium'],
+  webSearch: [true, false],
+  thinkingLevel: ['low', 'high'],
+};
+
+/** A card of any kind, with a model and settings that may or may not go together. */
+function makeCard({ pick, chance }: Random, id: string, earlier: readonly string[]): WorkflowNode {
+  const type = pick(['Image', 'Image', 'Video', 'Video', 'Audio'] as const);
+  const parentIds = earlier.filter(() => chance(0.35));
+  const resultUrl = MEDIA[type];
+  const result = {
+    status: 'success',
+    resultUrl,
+    resultAspectRatio: pick(['4/3', '9/16']),
+  } as const;
+  const imported = { ...result, model: 'Upload', isUploadedAsset: true };
+  if (type === 'Audio') return makeNode(id, type, imported);
+  if (chance(0.2)) return makeNode(id, type, { ...imported, prompt: 'Anna sideways' });
+  const model = pick<(typeof IMAGE_MODELS)[number] | (typeof VIDEO_MODELS)[number]>(MODELS[type]);
+  const { type: _, ...order } = getSuitable(type, model.id);
+  const settings = Object.entries(VALUES).flatMap(([name, all]) => {
+    const own = order[name as SettingOf];
+    const values = own.length > 0 && chance(0.9) ? own : chance(0.05) ? all : [];
+    return chance(0.7) && values.length > 0 ? [[name, pick(values)]] : [];
+  });
+  return makeNode(id, type, {
+    prompt: chance(0.95) ? 'A fox' : '',
+    parentIds,
+    [type === 'Image' ? 'imageModel' : 'videoModel']: pick([model.id, ...(model.aliases ?? [])]),
+    ...Object.fromEntries(settings),
+    ...(type === 'Video' && { videoMode: pick(['standard', 'reference', 'video-edit']) }),
+    ...(chance(0.6) && result),
+  });
+}
+
+const getSuitable = (type: 'Image' | 'Video', modelId: string) => ({
+  type,
+  ...getOrderOptions({ type, modelId }),
+});
+
+const shownOf = (id: string) => {
+  const nodes = indexNodes(canvas.getState().nodes);
+  return withRepairedSettings(nodes.get(id)!, nodes, getActiveModelIds());
+};
+/** A card outside its panel: nobody sees more than what it was given. */
+const givenOf = (id: string) => canvas.getNode(id)!;
+
+/** The ways to order, each with the card as it was shown before. */
+const WAYS = {
+  card(ids: readonly string[], { pick }: Random) {
+    const id = pick(ids);
+    canvas.select([id]);
+    mendNodeAtRest(canvas, id, getActiveModelIds());
+    const shown = shownOf(id);
+    mendNode(canvas, id, getActiveModelIds());
+    generateNode(id);
+    return [shown];
+  },
+  'try again'(ids: readonly string[], { pick }: Random) {
+    const id = pick(ids);
+    generateNode(id);
+    return [givenOf(id)];
+  },
+  selection(ids: readonly string[]) {
+    generateSelection.run({ nodeIds: ids });
+    return ids.map(givenOf).filter(({ model }) => model !== 'Upload');
+  },
+  queue(ids: readonly string[]) {
+    const own = ids.filter((id) => givenOf(id).model !== 'Upload');
+    for (const id of own) queueNode(id);
+    generateSelection.run({ nodeIds: ids });
+    return own.map(givenOf);
+  },
+  async Morly(ids: readonly string[], { pick }: Random) {
+    const { workflowId = '', openings } = canvas.getState();
+    const origin = { runId: crypto.randomUUID(), target: { workflowId, openings } };
+    const call = (toolName: string, input: object) =>
+      assistantTools.executeToolCall({ toolCallId: toolName, toolName, input }, origin);
+    const own = ids.filter((id) => givenOf(id).model !== 'Upload');
+    if (own.length === 0) return [];
+    const target = { nodeId: pick(own) };
+    const patch = { prompt: 'A wolf' };
+    await call('updateNodes', { updates: [{ target, patch, resultHandling: 'in_place' }] });
+    const { error = '' } = await call('queueNodes', {
+      nodeIds: ids.filter((id) => givenOf(id).type !== 'Audio'),
+    });
+    expect(error).toMatch(/^$|\.$|^No eligible|already/);
+    return own.map(givenOf);
+  },
+} satisfies Record<
+  string,
+  (ids: readonly string[], random: Random) => WorkflowNode[] | Promise<WorkflowNode[]>
+>;
+
+/** Until nothing more happens: what waits for an input that nobody makes waits on. */
+async function settled() {
+  let before = canvas.getState().nodes;
+  for (let quiet = 0; quiet < 8; quiet += 1) {
+    await new Promise((done) => setTimeout(done, 2));
+    const { nodes } = canvas.getState();
+    if (nodes !== before || nodes.some(({ status }) => status === 'loading')) quiet = 0;
+    before = nodes;
+  }
+}
+
+const isAutomatic = (value: unknown) =>
+  value === undefined || /^(auto|adaptive)$/i.test(`${value}`);
+
+function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
+  const order = getNodeOrder(shown, indexNodes(canvas.getState().nodes))!;
+  const options = getOrderOptions(order);
+  const decided: readonly string[] = getKeptOfSource(order);
+  const sentId = String(request.imageModel ?? request.videoModel);
+  const model = findCatalogModel(getNodeModelId(shown))!;
+  expect(findCatalogModel(sentId), 'the model').toBe(model);
+  const isPaid = model.provider === MORLAVEX_PROVIDER_ID || getActiveModelIds().has(model.id);
+  expect(isPaid, `who pays for ${model.id}`).toBe(true);
+  const medium = isVideoModel(model) ? 'video' : 'image';
+  for (const [name, setting] of Object.entries(GENERATION_SETTINGS)) {
+    if (setting.of !== medium && setting.of !== 'both') continue;
+    const sent = request['orderedAs' in setting ? setting.orderedAs : name];
+    const chosen = shown[name as SettingOf];
+    if (sent === undefined || sent === 'auto' || name === 'variationCount') continue;
+    if (decided.includes(name)) continue;
+    expect(options[name as SettingOf].length, `${name} is a choice`).toBeGreaterThan(0);
+    if (isAutomatic(chosen)) continue;
+    const isSize = name === 'aspectRatio' && medium === 'image';
+    const wanted = isSize ? toImageSizeParameter(String(chosen), model.id) : chosen;
+    expect(String(sent).toLowerCase(), name).toBe(String(wanted).toLowerCase());
+  }
+}
+
+const RUNS = Number(process.env.MORLAVEX_RANDOM_ORDERS ?? 60);
+const seeds = process.env.MORLAVEX_RANDOM_SEED
+  ? [Number(process.env.MORLAVEX_RANDOM_SEED)]
+  : Array.from({ length: RUNS }, (_, seed) => seed + 1);
+
+test.each(Object.entries(WAYS))(
+  'ordered by %s, what goes out is what was shown, or it is refused with a sentence',
+  async (_, order) => {
+    let sent = 0;
+    for (const seed of seeds) {
+      const random = createRandom(seed);
+      const nodes: WorkflowNode[] = [];
+      for (const id of ['a', 'b', 'c', 'd']) {
+        nodes.push(
+          makeCard(
+            random,
+            id,
+            nodes.map((node) => node.id),
+          ),
+        );
+      }
+      const valid = PROVIDERS.filter(({ id }) => isServed(id) && random.chance(0.6));
+      useProviderStatuses.setState(
+        Object.fromEntries(valid.map(({ id }) => [id, { status: 'valid', keyValues: {} }])),
+        true,
+      );
+      const models = [...IMAGE_MODELS, ...VIDEO_MODELS].filter(() => random.chance(0.9));
+      writeEnabledModelIds(new Set(models.map(({ id }) => id)));
+      canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: `project-${seed}`, revision: 1 });
+      // The queue of the project before is put away first.
+      await new Promise((done) => setTimeout(done));
+      requests.length = 0;
+
+      const meant = await order(['a', 'b', 'c', 'd'], random);
+      await settled();
+      for (const request of requests) {
+        const shown = meant.find(({ id }) => id === request.nodeId);
+        const what = `${seed}: ${JSON.stringify({ ...request, imageBase64: undefined })}`.slice(
+          0,
+          900,
+        );
+        expect(shown, `${what}\nwas not asked for`).toBeDefined();
+        expectAsShown(request, shown!);
+        const told = await tellService(request);
+        expect(told, what).not.toBe('');
+        sent += 1;
+      }
+      for (const { id, type, variationCount = 1 } of meant) {
+        const pictures = type === 'Image' ? variationCount : 1;
+        const own = requests.filter(({ nodeId }) => nodeId === id);
+        if (own.length > 0) {
+          const ordered = own.reduce((sum, { variations = 1 }) => sum + Number(variations), 0);
+          expect(ordered, `${seed}: pictures of ${id}`).toBe(pictures);
+          continue;
+        }
+        const { errorMessage = '' } = canvas.getNode(id) ?? {};
+        if (errorMessage) expect(errorMessage).toMatch(/[.?]$/);
+      }
+    }
+    expect(sent).toBeGreaterThan(0);
+  },
+  300_000,
+);
