@@ -147,3 +147,27 @@ test('an edit whose application was killed before the answer costs one use when 
   expect(await count('cloud', RESERVE)).toBe(2);
   expect(await count('cloud', RELEASE)).toBe(1);
 }, 120_000);
+
+test('an upscaled picture is saved in its full size, and one that was extended twice in its shape', async () => {
+  const { window } = running.application;
+  const resultUrl = picturePath('lake', 1200, 800);
+  await pasteNodes(running, makeNode('picture', 'Image', { status: 'success', resultUrl }));
+  async function edit(tool: string, presses = 1) {
+    await window.getByTestId('canvas-node').first().click({ button: 'right' });
+    await window.getByTestId('context-menu-item-edit').click();
+    await find(`tool-${tool}`).click();
+    for (let press = 1; press <= presses; press += 1) {
+      await expect.poll(() => isOffered(`apply-${tool}`), PATIENCE).toBe(true);
+      await find(`apply-${tool}`).click();
+      await expect.poll(() => isOffered('accept'), PATIENCE).toBe(true);
+    }
+    await find('accept').click();
+    await find('modal').waitFor({ state: 'detached' });
+    const [saved] = await history();
+    return openPicture(saved!.filename).metadata();
+  }
+  expect(await edit('upscale')).toMatchObject({ width: 2400, height: 1600 });
+  const { width, height } = await edit('outpaint', 2);
+  expect(width).toBeGreaterThan(1000);
+  expect(width / height).toBeCloseTo(16 / 9, 1);
+}, 120_000);

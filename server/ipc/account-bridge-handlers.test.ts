@@ -296,3 +296,11 @@ test('passes agreement, onboarding and feedback on without the token in their bo
     { path: '/feedback', body: { message: 'Works very well', screenshots: [] } },
   ]);
 });
+
+test('nothing has arrived where the sign-in page of a network answers', async () => {
+  await using service = await startLocalService(() => ({ type: 'text/html', body: '<html>' }));
+  const ask = bridge({ getBackendBaseUrl: () => service.url });
+  await expect(ask('feedback', { ...signedIn, message: 'Works very well' })).rejects.toMatchObject({
+    code: 'NETWORK_ERROR',
+  });
+});

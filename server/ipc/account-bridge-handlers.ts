@@ -158,11 +158,11 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
     'agent-data-agreement': async ({ accepted, policyVersion, ...signedIn }) =>
       objectOf(await post('/me/agent-data-consent', signedIn, { accepted, policyVersion })),
 
-    'onboarding-progress': ({ idToken, timezone, ...progress }) =>
-      post('/me/onboarding/progress', { idToken, timezone }, progress),
+    'onboarding-progress': async ({ idToken, timezone, ...progress }) =>
+      objectOf(await post('/me/onboarding/progress', { idToken, timezone }, progress)),
 
-    feedback: ({ idToken, timezone, ...feedback }) =>
-      post('/feedback', { idToken, timezone }, feedback),
+    feedback: async ({ idToken, timezone, ...feedback }) =>
+      objectOf(await post('/feedback', { idToken, timezone }, feedback)),
 
     'open-in-browser': async ({ url }) => {
       if (!url.trim()) throw invalid('url is required');

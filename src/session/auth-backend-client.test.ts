@@ -70,6 +70,18 @@ test.each([
   expect(fetch.mock.calls[0]![1].headers).toEqual({ Authorization: 'Bearer t' });
 });
 
+test('in a browser progress has not arrived where the sign-in page of a network answers', async () => {
+  vi.stubGlobal('fetch', async () => new Response('<html>Welcome to our hotel'));
+  const progress = {
+    tutorialId: 'film',
+    version: 1,
+    action: 'completed',
+    mutationId: 'm',
+  } as const;
+  const sent = createWebAuthClient('https://cloud').recordOnboardingProgress('t', progress);
+  await expect(sent).rejects.toThrow("Couldn't reach the account service.");
+});
+
 test('in a browser a recording goes up as a form', async () => {
   const fetch = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ text: 'A fox' }));
   vi.stubGlobal('fetch', fetch);

@@ -1,6 +1,6 @@
 import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
-import { fieldsOf, filledTextOf } from '../../shared/fields.ts';
+import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
@@ -129,10 +129,11 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
     }).catch((cause) => {
       throw unreachable(cause);
     });
-    const body = await response.json().catch(() => ({}));
-    if (response.ok) return body;
-    const message = typeof body?.error === 'string' ? body.error : fallback;
-    throw new Failure(message, { statusCode: response.status });
+    const body = asObject(await response.json().catch(() => undefined));
+    // A network's own sign-in page also answers with status 200.
+    if (response.ok && !body) throw unreachable(new Failure('The answer is not readable'));
+    if (response.ok) return body as AccountSession & Fields;
+    throw new Failure(filledTextOf(body?.error) ?? fallback, { statusCode: response.status });
   }
 
   return {

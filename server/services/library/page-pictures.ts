@@ -67,9 +67,10 @@ const sourcesOf = ({ srcset = '', ...attributes }: Attributes) => [
  */
 export function extractEmbeddedUrlCandidates(address: string): string[] {
   return [...new URL(address).searchParams.values()].flatMap((value) => {
-    const candidates = [value, decode(value)].flatMap(
-      (text) => normalizeHttpCandidate(text, address) ?? [],
-    );
+    const candidates = [value, decode(value)]
+      // Other words, such as a page's number, are no addresses.
+      .filter((text) => text && /^(https?:\/)?\//i.test(text.trim()))
+      .flatMap((text) => normalizeHttpCandidate(text, address) ?? []);
     return candidates.filter((candidate) => candidate !== address);
   });
 }

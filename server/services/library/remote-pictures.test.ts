@@ -8,6 +8,7 @@ import { readDataUrl } from '../../utils/data-url.ts';
 import { importRemoteImageAsset } from './remote-pictures.ts';
 
 const picture = readDataUrl(PNG);
+const GIF = Buffer.from('R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==', 'base64');
 const html = (body: string): ServiceAnswer => ({ type: 'text/html; charset=utf-8', body });
 const leadsTo = (location: string): ServiceAnswer => ({ status: 302, location, body: '' });
 
@@ -19,6 +20,9 @@ const WEB: Record<string, ServiceAnswer> = {
   },
   '/page': html('<img src="/gone"><meta property="og:image" content="picture">'),
   '/search?q=gone&imgurl=%252Fpicture': html(''),
+  '/story?id=another&from=%2Fhome': html('<meta property="og:image" content="/picture">'),
+  '/home': html('<img src="/another">'),
+  '/another': { type: 'image/gif', body: GIF },
   '/script-first': html('<img src="/script"><img src="/picture">'),
   '/script': { type: 'text/javascript', body: 'alert(1)' },
   '/empty': html('<p>Nothing here'),
@@ -55,6 +59,7 @@ test.each([
   '/drawing',
   '/page',
   '/search?q=gone&imgurl=%252Fpicture',
+  '/story?id=another&from=%2Fhome',
   '/script-first',
   '/4',
 ])('%s leads to a picture of the library', async (path) => {

@@ -46,7 +46,13 @@ interface FoundImage {
   mimeType: string;
 }
 
-async function fetchRemoteImage(url: string, search: Search, depth = 0): Promise<FoundImage> {
+/** `find` looks for the picture in a page that the address leads to. */
+async function fetchRemoteImage(
+  url: string,
+  search: Search,
+  depth = 0,
+  find = searchPage,
+): Promise<FoundImage> {
   if (depth > MAX_REMOTE_RESOLUTION_DEPTH) {
     throw new Failure('The dropped page did not resolve to an image.');
   }
@@ -58,32 +64,42 @@ async function fetchRemoteImage(url: string, search: Search, depth = 0): Promise
   const [type = ''] = (response.headers.get('content-type') ?? '').split(';', 1);
   const mimeType = type.trim().toLowerCase();
   if (mimeType === 'text/html' || mimeType === 'application/xhtml+xml') {
-    const page = await readResponseWithLimit(response, MAX_REMOTE_HTML_BYTES, address);
-    return searchPage(page.toString(), address, search, depth);
+    return find(response, address, search, depth);
   }
   const buffer = await readResponseWithLimit(response, MAX_REMOTE_IMAGE_BYTES, address);
   if (recogniseMedia(buffer)?.kind === 'image') return { buffer, mimeType };
   throw new Failure('The dropped URL did not contain a valid image.');
 }
 
-async function searchPage(page: string, address: string, search: Search, depth: number) {
+async function searchPage(
+  response: Response,
+  address: string,
+  search: Search,
+  depth: number,
+): Promise<FoundImage> {
+  const page = await readResponseWithLimit(response, MAX_REMOTE_HTML_BYTES, address);
   const { extractEmbeddedUrlCandidates, extractHtmlImageCandidates } = await import(
     './page-pictures.ts'
   );
-  const candidates = new Set([
-    ...extractEmbeddedUrlCandidates(address),
-    ...extractHtmlImageCandidates(page, address),
-  ]);
+  const named = new Set(extractEmbeddedUrlCandidates(address));
+  const candidates = new Set([...named, ...extractHtmlImageCandidates(page.toString(), address)]);
   let reason: unknown = new Failure('The dropped page did not contain a usable image.');
   for (const candidate of [...candidates].slice(0, MAX_REMOTE_CANDIDATES)) {
     if (search.end.aborted) break;
     try {
-      return await fetchRemoteImage(candidate, search, depth + 1);
+      const find = named.has(candidate) ? refusePage : searchPage;
+      return await fetchRemoteImage(candidate, search, depth + 1, find);
     } catch (error) {
       reason = error;
     }
   }
   throw reason;
+}
+
+/** A page whose address is in another page's address shows other pictures, such as that of its site. */
+async function refusePage({ body }: Response): Promise<never> {
+  await body?.cancel();
+  throw new Failure('The dropped page did not contain a usable image.');
 }
 
 async function followRedirects(url: string, { visited, end }: Search) {

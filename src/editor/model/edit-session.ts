@@ -201,9 +201,10 @@ export function createEditSession(imageUrl: string) {
     replaceImage(imageUrl: string, snapshot: EditSnapshot, tool: AiToolId, before: EditSnapshot) {
       settleGesture();
       recordUndoEntry(before);
-      setState(({ usedAiTransforms }) => ({
+      setState(({ usedAiTransforms, naturalSize, imageUrl: shownUrl }) => ({
         imageUrl,
-        naturalSize: NOT_LOADED,
+        // A service may return the very picture that it got. That doesn't load again.
+        naturalSize: imageUrl === shownUrl ? naturalSize : NOT_LOADED,
         // After extending, all tools can be used again, since the picture has new parts.
         usedAiTransforms: tool === 'outpaint' ? [] : [...usedAiTransforms, tool],
       }));

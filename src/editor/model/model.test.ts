@@ -129,6 +129,16 @@ test('a step that was taken before the picture had loaded is taken back on the r
   });
 });
 
+test('a service may return the very picture that it got, which keeps its size', () => {
+  const session = createEditSession('a.png');
+  session.handleSourceImageLoad(size(800, 600));
+  const { snapshot } = session.store.getState();
+  session.replaceImage('a.png', snapshot, 'outpaint', snapshot);
+  expect(session.store.getState().naturalSize).toEqual(size(800, 600));
+  session.undoEdit();
+  expect(session.store.getState().naturalSize).toEqual(size(800, 600));
+});
+
 test('several crops keep their shapes when the picture was extended', () => {
   const session = createEditSession('a.png');
   session.handleSourceImageLoad(size(800, 600));

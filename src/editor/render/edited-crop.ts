@@ -15,6 +15,8 @@ interface EditedCrop {
   crop?: CropRegion;
   /** The size at which the whole picture was last shown. Sharpening depends on it. */
   shownSize: Size;
+  /** The limit for the output's longer side. Pictures that are larger are scaled down. */
+  longestSide?: number;
 }
 
 /** Renders one crop as a PNG, as it was shown in the editor. */
@@ -23,12 +25,13 @@ export async function renderEditedCrop({
   snapshot,
   crop = snapshot.crops[0] as CropRegion,
   shownSize,
+  longestSide,
 }: EditedCrop) {
   const { naturalWidth, naturalHeight } = await loadEditImage(imageUrl);
   const natural = { width: naturalWidth, height: naturalHeight };
   if (!isValidSize(natural)) throw new Error('Image dimensions were unavailable.');
 
-  const { size, toCanvas } = placeCrop(natural, snapshot, crop);
+  const { size, toCanvas } = placeCrop(natural, snapshot, crop, longestSide);
   const { part, size: partSize } = neededPart(natural, toCanvas, size, shownSize);
   return renderPng({
     part,
@@ -85,7 +88,12 @@ function drawLayers(
 }
 
 /** The output size of a crop, and the matrix that moves the picture's pixels into it. */
-export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect }: CropRegion) {
+export function placeCrop(
+  natural: Size,
+  snapshot: EditSnapshot,
+  { rect, aspect }: CropRegion,
+  longestSide = MAX_OUTPUT_LONG_SIDE,
+) {
   const { rotation, straighten, flipHorizontal, flipVertical } = snapshot;
   const frame = rotatedBounds(natural, rotation);
   const cover = coverScale(natural, frame, rotation + straighten);
@@ -94,7 +102,7 @@ export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect 
   const top = clamp(rect.y, 0, 1 - part.height) * frame.height;
   const width = Math.max(1, part.width * frame.width);
   const height = Math.max(1, part.height * frame.height);
-  const size = outputSize({ width, height }, aspect);
+  const size = outputSize({ width, height }, aspect, longestSide);
   const toCanvas = new DOMMatrix()
     .scale(size.width / width, size.height / height)
     .translate(frame.width / 2 - left, frame.height / 2 - top)
@@ -108,8 +116,8 @@ export function placeCrop(natural: Size, snapshot: EditSnapshot, { rect, aspect 
  * The size of the saved picture. It is never enlarged, and a fixed ratio gives whole multiples of its
  * numbers.
  */
-function outputSize({ width, height }: Size, aspect: string): Size {
-  const scale = Math.min(1, MAX_OUTPUT_LONG_SIDE / Math.max(width, height));
+function outputSize({ width, height }: Size, aspect: string, longestSide: number): Size {
+  const scale = Math.min(1, longestSide / Math.max(width, height));
   const [across, down] = parseFixedAspect(aspect) ?? [0, 0];
   // The small addition keeps a rounding error from costing a whole step.
   const steps = Math.floor(Math.min((width * scale) / across, (height * scale) / down) + 1e-6);

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { aiStateOf } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
 import { renderEditedCrop } from '../render/edited-crop.ts';
 
@@ -13,25 +14,36 @@ export interface EditedImage {
 /** Saves the pictures. If it throws, the editor shows the error and stays open. */
 export type SaveEditedImage = (edited: EditedImage) => Promise<void>;
 
+/** The settings for rendering the open picture. An upscaled one keeps the size that was paid for. */
+function outputOf(editor: Editor) {
+  const { imageUrl, snapshot } = editor.session.store.getState();
+  const isUpscaled = aiStateOf(editor).getState().originals.has(imageUrl);
+  return {
+    imageUrl,
+    snapshot,
+    shownSize: editor.view.getState().displaySize,
+    longestSide: isUpscaled ? Number.POSITIVE_INFINITY : undefined,
+  };
+}
+
 /** Renders all crops and saves them. `onSave` closes the editor. */
 export async function saveEdits(
-  { session, view }: Editor,
+  editor: Editor,
   { mode, title }: Omit<EditedImage, 'dataUrls'>,
   onSave: SaveEditedImage,
 ) {
+  const { session } = editor;
   const { getState, setState } = session.store;
   if (getState().busyWith) return;
   session.settleGesture();
-  const { imageUrl, snapshot } = getState();
-  if (mode === 'overwrite' && snapshot.crops.length > 1) {
+  const output = outputOf(editor);
+  const { crops } = output.snapshot;
+  if (mode === 'overwrite' && crops.length > 1) {
     return setState({ error: 'Overwrite is unavailable when saving multiple crops.' });
   }
   setState({ busyWith: 'saving', error: '' });
   try {
-    const shownSize = view.getState().displaySize;
-    const dataUrls = await Promise.all(
-      snapshot.crops.map((crop) => renderEditedCrop({ imageUrl, snapshot, crop, shownSize })),
-    );
+    const dataUrls = await Promise.all(crops.map((crop) => renderEditedCrop({ ...output, crop })));
     await onSave({ dataUrls, mode, title });
   } catch (error) {
     setState({ error: messageOf(error) || 'Image edit failed.' });
@@ -41,15 +53,13 @@ export async function saveEdits(
 }
 
 /** Copies the first crop to the clipboard. Answers whether that has worked. */
-export async function copyEditedImage({ session, view }: Editor) {
-  const { getState, setState } = session.store;
+export async function copyEditedImage(editor: Editor) {
+  const { getState, setState } = editor.session.store;
   if (getState().busyWith) return false;
   setState({ error: '' });
-  const { imageUrl, snapshot } = getState();
   try {
     const { clipboard } = navigator;
-    const shownSize = view.getState().displaySize;
-    const dataUrl = await renderEditedCrop({ imageUrl, snapshot, shownSize });
+    const dataUrl = await renderEditedCrop(outputOf(editor));
     if (clipboard?.write && typeof ClipboardItem === 'function') {
       const picture = await (await fetch(dataUrl)).blob();
       await clipboard.write([new ClipboardItem({ 'image/png': picture })]);

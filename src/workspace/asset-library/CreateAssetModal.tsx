@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../../shared/failure.ts';
@@ -71,7 +71,9 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   const hasKey = useProviderStatuses(({ google }) => google?.status === 'valid');
   const isFilled = mode === 'create' ? name.trim() !== '' : assetId !== undefined;
 
-  const isOpen = () => useOpenView.getState().assetNodeId === node.id;
+  const form = useRef<HTMLDivElement>(null);
+  /** Another form may be open by now, even for the same node. */
+  const isOpen = () => form.current !== null;
   const submit = async () => {
     setStatus('saving');
     setTrouble(undefined);
@@ -111,7 +113,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
           </button>
         ))}
       </div>
-      <div className={styles.form}>
+      <div ref={form} className={styles.form}>
         <div className={styles.field}>
           Selected face image
           <img

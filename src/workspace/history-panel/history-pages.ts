@@ -33,6 +33,19 @@ const { getState, setState } = useHistoryPages;
 const askForPage = async (type: HistoryTab, limit: number, offset: number) =>
   (await callShell('list-media-history', { type, limit, offset })) as AssetHistoryPage;
 
+/**
+ * The next items after the given ones. Those that were made meanwhile shift the pages, so a page may
+ * hold only items that are known.
+ */
+async function askForNext(type: HistoryTab, items: readonly AssetHistoryItem[]) {
+  const known = new Set(items.map(({ id }) => id));
+  for (let offset = items.length; ; offset += PAGE_SIZE) {
+    const page = await askForPage(type, PAGE_SIZE, offset);
+    const assets = page.assets.filter(({ id }) => !known.has(id));
+    if (assets.length > 0 || !page.hasMore) return { ...page, assets };
+  }
+}
+
 const setTotal = (tab: HistoryTab, total = 0) =>
   setState(({ totals }) => ({ totals: { ...totals, [tab]: total } }));
 
@@ -53,7 +66,7 @@ async function loadPage() {
   newest += 1;
   const request = newest;
   setState({ loading: before.length === 0 ? 'first' : 'next' });
-  const answer = await askForPage(tab, PAGE_SIZE, before.length).catch((error) => {
+  const answer = await askForNext(tab, before).catch((error) => {
     console.error('Failed to fetch assets:', error);
   });
   // Another tab may have been opened since the request, or the same one again.
@@ -61,13 +74,8 @@ async function loadPage() {
   setState(({ items, hasMore }) => {
     const hasLoadFailed = items.length === 0;
     if (!answer) return { loading: undefined, hasLoadFailed, hasMore: hasMore && !hasLoadFailed };
-    // New items shift the pages, so this page may repeat items of the last one.
-    const known = new Set(items.map(({ id }) => id));
-    return {
-      items: [...items, ...answer.assets.filter(({ id }) => !known.has(id))],
-      hasMore: answer.hasMore,
-      loading: undefined,
-    };
+    const { assets, hasMore: isMoreThere } = answer;
+    return { items: [...items, ...assets], hasMore: isMoreThere, loading: undefined };
   });
   if (answer) setTotal(tab, answer.total);
 }
