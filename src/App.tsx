@@ -23,6 +23,7 @@ import { followCanvasTheme } from './ui/appearance.ts';
 import { useDeveloperMode } from './ui/developer-mode.ts';
 import { closeViews } from './ui/open-view.ts';
 import { project, useProject } from './workflow/index.ts';
+import { followOtherTabs } from './workflow/other-tabs.ts';
 import { keepReferencesInStep } from './workflow/reference-assets.ts';
 import { AssetLibraryPanel } from './workspace/asset-library/AssetLibraryPanel.tsx';
 import { CreateAssetModal } from './workspace/asset-library/CreateAssetModal.tsx';
@@ -44,6 +45,7 @@ export default function App({ session }: { session: DesktopAuth }) {
   const { user } = session.session ?? {};
   const accountId = user?.firebaseUid || user?.id;
   useEffect(project.watch, []);
+  useEffect(followOtherTabs, []);
   useEffect(keepReferencesInStep, []);
   useEffect(watchLinks, []);
   const { beforeLeaving } = session;

@@ -198,6 +198,28 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       setState({ ...fresh(document), openings, ...saved }, true);
     },
 
+    /**
+     * Takes over the state in which another tab has saved the open project. The view and the selection
+     * stay. Undo can't go back behind it.
+     */
+    adopt({ viewport: _, ...document }: CanvasDocument, revision: number) {
+      const { nodes: before, selectedNodeIds, version } = getState();
+      const known = indexNodes(before);
+      const nodes = document.nodes.map((node) => {
+        const shown = known.get(node.id);
+        return JSON.stringify(shown) === JSON.stringify(node) ? shown! : node;
+      });
+      const index = indexNodes(nodes);
+      setState({
+        ...document,
+        nodes,
+        revision,
+        savedVersion: version,
+        history: EMPTY_HISTORY,
+        selectedNodeIds: selectedNodeIds.filter((id) => index.has(id)),
+      });
+    },
+
     /** Restores changes that were never saved. They still count as unsaved. */
     restore(document: CanvasDocument) {
       const { version } = getState();

@@ -32,6 +32,7 @@ import {
 import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
+import { currentLook, lookForNewer } from '../workflow/other-tabs.ts';
 import { HELD_BACK, isNodeGenerationBlocked } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
@@ -76,12 +77,21 @@ const runner = createGenerationRunner({
   takeLastFrame: stills.takeLastFrame,
 });
 
+/** The tab that has ordered something saves what came of it, so that no other has to add it too. */
+async function askForStatus(nodeId: string, workflowId: string, jobId?: string) {
+  const answer = await getGenerationStatus(nodeId, workflowId, jobId);
+  const isOver = answer.status === 'success' || answer.status === 'error';
+  const isOther = canvas.getNode(nodeId)?.status === 'loading' && !runner.isActive(nodeId);
+  if (isOver && isOther && !window.morlavex) await lookForNewer();
+  return answer;
+}
+
 const recovery = createGenerationRecovery({
   canvas,
   changeNode,
   onResults,
   isActive: runner.isActive,
-  getStatus: getGenerationStatus,
+  getStatus: askForStatus,
   setLiveStatus,
   keepLiveStatuses,
   noteSent: (jobId) => generationQueue.noteSent(jobId),
@@ -136,8 +146,20 @@ function withoutRefused(nodeIds: readonly string[]) {
   });
 }
 
-/** What Generate does, wherever it is pressed: each after those of them that it needs. */
-export function generateNodes(given: readonly string[]) {
+const MADE_ELSEWHERE =
+  'Another tab has changed this project meanwhile. Look at it before you generate.';
+
+/**
+ * What Generate does, wherever it is pressed: each after those of them that it needs. A press that has
+ * brought the tab to the front may be meant for a card that another tab has made by now.
+ */
+export function generateNodes(nodeIds: readonly string[]) {
+  const look = currentLook();
+  if (!look) return startNodes(nodeIds);
+  look.then((isChanged) => (isChanged ? showNote(MADE_ELSEWHERE) : startNodes(nodeIds)));
+}
+
+function startNodes(given: readonly string[]) {
   if (isHeldBack(given)) return;
   const nodeIds = withoutRefused(given);
   if (nodeIds.length === 0 || generationQueue.startNodes(nodeIds)) return;

@@ -51,11 +51,13 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
           }, DRAFT_PAUSE_MS);
         }
         const working = (nodes: typeof state.nodes) => nodes.filter(isNodeAtWork).length;
-        const hasStarted =
-          state.nodes !== before.nodes &&
-          state.openings === before.openings &&
-          working(state.nodes) > working(before.nodes);
-        if (hasStarted) startTimer ??= setTimeout(saveStarted, DRAWN_MS);
+        const isSameCanvas = state.nodes !== before.nodes && state.openings === before.openings;
+        const started = isSameCanvas ? working(state.nodes) - working(before.nodes) : 0;
+        // Other tabs of a browser wait for the result as well.
+        const isAwaitedElsewhere = started < 0 && !window.morlavex;
+        if (started > 0 || isAwaitedElsewhere) {
+          startTimer ??= setTimeout(saveStarted, DRAWN_MS);
+        }
       });
       /**
        * Saves new generations a moment later, so that the window first shows them. There may be a

@@ -5,9 +5,17 @@ interface SessionMemory {
   lastWorkflowIdByAccount: Record<string, string>;
 }
 
-function read(): SessionMemory {
+/**
+ * Each tab of a browser remembers its own project and opens it again when it is loaded again. A new tab
+ * opens the project that was open last in any of them.
+ */
+const OF_TAB = 'sessionStorage';
+const OF_ALL = 'localStorage';
+type Place = typeof OF_TAB | typeof OF_ALL;
+
+function read(place: Place): SessionMemory {
   try {
-    const stored = JSON.parse(localStorage.getItem(KEY) ?? '{}');
+    const stored = JSON.parse(globalThis[place].getItem(KEY) ?? '{}');
     return {
       lastWorkflowId: typeof stored.lastWorkflowId === 'string' ? stored.lastWorkflowId : null,
       lastWorkflowIdByAccount: { ...stored.lastWorkflowIdByAccount },
@@ -18,20 +26,25 @@ function read(): SessionMemory {
 }
 
 function change(edit: (memory: SessionMemory) => void) {
-  const memory = read();
-  edit(memory);
-  try {
-    localStorage.setItem(KEY, JSON.stringify(memory));
-  } catch {
-    // Without storage, the next start opens the newest project.
+  for (const place of [OF_TAB, OF_ALL] as const) {
+    const memory = read(place);
+    edit(memory);
+    try {
+      globalThis[place].setItem(KEY, JSON.stringify(memory));
+    } catch {
+      // Without storage, the next start opens the newest project.
+    }
   }
 }
 
-/** The project that the account had open last, which the next start opens again. */
-export function getLastWorkflowId(accountId?: string) {
-  const { lastWorkflowId, lastWorkflowIdByAccount } = read();
+function find(place: Place, accountId: string | undefined) {
+  const { lastWorkflowId, lastWorkflowIdByAccount } = read(place);
   return accountId ? (lastWorkflowIdByAccount[accountId] ?? null) : lastWorkflowId;
 }
+
+/** The project that the account had open last, which the next start opens again. */
+export const getLastWorkflowId = (accountId?: string) =>
+  find(OF_TAB, accountId) ?? find(OF_ALL, accountId);
 
 export const setLastWorkflowId = (workflowId: string, accountId?: string) =>
   change((memory) => {

@@ -122,6 +122,14 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     store.setState({ trouble: undefined, lastSavedAt: undefined });
   }
 
+  /** Shows what another tab has saved of the open project. There must be no unsaved changes. */
+  function adopt(document: CanvasDocument, { hidden = [], revision = 0, openingId }: Shown) {
+    lastSavedBy = openingId;
+    hiddenNodes = hidden;
+    canvas.adopt(document, revision);
+    keeper.begin(draftBaseOf(canvas.getDocument(), canvas.getState().version));
+  }
+
   /** Restores unsaved changes. They stay unsaved, and belong to this opening from now on. */
   function restore(document: CanvasDocument) {
     canvas.restore(readDocument(writeProject(document)));
@@ -130,6 +138,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
 
   return {
     show,
+    adopt,
     restore,
     save,
 

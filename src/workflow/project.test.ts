@@ -519,3 +519,33 @@ test('whether an account had a canvas is known once that is open, and not when i
   expect((await arrive({ load: full })).hadCanvas).toBe(undefined);
   expect((await arrive({ recent: full })).hadCanvas).toBe(undefined);
 });
+
+test('a tab that comes to the front shows what another one has saved, and keeps its own changes', async () => {
+  const { library, nth } = createLibrary();
+  const [mine, theirs] = [openWindow(library), openWindow(library)];
+  mine.draw('a');
+  await mine.project.save();
+  await theirs.project.open(nth(1).id);
+  theirs.canvas.select(['a']);
+  theirs.canvas.edit({ kind: 'viewport', viewport: { x: 5, y: 5, zoom: 1 } });
+  await theirs.project.save();
+  expect(await mine.project.lookForNewer()).toBe(true);
+  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A fox' } });
+  await mine.project.save();
+
+  expect(await theirs.project.lookForNewer()).toBe(true);
+  expect(await theirs.project.lookForNewer()).toBe(false);
+  expect(theirs.canvas.getState()).toMatchObject({
+    nodes: [{ id: 'a', prompt: 'A fox' }],
+    selectedNodeIds: ['a'],
+    viewport: { x: 5 },
+  });
+  expect(theirs.canvas.hasUnsavedChanges()).toBe(false);
+  theirs.draw('b');
+  expect(await theirs.project.save()).toMatchObject({ revision: 4 });
+
+  mine.draw('c');
+  expect(await mine.project.lookForNewer()).toBe(true);
+  expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  expect(mine.shown()).toEqual(['a', 'c']);
+});

@@ -188,6 +188,29 @@ export function createProject(
       return (await library.save({ ...project, id })).id;
     },
 
+    /**
+     * Shows what another tab has saved of the open project, and answers whether it has. If both have
+     * changed it, the person is asked which version to keep.
+     */
+    lookForNewer() {
+      const { workflowId, openings } = canvas.getState();
+      const isOpen = () => openings === canvas.getState().openings;
+      // Waits for running saves, since their revision is no news.
+      const looking = queue.then(async () => {
+        if (!workflowId || !isOpen() || getState().trouble) return false;
+        if (canvas.hasUnsavedChanges()) {
+          await opened.save();
+          return getState().trouble?.kind === 'changed-elsewhere';
+        }
+        const found = await projects.read(workflowId, { withDraft: false });
+        if (!isOpen() || canvas.hasUnsavedChanges() || projects.isShown(found)) return false;
+        projects.adopt(found);
+        return true;
+      });
+      queue = looking.catch(() => {});
+      return looking;
+    },
+
     /** The id of the open project, which is saved first if it is new. */
     async ensureWorkflowSaved() {
       return canvas.getState().workflowId ?? (await save())?.id;

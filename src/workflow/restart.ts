@@ -1,9 +1,14 @@
 import { create } from 'zustand';
+import { pause } from '../../shared/pause.ts';
 import { callShell } from '../backend/shell.ts';
 import { project } from './index.ts';
 
 /** How long the loading screen is visible before the page is reloaded. */
 const SHOWN_FOR_MS = 180;
+/** How long to wait for a server that doesn't answer. The latest changes are in the draft. */
+const SAVED_WITHIN_MS = 10_000;
+/** The pause after the browser's own question, in which a page that is left has gone. */
+const GONE_WITHIN_MS = 500;
 
 /** Why a restart is offered. */
 export type RestartReason = 'wanted' | 'newer-build' | 'downloaded-update';
@@ -23,7 +28,10 @@ export const cancelRestart = () => {
 export async function restart({ installDownloadedUpdate = false } = {}) {
   useRestart.setState({ stage: 'under-way' });
   // A browser cancels running requests when the page is reloaded, so they have to finish first.
-  if (!window.morlavex) await project.storeAllChanges();
+  if (!window.morlavex) {
+    await Promise.race([project.storeAllChanges(), pause(SAVED_WITHIN_MS)]);
+    window.addEventListener('beforeunload', noticeStaying, { once: true });
+  }
   setTimeout(async () => {
     const isLeaving =
       installDownloadedUpdate &&
@@ -34,3 +42,7 @@ export async function restart({ installDownloadedUpdate = false } = {}) {
     if (!isLeaving) location.reload();
   }, SHOWN_FOR_MS);
 }
+
+/** Whoever is asked by the browser may decide to stay, and goes on working. */
+const noticeStaying = (event: Event) =>
+  void setTimeout(() => event.defaultPrevented && cancelRestart(), GONE_WITHIN_MS);

@@ -32,7 +32,7 @@ export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
 /** Reads projects from the library and shows them on the canvas. */
 export function createStoredProjects(
   library: ProjectLibrary,
-  { show, restore, keep, isSavedAs }: OpenCanvas,
+  { show, adopt, restore, keep, isSavedAs }: OpenCanvas,
   { getState, setState }: ProjectStore,
   tell: (sentence: string) => void,
 ) {
@@ -70,14 +70,24 @@ export function createStoredProjects(
       });
     },
 
-    /** Whether the canvas already shows this version of the project. */
-    isShown: ({ workflowId, stored }: StoredProject) =>
+    /** Whether the canvas already shows this version of the project, and there is no more to show. */
+    isShown: ({ workflowId, stored, draft }: StoredProject) =>
       workflowId !== undefined &&
+      !draft?.changes.length &&
       isSavedAs({
         workflowId,
         revision: revisionOf(stored),
         openingId: openingThatSaved(stored)?.id,
       }),
+
+    /** Shows the newer version of the open project. */
+    adopt({ stored }: StoredProject) {
+      adopt(readDocument(stored), {
+        hidden: nodesOfNewerVersion(stored),
+        revision: revisionOf(stored),
+        openingId: openingThatSaved(stored)?.id,
+      });
+    },
 
     async show({ workflowId, stored, draft }: StoredProject) {
       const document = readDocument(stored);

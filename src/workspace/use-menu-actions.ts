@@ -40,7 +40,8 @@ export function useMenuActions(startNew: () => void) {
       event.preventDefault();
       run(action);
     };
-    window.addEventListener('keydown', onKey);
-    return () => window.removeEventListener('keydown', onKey);
+    // Fields keep their keys to themselves, so it listens before them.
+    window.addEventListener('keydown', onKey, { capture: true });
+    return () => window.removeEventListener('keydown', onKey, { capture: true });
   }, []);
 }

@@ -2,6 +2,8 @@ import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.t
 import { Failure } from '../../../shared/failure.ts';
 import type { Opening } from '../../../shared/opening.ts';
 import { browserAccount } from './account.ts';
+import { storeInBrowser } from './page-storage.ts';
+import { findOtherTabs, tab } from './tab.ts';
 
 /**
  * What was done since the last save, and what the queue still has to generate, in the browser's own
@@ -13,14 +15,8 @@ const prefixOf = (kind: 'draft' | 'queue') =>
   `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
 
 /** Each tab drafts for itself: two may have the same project open, and one not be able to save. */
-const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab}`;
-const tab = tabId();
-
-function tabId() {
-  const known = sessionStorage.getItem('morlavex.tab') ?? crypto.randomUUID();
-  sessionStorage.setItem('morlavex.tab', known);
-  return known;
-}
+const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab.id}`;
+const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 
 const keysFrom = (start: string) =>
   Object.keys(localStorage).filter((key) => key.startsWith(start));
@@ -34,7 +30,18 @@ function readKey(key: string): KeptDraft | undefined {
 }
 
 const write = (draft: KeptDraft) =>
-  localStorage.setItem(draftKey(draft.workflowId), JSON.stringify(draft));
+  storeInBrowser(draftKey(draft.workflowId), JSON.stringify(draft));
+
+/** The drafts of this tab and of closed ones. The other open tabs go on with their own. */
+async function findLeft(start: string) {
+  const others = await findOtherTabs();
+  return keysFrom(start).filter((key) => {
+    if (others.has(tabOf(key))) return false;
+    const isLeft = hasChanges(readKey(key));
+    if (!isLeft && tabOf(key) !== tab.id) localStorage.removeItem(key);
+    return isLeft;
+  });
+}
 
 export function appendDraft({
   workflowId,
@@ -57,7 +64,7 @@ export function appendDraft({
 
 const hasChanges = (draft?: KeptDraft) => draft !== undefined && draft.changes.length > 0;
 
-/** What another tab has left is from now on in the hands of this one. */
+/** What a closed tab has left is from now on in the hands of this one. */
 function takeOver(draft: KeptDraft, key: string) {
   const own = draftKey(draft.workflowId);
   if (key === own || hasChanges(readKey(own))) return;
@@ -66,8 +73,9 @@ function takeOver(draft: KeptDraft, key: string) {
 }
 
 /** Nothing where everything has been saved. */
-export function readDraft(workflowId: string) {
-  for (const key of [draftKey(workflowId), ...keysFrom(`${keyOf('draft', workflowId)}:`)]) {
+export async function readDraft(workflowId: string) {
+  const left = await findLeft(`${keyOf('draft', workflowId)}:`);
+  for (const key of [draftKey(workflowId), ...left]) {
     const draft = readKey(key);
     if (!draft || !hasChanges(draft)) continue;
     takeOver(draft, key);
@@ -83,14 +91,19 @@ export function forgetProject(workflowId: string) {
   keepQueue(workflowId, null);
 }
 
-/** The canvases that the account never saved. */
-export const readUnsavedDrafts = () =>
-  keysFrom(prefixOf('draft')).flatMap((key) => {
+/**
+ * The canvases that the account never saved. Those of closed tabs come back in a new tab: any other has a
+ * canvas of its own.
+ */
+export async function readUnsavedDrafts() {
+  const left = await findLeft(prefixOf('draft'));
+  return left.flatMap((key) => {
     const draft = readKey(key);
-    if (!draft || draft.base || !hasChanges(draft)) return [];
+    if (!draft || draft.base || !(tab.isNew || tabOf(key) === tab.id)) return [];
     takeOver(draft, key);
     return draft;
   });
+}
 
 /** The project was saved as this opening had it at this version; what came later stays. */
 export function settleDraft(workflowId: string, { id, version }: Opening, revision: number) {
@@ -111,5 +124,5 @@ export const readQueue = (workflowId: string) => localStorage.getItem(keyOf('que
 export function keepQueue(workflowId: string, queue: string | null) {
   const key = keyOf('queue', workflowId);
   if (queue === null) localStorage.removeItem(key);
-  else localStorage.setItem(key, queue);
+  else storeInBrowser(key, queue);
 }

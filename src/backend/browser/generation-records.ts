@@ -1,5 +1,6 @@
 import type { ManagedGeneration, NewGeneration } from '../../../shared/managed-generations.ts';
 import { browserAccount } from './account.ts';
+import { storeInBrowser } from './page-storage.ts';
 
 const KEPT_MS = 7 * 24 * 60 * 60_000;
 
@@ -55,7 +56,7 @@ export const generationRecords = {
 };
 
 const write = (generation: ManagedGeneration) =>
-  localStorage.setItem(prefix() + generation.jobId, JSON.stringify(generation));
+  storeInBrowser(prefix() + generation.jobId, JSON.stringify(generation));
 
 function forgetOld() {
   for (const key of Object.keys(localStorage)) {

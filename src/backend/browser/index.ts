@@ -6,6 +6,7 @@ import { imageToolHandlers } from './image-tools.ts';
 import { libraryHandlers } from './library.ts';
 import { projectHandlers } from './projects.ts';
 import { serviceHandlers } from './services.ts';
+import { tab, tabIsKnown } from './tab.ts';
 
 export type BrowserHandlers = {
   [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
@@ -33,6 +34,8 @@ export async function answerInBrowser<Name extends RequestName>(
   name: Name,
   payload: Payload<Name>,
 ): Promise<Answer<Name>> {
+  // Only until then: a page that goes has no time to wait.
+  if (!tab.id) await tabIsKnown;
   const handle = handlers[name];
   if (handle) return handle(payload);
   throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });

@@ -1,5 +1,5 @@
-import { Failure } from '../../../shared/failure.ts';
 import type { OpenEdit, OpenEdits } from '../../../shared/managed-media/image-tools/open-edits.ts';
+import { storeInBrowser } from './page-storage.ts';
 
 const PREFIX = 'morlavex.image-edit:';
 
@@ -17,13 +17,7 @@ export const openEdits: OpenEdits = {
     Object.keys(localStorage)
       .filter((key) => key.startsWith(PREFIX))
       .flatMap(read),
-  write(edit) {
-    try {
-      localStorage.setItem(PREFIX + edit.requestId, JSON.stringify(edit));
-    } catch (cause) {
-      throw new Failure("The browser's storage is full.", { code: 'ENOSPC', cause });
-    }
-  },
+  write: (edit) => storeInBrowser(PREFIX + edit.requestId, JSON.stringify(edit)),
   forget: (requestId) => localStorage.removeItem(PREFIX + requestId),
   /** Uses a browser lock, which also covers other tabs and is freed when the page closes. */
   whileFree: (requestId, work) =>
