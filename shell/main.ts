@@ -12,6 +12,7 @@ import { openInBrowser, registerDeepLinkScheme } from './deep-link-scheme.ts';
 import { createDeepLinks } from './deep-links.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
+import { becomeOnlyInstance } from './instance-lock.ts';
 import { initializeStoragePaths } from './library-folder.ts';
 import { registerAppProtocol } from './library-protocol.ts';
 import {
@@ -85,7 +86,7 @@ ipcMain.on(channels.keepOpen, (event) => {
   windowClosing?.keepOpen();
 });
 
-const isFirstInstance = !settings.isSingleInstance || app.requestSingleInstanceLock();
+const isFirstInstance = !settings.isSingleInstance || becomeOnlyInstance();
 if (!isFirstInstance) app.quit();
 
 // Registered before "ready", since a link may be what starts the application.

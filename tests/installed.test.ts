@@ -1,37 +1,51 @@
 import { spawnSync } from 'node:child_process';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { once } from 'node:events';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import {
   type Application,
+  browsersHaveEnded,
   createProfile,
+  openWindowOf,
   type Profile,
+  portFileOf,
   signInLink,
   signUp,
   startApplication,
   startShell,
 } from './kit/application.ts';
-import { invokeShell } from './kit/ask-shell.ts';
-import { installApplication } from './kit/install-application.ts';
+import { askShell, invokeShell } from './kit/ask-shell.ts';
+import { imageOf, installApplication, makeNewerVersion } from './kit/install-application.ts';
+import { startUpdateFeed } from './kit/update-feed.ts';
+
+/** On other systems the packed program is Electron's own. */
+const onLinux = test.runIf(process.platform === 'linux');
 
 const SECRET = 'a-secret-of-the-build';
 
 let profile: Profile;
 let application: Application;
 let folder: string;
+let feed: Awaited<ReturnType<typeof startUpdateFeed>>;
 
 beforeAll(async () => {
+  feed = await startUpdateFeed();
   profile = await createProfile();
   folder = await installApplication(profile, {
     OPENAI_API_KEY: SECRET,
     APP_DEVELOPMENT_PASSWORD: SECRET,
     CSC_KEY_PASSWORD: SECRET,
+    APP_UPDATE_BASE_URL: feed.url,
   });
 }, 120_000);
 afterAll(async () => {
   await application?.stop('SIGKILL');
   await profile?.remove();
+  feed?.close();
 });
 
-test('an icon opens it, a picture is there again, and a sign-in link arrives', async () => {
+onLinux('an icon opens it, a picture is there again, and a sign-in link arrives', async () => {
   application = await startApplication(profile);
   await signUp(application.window);
   await application.window
@@ -56,9 +70,42 @@ test('an icon opens it, a picture is there again, and a sign-in link arrives', a
   await application.window.getByText('Sign in as grace@example.com?').waitFor();
 });
 
-test('it brings the public settings along, and no secret of the build', () => {
+onLinux('it brings the public settings along, and no secret of the build', () => {
   const search = (text: string) =>
     spawnSync('grep', ['-rlF', text, folder], { encoding: 'utf8' }).stdout;
   expect(search(profile.cloud.url)).toContain('.env.production');
   expect(search(SECRET)).toBe('');
 });
+
+onLinux(
+  'a newer version takes its place, and brings back the canvas with its last words',
+  async () => {
+    await application.stop();
+    const image = join(profile.folder, 'Morlavex.AppImage');
+    writeFileSync(image, imageOf(folder), { mode: 0o755 });
+    profile.command = [image];
+    feed.offer('9.8.7', imageOf(makeNewerVersion(folder, '9.8.7', 'https://newer.example')));
+    application = await startApplication(profile);
+    const { window, process: older } = application;
+    await window.getByText('Morlavex v9.8.7 is ready').waitFor();
+    await window.getByTestId('canvas-node-card').click();
+    await window.getByTestId('node-prompt-input').fill('A fox at night');
+    rmSync(portFileOf(profile));
+    await window.getByTestId('restart-now').click();
+    await once(older, 'exit');
+
+    const newer = await openWindowOf(profile);
+    onTestFinished(async () => {
+      process.kill(Number(readFileSync(join(profile.folder, 'newest.pid'), 'utf8')), 'SIGKILL');
+      await browsersHaveEnded(profile);
+    });
+    await newer.window.getByTestId('canvas-node-card').click();
+    const words = newer.window.getByTestId('node-prompt-input');
+    await expect.poll(() => words.inputValue()).toBe('A fox at night');
+    expect(await askShell(newer.window, 'updater-state')).toMatchObject({
+      currentVersion: '9.8.7',
+    });
+    const settings = await newer.window.evaluate('morlavex.settings');
+    expect(settings).toMatchObject({ websiteBaseUrl: 'https://newer.example' });
+  },
+);

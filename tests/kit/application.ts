@@ -144,7 +144,7 @@ export async function openWindowOf(profile: Profile, process?: ChildProcess) {
   return { browser, window };
 }
 
-const portFileOf = ({ userData }: Profile) => join(userData, 'browser/DevToolsActivePort');
+export const portFileOf = ({ userData }: Profile) => join(userData, 'browser/DevToolsActivePort');
 
 /** The shell's process alone, for a second start or for one that opens no page. */
 export function startShell({ command, startFolder, env }: Profile, ...args: string[]) {

@@ -1,8 +1,19 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import { packageApplication } from '../../scripts/package-application.ts';
 import type { Profile } from './application.ts';
 
+/** A key and a certificate for 127.0.0.1, which the installed application trusts. */
+export const LOOPBACK_KEY = join(import.meta.dirname, '../fixtures/loopback.pem');
 const register = join(import.meta.dirname, '../../sandbox/desktop/register.ts');
 
 /**
@@ -17,8 +28,9 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
   writeFileSync(program, programText(env));
   chmodSync(program, 0o755);
 
-  const before = { ...process.env };
-  Object.assign(process.env, cloud.settings, buildEnvironment);
+  for (const [name, value] of Object.entries({ ...cloud.settings, ...buildEnvironment })) {
+    vi.stubEnv(name, value);
+  }
   try {
     await packageApplication({
       output: join(folder, 'release'),
@@ -27,9 +39,13 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
       config: { electronFuses: null },
     });
   } finally {
-    process.env = before;
+    vi.unstubAllEnvs();
   }
   const installed = join(folder, 'release/linux-unpacked');
+  // The installers add this file.
+  const feed = `provider: generic\nurl: ${buildEnvironment.APP_UPDATE_BASE_URL}\n`;
+  const cache = 'updaterCacheDirName: morlavex-updater\n';
+  writeFileSync(join(installed, 'resources/app-update.yml'), feed + cache);
   profile.command = [join(installed, 'morlavex')];
   profile.startFolder = '/';
   profile.userData = join(folder, '.config/Morlavex');
@@ -38,9 +54,35 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
   return installed;
 }
 
+/** A copy of an installed application with another version and website. */
+export function makeNewerVersion(installed: string, version: string, websiteUrl: string) {
+  const newer = `${installed}-${version}`;
+  const resources = join(newer, 'resources');
+  const isCopied = (path: string) => path !== join(installed, 'resources/node');
+  cpSync(installed, newer, { recursive: true, filter: isCopied });
+  symlinkSync(join(installed, 'resources/node'), join(resources, 'node'));
+  const [manifest, settings] = ['package.json', '.env.production'].map((name) =>
+    join(resources, 'app', name),
+  ) as [string, string];
+  writeFileSync(
+    manifest,
+    JSON.stringify(Object.assign(JSON.parse(readFileSync(manifest, 'utf8')), { version })),
+  );
+  appendFileSync(settings, `APP_WEBSITE_BASE_URL='${websiteUrl}'\n`);
+  return newer;
+}
+
+/** Stands for an AppImage, which unpacks the application and starts it. */
+export const imageOf = (installed: string) => `#!/bin/sh
+export APPIMAGE="$(readlink -f "$0")"
+exec '${installed}/morlavex' "$@"
+`;
+
 /** Electron's program reads the application beside it. The rest is for the test. */
 const programText = ({ MORLAVEX_SANDBOX_BROWSER_SWITCHES }: NodeJS.ProcessEnv) => `#!/bin/sh
+echo $$ > "$HOME/newest.pid"
 export MORLAVEX_SANDBOX_DEBUG_PORT=0
+export NODE_EXTRA_CA_CERTS='${LOOPBACK_KEY}'
 export MORLAVEX_SANDBOX_BROWSER_SWITCHES='${MORLAVEX_SANDBOX_BROWSER_SWITCHES}'
 here=$(dirname "$(readlink -f "$0")")
 exec '${process.execPath}' --import '${register}' "$here/resources/app/dist/shell/main.cjs" "$@"
