@@ -2,8 +2,7 @@ import { createFalClient, type FalClient } from '@fal-ai/client';
 import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { fetchPatiently } from '../../utils/patient-fetch.ts';
-import { askService } from '../providers/ask-service.ts';
+import { askService, sendToService } from '../providers/ask-service.ts';
 import { requireCredential } from '../providers/require-credential.ts';
 import { extractFalErrorMessage } from './answers.ts';
 
@@ -71,6 +70,6 @@ const sendToStorage: typeof fetch = async (target, { mode: _, ...init } = {}) =>
   const to = isOwn ? falAddress('rest', address.slice(HOSTS.rest.url.length)) : address;
   const options = { ...init, headers: Object.fromEntries(headers) } as RequestInit;
   const { fetchPublicly } = await import('../../utils/public-fetch.ts');
-  const send = isOwn ? fetchPatiently : fetchPublicly;
+  const send = isOwn ? sendToService : fetchPublicly;
   return (await send(to, options)) as unknown as Response;
 };
