@@ -25,6 +25,8 @@ export default defineConfig(({ command }) => ({
   optimizeDeps: { include: ['zod'] },
   build: {
     target: 'chrome136',
+    // The list of files that a browser keeps to open the page without a network.
+    manifest: 'build-files.json',
     // The window loads from the disk: in kB, and only to notice a package that came in by mistake.
     chunkSizeWarningLimit: 1500,
     // The content policy lets a page from a file load no pictures from there.

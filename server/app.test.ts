@@ -44,6 +44,7 @@ test.each([
   { path: '/', status: 200, body: 'the page' },
   { path: '/style.css', status: 200, body: 'the style' },
   { path: '/api/no-such-route', status: 200, body: 'the page' },
+  { path: '/assets/index-older.js', status: 404, body: 'Not Found' },
   { path: '/library/images/missing.png', status: 404, body: 'Not Found' },
 ])('a browser that asks for $path gets $body', async ({ path, status, body }) => {
   const response = await fetch(address + path);

@@ -1,5 +1,6 @@
 import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
+import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
@@ -28,7 +29,7 @@ window.addEventListener('unhandledrejection', ({ reason }) =>
 const root = document.getElementById('root');
 if (!root) throw new Error('Could not find root element to mount to');
 createRoot(root).render(
-  <CrashGuard prepareEmptyStart={startEmptyOnce}>
+  <CrashGuard prepareEmptyStart={startEmptyOnce} finishWork={finishOrders}>
     <DesktopAuthGate />
   </CrashGuard>,
 );

@@ -1,4 +1,4 @@
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -43,6 +43,17 @@ const heading = () => page.getByRole('heading').innerText();
 const answerOf = (path: string) =>
   page.evaluate(`fetch('${path}').then((answer) => answer.text(), () => 'failed')`);
 
+/** Replaces the entry script, as each new build does. Answers the older one's name. */
+function installNewerBuild() {
+  const startPage = join(folder, 'index.html');
+  const [older = ''] = /index-[\w-]+\.js/.exec(readFileSync(startPage, 'utf8')) ?? [];
+  renameSync(join(folder, 'assets', older), join(folder, 'assets/index-newer.js'));
+  for (const file of [startPage, join(folder, 'build-files.json')]) {
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(older, 'index-newer.js'));
+  }
+  return older;
+}
+
 test('the browser build opens offline at any address, and keeps no answers of the backend', async () => {
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   await page.goto(site);
@@ -52,10 +63,17 @@ test('the browser build opens offline at any address, and keeps no answers of th
   expect(await answerOf('/api/echo')).toBe('from the network');
   expect(await answerOf('/missing')).toContain('Cannot GET');
 
+  const older = installNewerBuild();
+  await page.reload();
+  const keptPage = `caches.match('/index.html').then((answer) => answer.text())`;
+  await expect.poll(() => page.evaluate(keptPage)).toContain('index-newer.js');
+  // A tab that is still open with the older build needs its files.
+  expect(await answerOf(`/assets/${older}`)).toContain('import');
   server.close();
   server.closeAllConnections();
   await page.goto(`${site}/some/project`);
   expect(await heading()).toContain('account');
+  expect(await page.locator('script[src*=index-newer]').count()).toBe(1);
   expect(await answerOf('/api/echo')).toBe('failed');
   expect(await answerOf('/missing')).toBe('failed');
 });

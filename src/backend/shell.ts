@@ -15,6 +15,9 @@ declare global {
 /** Kept: a page that goes has no time to wait for it again. */
 let loadedBrowser: Promise<typeof import('./browser/index.ts')> | undefined;
 
+/** In a browser, waits for the pictures that would be lost with the page. */
+export const finishOrders = async () => (await loadedBrowser)?.finishOrders();
+
 /** Asks the shell, or what stands in for it in a browser, and turns a refusal back into an error with its code, status and details. */
 export async function callShell<Name extends RequestName>(
   name: Name,

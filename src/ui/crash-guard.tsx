@@ -8,13 +8,26 @@ interface CrashGuardProps {
   instead?: ReactNode;
   /** Makes the next start open an empty canvas, since the project may have caused the crash. */
   prepareEmptyStart?(): void;
+  /** Finishes what would be lost with the page. A second press doesn't wait for it. */
+  finishWork?(): Promise<unknown>;
 }
 
 /** Shows a message in place of components that have crashed. */
-export class CrashGuard extends Component<CrashGuardProps, { hasFailed: boolean }> {
-  override state = { hasFailed: false };
+export class CrashGuard extends Component<
+  CrashGuardProps,
+  { hasFailed: boolean; isFinishing: boolean }
+> {
+  override state = { hasFailed: false, isFinishing: false };
 
   static getDerivedStateFromError = () => ({ hasFailed: true });
+
+  private async reload() {
+    if (!this.state.isFinishing) {
+      this.setState({ isFinishing: true });
+      await this.props.finishWork?.().catch(() => {});
+    }
+    location.reload();
+  }
 
   override render() {
     const { children, instead, prepareEmptyStart } = this.props;
@@ -35,14 +48,14 @@ export class CrashGuard extends Component<CrashGuardProps, { hasFailed: boolean 
               testId="start-empty"
               onClick={() => {
                 prepareEmptyStart();
-                location.reload();
+                this.reload();
               }}
             >
               Open an empty canvas
             </Button>
           )}
-          <Button testId="reload-window" look="primary" onClick={() => location.reload()}>
-            Load it again
+          <Button testId="reload-window" look="primary" onClick={() => this.reload()}>
+            {this.state.isFinishing ? 'Waiting for your picture…' : 'Load it again'}
           </Button>
         </div>
       </main>

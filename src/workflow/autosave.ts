@@ -90,6 +90,8 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
       // Some movements change nothing until their end, such as drawing a selection box.
       window.addEventListener('pointermove', noteMovement, { passive: true });
       return () => {
+        // The canvas may have crashed, with words that are not in the draft yet.
+        keep();
         window.removeEventListener('pagehide', leaveWindow);
         window.removeEventListener('pointermove', noteMovement);
         unsubscribe();

@@ -1,12 +1,35 @@
-import { lazy, Suspense } from 'react';
+import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { messageOf } from '../../shared/failure.ts';
 import { saveEditedImage } from '../canvas/edited-pictures.ts';
+import type { ImageEditModalProps } from '../editor/window/ImageEditModal.tsx';
+import { showAlert } from '../ui/alerts.tsx';
 import { closeImageEditor, tellPictureEdited, useOpenView } from '../ui/open-view.ts';
 import { useLingering } from '../ui/use-lingering.ts';
+import { offerRestart } from '../workflow/restart.ts';
 
-const ImageEditModal = lazy(async () => {
-  const { ImageEditModal } = await import('../editor/window/ImageEditModal.tsx');
-  return { default: ImageEditModal };
-});
+const loadEditor = () =>
+  lazy(async (): Promise<{ default: ComponentType<ImageEditModalProps> }> => {
+    try {
+      const { ImageEditModal } = await import('../editor/window/ImageEditModal.tsx');
+      return { default: ImageEditModal };
+    } catch (error) {
+      console.error('The image editor could not be loaded:', messageOf(error));
+      return { default: EditorNotLoaded };
+    }
+  });
+
+let ImageEditModal = loadEditor();
+
+/** In a browser the connection may be lost, or the server may have only the files of a newer build. */
+function EditorNotLoaded() {
+  useEffect(() => {
+    ImageEditModal = loadEditor();
+    closeImageEditor();
+    showAlert('The image editor could not be loaded. Check your connection, or reload Morlavex.');
+    offerRestart();
+  }, []);
+  return null;
+}
 
 /** The picture editor for a node's picture. The edit goes on even if the node is changed or deleted. */
 export function EditNodePicture() {

@@ -8,6 +8,8 @@ import { projectHandlers } from './projects.ts';
 import { serviceHandlers } from './services.ts';
 import { tab, tabIsKnown } from './tab.ts';
 
+export { finishOrders } from './managed-generations.ts';
+
 export type BrowserHandlers = {
   [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
 };

@@ -14,6 +14,7 @@ import {
   remember,
 } from '../../../shared/managed-media/generation-runs.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
+import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { belongsToOrder } from '../../../shared/variation-jobs.ts';
@@ -110,6 +111,12 @@ function markFailed(jobId: string, failure: ManagedFailure) {
 window.addEventListener('beforeunload', (event) => {
   if (runs.countWithoutTask() > 0) event.preventDefault();
 });
+
+const LOOK_AGAIN_MS = 500;
+
+export async function finishOrders() {
+  while (runs.countWithoutTask() > 0) await pause(LOOK_AGAIN_MS);
+}
 
 /** One page at a time works on an order. The browser gives it free when that page goes. */
 const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;

@@ -7,7 +7,7 @@ import { openConfirmation } from './Confirmations.tsx';
 import { EditorContents, type EditorContentsProps } from './EditorContents.tsx';
 import styles from './image-edit-modal.module.css';
 
-interface ImageEditModalProps extends Omit<EditorContentsProps, 'editor'> {
+export interface ImageEditModalProps extends Omit<EditorContentsProps, 'editor'> {
   isOpen: boolean;
   imageUrl: string;
   /** Identifies the edit. Opening the editor with the same object continues an unfinished edit. */
