@@ -14,8 +14,8 @@ async function launch(args: string[]) {
   if (existsSync('.env.local')) process.loadEnvFile('.env.local');
   const electron = installedElectron();
   const missing = electron
-    ? installMissingTools('ffmpeg')
-    : installMissingTools('browser', 'ffmpeg');
+    ? installMissingTools('ffmpeg', 'downloads')
+    : installMissingTools('browser', 'ffmpeg', 'downloads');
   if (missing.includes('browser')) return 1;
   if (process.platform === 'linux' && !hasDisplay()) {
     console.error('There is no display to open a window on. This brings one: xvfb-run npm start');

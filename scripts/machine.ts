@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
 import { findBrowser } from '../sandbox/desktop/find-browser.ts';
+import { findProgram } from '../server/utils/installed-programs.ts';
 
 interface Tool {
   name: string;
@@ -21,19 +20,20 @@ const tools = {
     name: 'FFmpeg',
     debian: 'ffmpeg',
     macos: 'brew install ffmpeg',
-    isThere: () => Boolean(process.env.FFMPEG_PATH) || isOnPath('ffmpeg'),
+    isThere: () => Boolean(process.env.FFMPEG_PATH) || findProgram('ffmpeg') !== undefined,
   },
   downloads: {
     name: 'yt-dlp',
     debian: 'yt-dlp',
     macos: 'brew install yt-dlp',
-    isThere: () => isOnPath('yt-dlp'),
+    isThere: () => Boolean(process.env.YTDLP_PATH) || findProgram('yt-dlp') !== undefined,
   },
   display: {
     name: 'a display',
     debian: 'xvfb',
     macos: '',
-    isThere: () => process.platform !== 'linux' || hasDisplay() || isOnPath('Xvfb'),
+    isThere: () =>
+      process.platform !== 'linux' || hasDisplay() || findProgram('Xvfb') !== undefined,
   },
 } satisfies Record<string, Tool>;
 
@@ -46,7 +46,7 @@ export const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLA
 export function installMissingTools(...names: (keyof typeof tools)[]) {
   const missing = () => names.filter((name) => !tools[name].isThere());
   const wanted = missing().map((name) => tools[name].debian);
-  if (wanted.length > 0 && process.getuid?.() === 0 && isOnPath('apt-get')) {
+  if (wanted.length > 0 && process.getuid?.() === 0 && findProgram('apt-get')) {
     console.log(`Installing ${wanted.join(', ')}…`);
     apt('update', '-qq');
     apt('install', '-y', '-qq', '--no-install-recommends', ...wanted);
@@ -67,9 +67,4 @@ function apt(...args: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const { status, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' });
   if (status !== 0) console.error(stderr.trim());
-}
-
-function isOnPath(program: string) {
-  const file = process.platform === 'win32' ? `${program}.exe` : program;
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, file)));
 }

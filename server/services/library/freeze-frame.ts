@@ -6,6 +6,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
 import { findLastFrame, isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
 import { findFileInside } from '../../utils/file-inside.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { saveBufferToFile } from './library-paths.ts';
 import { writeSidecar } from './library-sidecar.ts';
@@ -35,7 +36,7 @@ export async function extractVideoFrameToLibrary({
   if (!(await isFFmpegAvailable())) {
     throw refusal(
       500,
-      'FFmpeg is not installed. Freeze-frame extraction requires FFmpeg to be installed on the server.',
+      `FFmpeg is not installed. Freeze-frame extraction requires FFmpeg to be installed on the server. ${installAdvice('ffmpeg')}`,
     );
   }
   const video = await resolveLibraryVideoPath(videoUrl, videosDir);

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
 import { isFFmpegAvailable, readRecording, runFFmpeg, type Stream } from '../../utils/ffmpeg.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 
 type Kind = 'video' | 'audio';
@@ -37,7 +38,9 @@ export async function makeRecordingUsable(
   });
   if (!recording) {
     if (format?.kind === kind && format.codecs?.length) return own;
-    throw new Failure("FFmpeg is not installed. Without it, this recording can't be converted.");
+    throw new Failure(
+      `FFmpeg is not installed. Without it, this recording can't be converted. ${installAdvice('ffmpeg')}`,
+    );
   }
   const stream = recording[kind];
   if (!stream) throw new Failure(UNREADABLE[kind]);

@@ -5,6 +5,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { TrimmedMedia } from '../../../shared/library-documents.ts';
 import { isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
 import { findFileInside, isInside } from '../../utils/file-inside.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { UNFINISHED, writeSidecar } from './library-sidecar.ts';
 
 export type TrimmedKind = 'video' | 'audio';
@@ -53,7 +54,7 @@ export async function trimMedia(
   if (!(await isFFmpegAvailable())) {
     throw refusal(
       500,
-      `FFmpeg is not installed. ${title} trimming requires FFmpeg to be installed on the server.`,
+      `FFmpeg is not installed. ${title} trimming requires FFmpeg to be installed on the server. ${installAdvice('ffmpeg')}`,
     );
   }
   const source = await findSource(kind, folder, sourceUrl);

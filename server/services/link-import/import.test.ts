@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -68,7 +67,7 @@ function isRunning(pid: number) {
 const leftovers = () => readdirSync(tmpdir()).filter((name) => name.startsWith('morlavex-link-'));
 
 test('the film of a page comes into the library, with where it comes from', async () => {
-  vi.stubEnv('YTDLP_PATH', execFileSync('which', ['yt-dlp'], { encoding: 'utf8' }).trim());
+  vi.stubEnv('YTDLP_PATH', '');
   const { bring, folders, progress } = await openLibrary({
     'http://boats.example/film': {
       body: '<title>Boats</title><video src="http://boats.example/film.mp4"></video>',

@@ -14,6 +14,7 @@ import {
   threadsToInstagramUrl,
 } from '../../../shared/link-urls.ts';
 import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { runAtExit } from '../../utils/run-program.ts';
 import {
   deleteAssetHistoryItem,
@@ -228,7 +229,7 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
   throw files.length === 0 || (await isFFmpegAvailable())
     ? createJobError('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
     : createJobError(
-        'ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again.',
+        `ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again. ${installAdvice('ffmpeg')}`,
         ...(['FFMPEG_MISSING', 500] as const),
       );
 }

@@ -105,6 +105,7 @@ test.each<[string, string, string | undefined, string]>([
   ['login required', THREAD, 'firefox', 'Threads still blocked this post after using Firefox'],
   ['[Instagram] login required', POST, undefined, 'Log into Instagram in your browser, then retry'],
   ['Failed to decrypt with DPAPI', POST, 'chrome', 'Could not read Chrome/Edge cookies on Windows'],
+  ['Sign in to confirm you’re not a bot. Use --cookies', FILM, undefined, 'from another network'],
   ['Requested format is not available', FILM, undefined, 'YouTube did not expose'],
   ['[TikTok] Your IP address is blocked', 'https://a.org', undefined, 'TikTok is blocked from'],
   [`ERROR:  ${'a '.repeat(400)}`, FILM, undefined, 'a '.repeat(210)],

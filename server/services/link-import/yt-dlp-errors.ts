@@ -48,6 +48,10 @@ export function friendlyYtDlpError(
       : 'This link did not expose a downloadable video format. Try another quality or a different public URL.';
   }
   if (isLoginWall(details)) {
+    // The cookies of browsers aren't used there, so a sign-in in the browser would change nothing.
+    if (service === 'youtube' && !usedCookies) {
+      return 'YouTube refused this download. Try again later or from another network, or export a cookies.txt file into your Morlavex folder.';
+    }
     const isThreads = service === 'threads';
     const site = isThreads ? 'Threads' : isInstagram ? 'Instagram' : 'This site';
     const browser = labelOfBrowser(source) ?? 'your browser';

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { APPLICATION_FOLDER } from '../../application-folder.ts';
 import { writeFileAtomic } from '../../utils/files.ts';
+import { findProgram, installAdvice } from '../../utils/installed-programs.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 
 const YTDLP_VERSION = '2026.08.19';
@@ -33,12 +34,12 @@ export async function resolveYtDlpPath() {
     // A copy that users have put there themselves.
     join(programs, name),
   ];
-  const found = candidates.find((path) => path && existsSync(path));
+  const found = candidates.find((path) => path && existsSync(path)) ?? findProgram('yt-dlp');
   if (found) return found;
 
   const digest = DIGESTS[name];
   if (!digest) {
-    throw missing('yt-dlp is not installed. Install it and set YTDLP_PATH to the program.');
+    throw missing(`yt-dlp is not installed. ${installAdvice('yt-dlp')}`);
   }
   const release = `https://github.com/yt-dlp/yt-dlp/releases/download/${YTDLP_VERSION}/${name}`;
   const response = await fetchPublicly(release);
