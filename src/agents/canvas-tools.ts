@@ -147,7 +147,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
 
     const { changes, createdNodeIds, appliedOperations, warnings } = result;
     const before = new Set(canvas.getState().nodes);
-    canvas.edit(changes);
+    canvas.editForAgent(changes);
     leaveUnfinished(canvas.getState().nodes.filter((node) => !before.has(node)));
     remember(createdNodeIds, movableNodeIds);
     const queued =

@@ -35,6 +35,21 @@ export function remember(
 }
 
 /**
+ * The history after an edit by an agent. What the person has just undone can still be redone, together
+ * with this edit: it may contain paid pictures.
+ */
+export function rememberAgentEdit(
+  history: History,
+  before: CanvasDocument,
+  after: CanvasDocument,
+  changes: readonly CanvasChange[],
+): History {
+  const { past, mark } = remember(history, before, after);
+  const hasFuture = history.future.length > 0 && isEdited(before, after);
+  return { past, mark, future: hasFuture ? amendHistory(history, changes).future : history.future };
+}
+
+/**
  * The history after a change that the person didn't make, such as a result or a status. It is applied to
  * all remembered states, so that undo can't remove a paid picture.
  */

@@ -42,6 +42,25 @@ test('undo takes back what the person did, never a result that arrived since', (
   expect(canvas.getNode('a')).toMatchObject({ prompt: 'a fox', resultUrl: '/fox.png' });
 });
 
+test('what an agent does after an undo leaves the way forward to paid pictures', () => {
+  const canvas = canvasWith(node('old'));
+  canvas.editForAgent([{ kind: 'add', nodes: [node('boat')] }]);
+  canvas.amend({ kind: 'patch', id: 'boat', patch: { status: 'success', resultUrl: '/boat.png' } });
+  canvas.undo();
+  canvas.editForAgent([{ kind: 'add', nodes: [node('rain')] }]);
+  const ids = () => canvas.getState().nodes.map(({ id }) => id);
+  expect(ids()).toEqual(['old', 'rain']);
+
+  canvas.redo();
+  expect(ids()).toEqual(['old', 'boat', 'rain']);
+  expect(canvas.getNode('boat')?.resultUrl).toBe('/boat.png');
+  canvas.undo();
+  canvas.undo();
+  expect(ids()).toEqual(['old']);
+  canvas.edit({ kind: 'add', nodes: [node('own')] });
+  expect(canvas.redo()).toBe(false);
+});
+
 test('what is put right by itself is no change of the project and no step', () => {
   const canvas = canvasWith(node('a', { resolution: '9K' }));
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'a fox' } });

@@ -7,7 +7,15 @@ import {
   type CanvasDocument,
   EMPTY_DOCUMENT,
 } from './document.ts';
-import { amendHistory, EMPTY_HISTORY, type History, redo, remember, undo } from './history.ts';
+import {
+  amendHistory,
+  EMPTY_HISTORY,
+  type History,
+  redo,
+  remember,
+  rememberAgentEdit,
+  undo,
+} from './history.ts';
 import { indexNodes } from './node-index.ts';
 
 export interface Connection {
@@ -148,6 +156,14 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       const before = documentOf(state);
       const after = applyChanges(before, [changes].flat() as CanvasChange[]);
       commit(state, after, remember(state.history, before, after, mark));
+    },
+
+    /** A change by an agent, which undo takes back. It doesn't cut off what the person has undone. */
+    editForAgent(changes: readonly CanvasChange[]) {
+      const state = getState();
+      const before = documentOf(state);
+      const after = applyChanges(before, changes);
+      commit(state, after, rememberAgentEdit(state.history, before, after, changes));
     },
 
     /**
