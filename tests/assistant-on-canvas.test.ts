@@ -192,3 +192,21 @@ test('from a panel one takes back what was done on the canvas, and deletes nothi
   await find('history-close').click();
   await expect.poll(() => card('lake').count()).toBe(1);
 });
+
+test('whoever stops the assistant reads what goes on, and where to stop it', async () => {
+  const { window } = running.application;
+  const slow = { route: 'POST /v1/images/generations', delayMs: 60_000, times: 1 };
+  const faults = `${running.profile.gateway.url}/sandbox/faults`;
+  await fetch(faults, { method: 'POST', body: JSON.stringify(slow) });
+  await find('ask-morly-button').click();
+  const update = { nodeType: 'Image', target: { nodeId: 'lake' }, patch: { prompt: 'A lake' } };
+  await letAssistantCall({ name: 'updateNodes', input: { updates: [update] } }, makeLake);
+  await find('new-agent-generation-approve').click();
+  await find('generation-loader').waitFor();
+  await find('new-agent-cancel-run').click();
+  const notice = window.getByText('1 generation goes on. To stop it, open the queue');
+  await notice.waitFor();
+  await find('queue-history-button').click();
+  await find('queue-cancel-button').click();
+  await notice.waitFor({ state: 'detached' });
+});

@@ -13,6 +13,7 @@ import { CanvasOperation, describeProblem } from '../document/transactions/trans
 import { nameCopy } from '../document/transactions/update-nodes.ts';
 import type { QueueRequest } from '../queue/plan-request.ts';
 import type { Queue } from '../queue/queue.ts';
+import type { QueueJob } from '../queue/queue-job.ts';
 import { type AskedNodes, keepWhatIsLeft, noteAskedNodes } from './asked-nodes.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
 
@@ -205,7 +206,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       autoStart,
       failurePolicy,
       origin: 'agent',
-      runId: `queue-run-${callId}`,
+      runId: queueRunOf(callId),
     };
     const refusals = dependencies.queue.foresee(request).flatMap(describeRefusal);
     if (refusals.length > 0) {
@@ -309,6 +310,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     getRecentlyCreatedNodeIds: () => recall().latest.map(({ id }) => id),
   };
 }
+
+const queueRunOf = (callId: string) => `queue-run-${callId}`;
+
+/** Whether a run of an agent has asked for this generation. */
+export const isQueuedBy = (agentRunId: string, { runId, releasedBy = '' }: QueueJob) =>
+  [runId, releasedBy].some((id) => id.startsWith(queueRunOf(`${agentRunId}-`)));
 
 type Question = Pick<ToolCall, 'toolName' | 'input'>;
 

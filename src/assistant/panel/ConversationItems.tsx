@@ -1,6 +1,11 @@
 import { memo, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
+import { countWithNoun } from '../../../shared/count.ts';
+import { isQueuedBy } from '../../agents/canvas-tools.ts';
 import { focusCanvasConnection, focusCanvasNode } from '../../canvas/view/focus.ts';
+import { generationQueue } from '../../queue/index.ts';
+import { isLive } from '../../queue/queue-job.ts';
 import { Notice } from '../../ui/notice.tsx';
 import { assistant } from '../assistant.ts';
 import { ConversationEntry } from '../chat/Conversation.tsx';
@@ -131,11 +136,31 @@ function LiveTrace() {
           />
         </ConversationEntry>
       )}
+      <StillGenerating />
       {error && (
         <ConversationEntry messageId="agent-error">
           <Notice testId="new-agent-error">{error}</Notice>
         </ConversationEntry>
       )}
     </>
+  );
+}
+
+/** After a run was stopped: the generations that it has started and that go on, and cost money. */
+function StillGenerating() {
+  const runId = useConversation((state) => state.stoppedRunId);
+  const count = useStore(
+    generationQueue.store,
+    ({ jobs }) =>
+      (runId && jobs.filter((job) => isLive(job) && isQueuedBy(runId, job)).length) || 0,
+  );
+  if (count === 0) return null;
+  return (
+    <ConversationEntry messageId="agent-still-generating">
+      <Notice testId="agent-still-generating">
+        {countWithNoun(count, 'generation goes on', 'generations go on')}. To stop{' '}
+        {count === 1 ? 'it' : 'them'}, open the queue in the lower left corner.
+      </Notice>
+    </ConversationEntry>
   );
 }

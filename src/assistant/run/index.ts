@@ -83,6 +83,7 @@ export function createAssistant(
       tasks: [{ id: 'start', text: start, status: 'running' }],
       reasoningText: '',
       error: undefined,
+      stoppedRunId: undefined,
       isRunning: true,
       unsentTurn: undefined,
     });
@@ -167,6 +168,7 @@ export function createAssistant(
     const stopped = { type: 'run_cancelled', runId, eventId: '', createdAt: '' } as const;
     setState(({ tasks }) => ({ tasks: followProgress(tasks, stopped) }));
     follower.end(runId);
+    setState({ stoppedRunId: run?.runId });
     if (run) stoppedRuns.stop(run.runId);
   }
 

@@ -46,6 +46,7 @@ export function readConversation(
     conversationId: conversationOf(run),
     error: undefined,
     isRunning: isActive,
+    stoppedRunId: undefined,
     unsentTurn: undefined,
   };
   if (!isActive) {

@@ -34,6 +34,8 @@ export interface AssistantState extends AssistantSettings {
   error: string | undefined;
   isRunning: boolean;
   run: FollowedRun | undefined;
+  /** The run that the person has stopped last. Its generations may still go on. */
+  stoppedRunId: string | undefined;
   /** The order number for the next message or tool card. */
   nextOrder: number;
   /** A message that waits for the person's agreement to how the assistant handles data. */
@@ -60,6 +62,7 @@ export const emptyConversation = () => ({
   error: undefined,
   isRunning: false,
   run: undefined,
+  stoppedRunId: undefined,
   nextOrder: 0,
   unsentTurn: undefined,
 });
