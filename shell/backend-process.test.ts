@@ -44,8 +44,10 @@ class PretendedChild extends EventEmitter {
 
 function supervise(options: { outsideAddress?: string } = {}) {
   const children: PretendedChild[] = [];
+  const notices: string[] = [];
   const backend = createBackendProcess({
     capabilityToken: 'capability',
+    onNotice: (text) => notices.push(text),
     spawnBackend: () => {
       const child = new PretendedChild();
       children.push(child);
@@ -53,7 +55,7 @@ function supervise(options: { outsideAddress?: string } = {}) {
     },
     ...options,
   });
-  return { backend, children, newest: () => children.at(-1)! };
+  return { backend, children, notices, newest: () => children.at(-1)! };
 }
 
 test('callers share one start, and the ready line may come in pieces', async () => {
@@ -222,14 +224,17 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
     join(folder, 'server/index.ts'),
     `const { PORT, LIBRARY_DIR, MORLAVEX_CONFIG_DIR, APP_ENV }: NodeJS.ProcessEnv = process.env;
      console.error(PORT, LIBRARY_DIR, MORLAVEX_CONFIG_DIR, APP_ENV, process.cwd());
+     process.send?.({ notice: 'Please note' });
      console.log('Backend server running on http://localhost:4321');
      process.stdin.once('close', () => process.exit()).resume();`,
   );
   vi.stubEnv('APP_ENV', '');
   try {
     let child: ChildProcess | undefined;
+    const onNotice = vi.fn();
     const backend = createBackendProcess({
       capabilityToken: 'capability',
+      onNotice,
       spawnBackend: () => {
         child = spawnBackend({
           isPackaged: false,
@@ -247,6 +252,7 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
       '[Backend] stderr:',
       `0 /library ${join('/user', 'config')} local ${folder}`,
     );
+    await vi.waitFor(() => expect(onNotice).toHaveBeenCalledWith('Please note'));
     const ended = once(child!, 'exit');
     child!.stdin!.end();
     expect(await ended).toEqual([0, null]);
@@ -254,4 +260,14 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
   } finally {
     vi.unstubAllEnvs();
   }
+});
+
+test('shows the notices that the backend sends, but no words of its log', async () => {
+  const { backend, newest, notices } = supervise();
+  const started = backend.ensureBackendProcess();
+  newest().stderr.write('[Notice] Your licence has ended. Pay at https://example.com\n');
+  newest().emit('message', { notice: 'The database was damaged.' });
+  await newest().isReady();
+  await started;
+  expect(notices).toEqual(['The database was damaged.']);
 });

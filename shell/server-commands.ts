@@ -18,7 +18,10 @@ interface BackendPlace extends Place {
  * closes.
  */
 export const spawnBackend = (place: BackendPlace) =>
-  spawnServer(place, 'index', [], { stdio: 'pipe', env: backendEnvironment(place) });
+  spawnServer(place, 'index', [], {
+    stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
+    env: backendEnvironment(place),
+  });
 
 /** Starts the process that answers the page's requests. It ends when its fourth pipe closes. */
 export const spawnMessageProcess = (place: Place) =>
@@ -27,7 +30,7 @@ export const spawnMessageProcess = (place: Place) =>
     place.isPackaged ? 'messages' : 'ipc/index',
     [place.libraryDir, place.userDataFolder],
     {
-      stdio: ['ignore', 'inherit', 'pipe', 'overlapped'],
+      stdio: ['ignore', 'inherit', 'pipe', 'overlapped', 'ipc'],
       env: commonEnvironment(place),
     },
   );

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { messageOf } from '../shared/failure.ts';
+import { fieldsOf } from '../shared/fields.ts';
 
 const MAX_RESTARTS = 5;
 /**
@@ -10,7 +11,6 @@ const MAX_RESTARTS = 5;
  */
 const STEADY_AFTER_MS = 60_000;
 const END_PATIENCE_MS = 10_000;
-const NOTICE_LINE = /^\[Notice\] (.+)/;
 
 interface SupervisedProcess<Ready> {
   /** The name of the process in the log. */
@@ -74,9 +74,9 @@ export function createSupervisor<Ready>({
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       console.error(`[${name}] stderr:`, text.trim());
     });
-    onLine(child.stderr, (line) => {
-      const notice = NOTICE_LINE.exec(line)?.[1];
-      if (notice) onNotice?.(notice);
+    child.on('message', (message) => {
+      const { notice } = fieldsOf(message);
+      if (typeof notice === 'string') onNotice?.(notice);
     });
     const value = await becomeReady(child);
     readyAt = performance.now();

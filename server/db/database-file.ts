@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
 import { fileStamp } from '../utils/files.ts';
+import { tellUser } from '../utils/tell-user.ts';
 
 const OPTIONS = { timeout: 5000, enableForeignKeyConstraints: true };
 const INTEGRITY_FAILURE = 'SQLite integrity check failed:';
@@ -33,9 +34,8 @@ export function openWithRecovery(path: string, backupsDir: string): DatabaseSync
   const aside = `${path}.corrupt-${stamp}`;
   renameSync(path, aside);
   removeLog(path);
-  // The shell shows this line to the user.
-  console.error(
-    `[Notice] The library's database was damaged. It was kept as ${basename(aside)}, and an empty one takes its place. Your projects and media are not affected.`,
+  tellUser(
+    `The library's database was damaged. It was kept as ${basename(aside)}, and an empty one takes its place. Your projects and media are not affected.`,
   );
   return new DatabaseSync(path, OPTIONS);
 }

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
@@ -37,3 +37,21 @@ test('says what it tried when no folder can be used', () => {
     `Unable to find a writable library directory. Tried: ${join(root, 'file/y')}, ${join(root, 'file/.morlavex/library')}`,
   );
 });
+
+test.skipIf(process.platform === 'win32')(
+  'keeps other users out, unless the user has let them in',
+  () => {
+    const permissions = (folder: string) => statSync(join(root, folder)).mode & 0o777;
+    for (const folder of ['open', 'shared']) {
+      mkdirSync(join(root, folder));
+      chmodSync(join(root, folder), 0o755);
+    }
+    for (const given of ['shared', 'new']) {
+      vi.stubEnv('LIBRARY_DIR', join(root, given));
+      resolveLibraryDir(join(root, 'unused'));
+    }
+    vi.stubEnv('LIBRARY_DIR', '');
+    resolveLibraryDir(join(root, 'open'));
+    expect(['shared', 'new', 'open'].map(permissions)).toEqual([0o755, 0o700, 0o700]);
+  },
+);

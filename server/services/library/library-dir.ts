@@ -1,6 +1,8 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+
+const OWNER_ONLY = 0o700;
 
 /** The subfolders that are created in every library. */
 const LIBRARY_FOLDERS = [
@@ -26,12 +28,25 @@ export function resolveLibraryDir(defaultDir: string): string {
   if (given && chosen !== given) {
     console.warn(`[Library] LIBRARY_DIR not writable (${given}); using ${chosen}`);
   }
+  if (chosen !== given) closeToOthers(chosen);
   return chosen;
+}
+
+/**
+ * Keeps other users of this computer out of a library that an earlier version has left open. A
+ * folder that the user has named keeps its permissions, since it may be shared on purpose.
+ */
+function closeToOthers(folder: string) {
+  try {
+    chmodSync(folder, OWNER_ONLY);
+  } catch {
+    // Some disks have no permissions, and somebody else's folder can't be changed.
+  }
 }
 
 function isUsable(folder: string) {
   try {
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: OWNER_ONLY });
     accessSync(folder, constants.R_OK | constants.W_OK);
     return true;
   } catch {

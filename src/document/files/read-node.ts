@@ -120,6 +120,12 @@ const providerGeneration = z.looseObject({
   statefulEditable: flag,
 });
 
+/** Details are shown and compared as text, which not every object can become. */
+const errorDetails = z.catchall(
+  z.object({ providerId: label }),
+  optional(z.union([z.string(), z.number(), z.boolean()])),
+);
+
 const fields = {
   id: z.catch(nodeId, () => crypto.randomUUID()),
   type: z.enum(NodeType),
@@ -215,7 +221,7 @@ const fields = {
   referenceSourcePrompt: text,
 
   errorMessage: text,
-  generationErrorDetails: optional(z.looseObject({ providerId: label })),
+  generationErrorDetails: optional(errorDetails),
   generationJobId: label,
   generationStartTime: time,
   generationSettledAt: time,
