@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { DesktopAuthScreen } from './screens/sign-in/desktop-auth-screen.tsx';
-import { UnaskedSignInDialog } from './screens/sign-in/unasked-sign-in-dialog.tsx';
+import { OfferedSignInDialog } from './screens/sign-in/offered-sign-in-dialog.tsx';
 import { isAccountReady } from './session/session-state.ts';
 import { useDesktopAuth } from './session/use-desktop-auth.ts';
 
@@ -36,11 +36,11 @@ export function DesktopAuthGate() {
       ) : (
         <DesktopAuthScreen {...screen} phase={auth.phase} error={auth.error} isBusy={auth.isBusy} />
       )}
-      {auth.unaskedSignIn && (
-        <UnaskedSignInDialog
-          account={auth.unaskedSignIn.account}
+      {auth.offeredSignIn && (
+        <OfferedSignInDialog
+          account={auth.offeredSignIn.account}
           current={auth.firebaseUser && (auth.firebaseUser.email ?? 'somebody else')}
-          onDecide={auth.decideUnaskedSignIn}
+          onDecide={auth.decideOfferedSignIn}
         />
       )}
     </>

@@ -58,7 +58,7 @@ describe('nothing stops anybody around the canvas', () => {
     'a link that nobody asked for': async () => {
       const second = startShell(running.profile, 'morlavex-dev://auth?customToken=a');
       onTestFinished(() => void second.kill('SIGKILL'));
-      await find('unasked-sign-in').waitFor();
+      await find('offered-sign-in').waitFor();
     },
   });
 });

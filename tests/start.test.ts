@@ -61,12 +61,12 @@ test('a second start hands its sign-in link to the window that is open', async (
   onTestFinished(() => void second.kill('SIGKILL'));
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
-  const question = application.window.getByTestId('unasked-sign-in');
+  const question = application.window.getByTestId('offered-sign-in');
   await question.getByText('Sign in as grace@example.com?').waitFor();
   await expect
     .poll(() => application.window.evaluate('document.activeElement.innerText'))
     .toBe('Stay signed out');
-  await question.getByTestId('unasked-sign-in-accept').click();
+  await question.getByTestId('offered-sign-in-accept').click();
   await application.window.getByTestId('account-button').click();
   await application.window.getByTestId('account-email').getByText('grace').waitFor();
   expect(application.log()).not.toContain(token);

@@ -21,8 +21,8 @@ export interface SessionState {
   /** The technical text of the last error. */
   error: string | null;
   isBusy: boolean;
-  /** A sign-in link that was opened without a request from here. It waits for the person's decision. */
-  unaskedSignIn: { link: BrowserAuthPayload; account: string | null } | null;
+  /** A sign-in link from the browser that waits for the person's decision, with the account it names. */
+  offeredSignIn: { link: BrowserAuthPayload; account: string | null } | null;
 }
 
 export const noAccount = { session: null, entitlement: unknownAccount, isConfirmed: false };
@@ -33,7 +33,7 @@ export const initialState: SessionState = {
   firebaseUser: null,
   error: null,
   isBusy: false,
-  unaskedSignIn: null,
+  offeredSignIn: null,
 };
 
 /** Whether the account can be used. A loaded account stays usable while it is loaded again. */

@@ -262,8 +262,8 @@ test('a wrong password brings the form back', async () => {
   });
 });
 
-test('Google sign-in waits for its link and takes it once', async () => {
-  const { state, cloud, hosted, openLink, signInBrowser } = await openWindow();
+test('Google sign-in waits for its link, asks about the account and takes the link once', async () => {
+  const { state, cloud, hosted, openLink, signInBrowser, decideOfferedSignIn } = await openWindow();
   await signInBrowser();
   expect(cloud.openExternal).toHaveBeenCalledWith(
     'https://site.example/login?source=desktop&provider=google&returnScheme=morlavex',
@@ -274,18 +274,12 @@ test('Google sign-in waits for its link and takes it once', async () => {
   openLink(link);
   openLink(link);
   await settle();
-  expect(hosted.enterWithToken.mock.calls).toEqual([['token-of-mira']]);
-  expect(state()).toMatchObject({ phase: 'account_ready', isBusy: false, unaskedSignIn: null });
-});
-
-test('a link that comes long after the browser was opened is asked about', async () => {
-  const { state, hosted, openLink, signInBrowser } = await openWindow();
-  await signInBrowser();
-  await vi.advanceTimersByTimeAsync(6 * 60_000);
-  openLink({ customToken: 'token-of-eve' });
-  await settle();
-  expect(state().unaskedSignIn).toMatchObject({ account: 'eve@example.com' });
+  expect(state().offeredSignIn).toMatchObject({ account: 'mira@example.com' });
   expect(hosted.enterWithToken).not.toHaveBeenCalled();
+  await decideOfferedSignIn(true);
+  await settle();
+  expect(hosted.enterWithToken.mock.calls).toEqual([['token-of-mira']]);
+  expect(state()).toMatchObject({ phase: 'account_ready', isBusy: false, offeredSignIn: null });
 });
 
 test.each([
@@ -296,47 +290,47 @@ test.each([
   },
   { name: 'a worthless token', link: { idToken: 'junk' }, account: null },
 ])('a link nobody asked for, with $name, waits for the user', async ({ link, account }) => {
-  const { state, cloud, openLink, decideUnaskedSignIn } = await openWindow({ signedIn: 'mira' });
+  const { state, cloud, openLink, decideOfferedSignIn } = await openWindow({ signedIn: 'mira' });
   openLink({ customToken: '  ' });
   await settle();
-  expect(state().unaskedSignIn).toBeNull();
+  expect(state().offeredSignIn).toBeNull();
 
   openLink(link);
   await settle();
-  expect(state()).toMatchObject({ phase: 'account_ready', unaskedSignIn: { link, account } });
-  await decideUnaskedSignIn(false);
+  expect(state()).toMatchObject({ phase: 'account_ready', offeredSignIn: { link, account } });
+  await decideOfferedSignIn(false);
   expect(state()).toMatchObject({
     session: { user: { firebaseUid: 'mira' } },
-    unaskedSignIn: null,
+    offeredSignIn: null,
   });
   expect(cloud.clearManagedCredentials).not.toHaveBeenCalled();
 });
 
 test('a link nobody asked for signs nobody in either where nobody is signed in', async () => {
-  const { state, hosted, openLink, decideUnaskedSignIn } = await openWindow();
+  const { state, hosted, openLink, decideOfferedSignIn } = await openWindow();
   const link = { customToken: 'token-of-eve' };
   openLink(link);
   await settle();
-  expect(state()).toMatchObject({ phase: 'signed_out', unaskedSignIn: { link } });
-  await decideUnaskedSignIn(false);
+  expect(state()).toMatchObject({ phase: 'signed_out', offeredSignIn: { link } });
+  await decideOfferedSignIn(false);
   expect(hosted.enterWithToken).not.toHaveBeenCalled();
 
   openLink(link);
   await settle();
-  await decideUnaskedSignIn(true);
+  await decideOfferedSignIn(true);
   await settle();
-  expect(state()).toMatchObject({ phase: 'account_ready', unaskedSignIn: null });
+  expect(state()).toMatchObject({ phase: 'account_ready', offeredSignIn: null });
 });
 
 test('an account that may not go yet stays, whoever asks, and the link can be used later', async () => {
-  const { state, openLink, decideUnaskedSignIn, beforeLeaving, signOut } = await openWindow({
+  const { state, openLink, decideOfferedSignIn, beforeLeaving, signOut } = await openWindow({
     signedIn: 'mira',
   });
   const user = () => state().session?.user?.firebaseUid;
   const followLink = async () => {
     openLink({ customToken: 'token-of-noor' });
     await settle();
-    await decideUnaskedSignIn(true);
+    await decideOfferedSignIn(true);
     await settle();
   };
   const release = beforeLeaving(async () => false);

@@ -12,7 +12,6 @@ export interface BrowserSignInSettings {
 /** The sign-in screen shows this text unchanged. */
 export const GOOGLE_NEEDS_APPLICATION =
   'Signing in with Google needs the Morlavex desktop application. Use your email and password here.';
-const LONGEST_BROWSER_SIGN_IN_MS = 5 * 60_000;
 
 /** The actions for signing in and out. */
 export function createSignInActions(
@@ -23,8 +22,6 @@ export function createSignInActions(
 ) {
   const { getState, setState } = store;
   let newestAttempt = 0;
-  /** Until this time, a link from the browser is taken as the answer to "Continue with Google". */
-  let linkExpectedUntil = 0;
   /** The last used sign-in link, since the shell may deliver the same one twice. */
   let usedLink: string | undefined;
   /**
@@ -89,7 +86,6 @@ export function createSignInActions(
         // receive.
         if (!hasWayBack) throw new Failure(GOOGLE_NEEDS_APPLICATION);
         setState({ phase: 'authenticating' });
-        linkExpectedUntil = Date.now() + LONGEST_BROWSER_SIGN_IN_MS;
         const scheme = encodeURIComponent(returnScheme);
         return cloud.openExternal(
           `${websiteBaseUrl}/login?source=desktop&provider=google&returnScheme=${scheme}`,
@@ -108,8 +104,8 @@ export function createSignInActions(
 
     /**
      * Handles a sign-in link from the browser. Any web page can open such a link and so sign a person in
-     * to a stranger's account, where their work would be visible. So the link counts only if the person
-     * has just asked for it, or confirms it.
+     * to a stranger's account, where their work would be visible. Nothing in the link shows that it
+     * answers a sign-in from here, so the person always has to confirm the account.
      */
     async acceptBrowserAuth(payload: BrowserAuthPayload) {
       const customToken = payload.customToken?.trim();
@@ -118,17 +114,14 @@ export function createSignInActions(
       if (!link || link === usedLink) return;
       usedLink = link;
       const request = customToken ? { customToken } : { idToken };
-      const isExpected = getState().phase === 'authenticating' && Date.now() < linkExpectedUntil;
-      linkExpectedUntil = 0;
-      if (isExpected) return follow(request);
       const account = customToken ? await signIn.ownerOf(customToken) : null;
-      setState({ unaskedSignIn: { link: request, account } });
+      setState({ offeredSignIn: { link: request, account } });
     },
 
-    async decideUnaskedSignIn(isWanted: boolean) {
-      const { unaskedSignIn } = getState();
-      setState({ unaskedSignIn: null });
-      if (isWanted && unaskedSignIn) await follow(unaskedSignIn.link);
+    async decideOfferedSignIn(isWanted: boolean) {
+      const { offeredSignIn } = getState();
+      setState({ offeredSignIn: null });
+      if (isWanted && offeredSignIn) await follow(offeredSignIn.link);
       else usedLink = undefined;
     },
 

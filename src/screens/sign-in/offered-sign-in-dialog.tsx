@@ -1,7 +1,7 @@
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 
-interface UnaskedSignInDialogProps {
+interface OfferedSignInDialogProps {
   /** The account that the link would sign in. */
   account: string | null;
   /** The account that is signed in now. */
@@ -9,8 +9,8 @@ interface UnaskedSignInDialogProps {
   onDecide(isWanted: boolean): void;
 }
 
-/** Asks whether to accept a sign-in link that was opened although nobody had started to sign in here. */
-export const UnaskedSignInDialog = ({ account, current, onDecide }: UnaskedSignInDialogProps) => (
+/** Asks whether to accept a sign-in link from the browser, which any web page can open. */
+export const OfferedSignInDialog = ({ account, current, onDecide }: OfferedSignInDialogProps) => (
   <Dialog
     title={account ? `Sign in as ${account}?` : 'Sign in with a link?'}
     text={
@@ -18,16 +18,16 @@ export const UnaskedSignInDialog = ({ account, current, onDecide }: UnaskedSignI
         A link from your browser wants to sign this window in
         {account ? ` as ${account}` : ' with an account that it does not name'}.{' '}
         {current && `You are signed in as ${current}. `}
-        If you did not ask for this, refuse: whatever you make in somebody else’s account is theirs.
+        If this is not your account, refuse: whatever you make in somebody else’s account is theirs.
       </>
     }
-    testId="unasked-sign-in"
+    testId="offered-sign-in"
     onCancel={() => onDecide(false)}
   >
-    <Button testId="unasked-sign-in-accept" onClick={() => onDecide(true)}>
+    <Button testId="offered-sign-in-accept" onClick={() => onDecide(true)}>
       Use the link
     </Button>
-    <Button testId="unasked-sign-in-refuse" look="primary" onClick={() => onDecide(false)}>
+    <Button testId="offered-sign-in-refuse" look="primary" onClick={() => onDecide(false)}>
       {current ? 'Stay signed in' : 'Stay signed out'}
     </Button>
   </Dialog>
