@@ -76,7 +76,7 @@ export function isPublicAddress(address: string) {
   return parsed.kind() === 'ipv4' || first >> 5 === 0b001;
 }
 
-const refusal = (host: string) =>
+export const refusal = (host: string) =>
   new Failure(`${host} is no public address`, { code: 'ADDRESS_NOT_PUBLIC' });
 
 /** Resolves a name like `dns.lookup`, but fails if any of its addresses isn't public. */

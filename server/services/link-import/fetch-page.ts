@@ -1,6 +1,6 @@
 import { type Dispatcher, ProxyAgent, type RequestInit, type Response } from 'undici';
-import { isPrivateOrLocalHostname } from '../../../shared/link-urls.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
+import { refuseBehindProxy, userProxy } from '../../utils/user-proxy.ts';
 
 export const USER_AGENT =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 Chrome/126 Safari/537.36';
@@ -15,22 +15,14 @@ export const FETCH_TIMEOUT_MS = 4000;
 const MAX_JSON_BYTES = 4 * 1024 ** 2;
 const PAGE = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8';
 
-/** The user's own proxy, which may be their only way to the web. */
-export function userProxy() {
-  const address = (process.env.YTDLP_PROXY || process.env.HTTPS_PROXY)?.trim();
-  return address && !address.includes('://') ? `http://${address}` : address || undefined;
-}
-
 let proxy: { address: string; agent: Dispatcher } | undefined;
 
-/**
- * Refuses private addresses before a request goes through the proxy. The proxy often runs on the
- * user's own computer, so a redirect could otherwise reach that computer.
- */
 const refuseInside: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
-  const { hostname } = new URL(String(options.origin));
-  if (isPrivateOrLocalHostname(hostname)) throw new Error(`${hostname} is no public address`);
-  return dispatch(options, handler);
+  refuseBehindProxy(new URL(String(options.origin)).hostname).then((refusal) => {
+    if (refusal) handler.onResponseError?.(undefined as never, refusal);
+    else dispatch(options, handler);
+  });
+  return true;
 };
 
 /** Fetches an address that was found through a link. */

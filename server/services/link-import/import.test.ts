@@ -41,12 +41,18 @@ async function openLibrary(pages: Record<string, WebPage> = {}) {
 }
 
 /** Replaces yt-dlp by a shell script, which gets the download's folder as $FOLDER. */
-function scriptYtDlp(script: string) {
+function scriptYtDlp(script: string, version = '2026.01.01') {
   const folder = temporaryFolder('yt-dlp');
   const path = join(folder, 'yt-dlp');
   writeFileSync(
     path,
-    `#!/bin/sh\ncase "$*" in *--dump-single-json*) echo '{"title":"Boats"}'; exit;; esac\n${script}\n`,
+    `#!/bin/sh
+    case "$*" in
+      *--version*) echo ${version}; exit;;
+      *--dump-single-json*) echo '{"title":"Boats"}'; exit;;
+    esac
+    ${script}
+    `,
   );
   chmodSync(path, 0o755);
   writeFileSync(join(folder, 'clip.mp4'), clip);
@@ -153,6 +159,30 @@ test('cookies that can’t be read are left out', async () => {
   const labels = progress.map(({ label }) => label);
   expect(labels).toContain('Using browser cookies');
   expect(labels).toContain('Retrying without browser cookies');
+});
+
+test.each([
+  ['2023.03.04', false],
+  ['2023.07.06', true],
+  ['a version of its own', false],
+])('yt-dlp %s is given cookies: %s', async (version, isGiven) => {
+  scriptYtDlp(
+    'case "$*" in *--cookies*) cp $MEDIA/clip.mp4 a.mp4;; *) echo "ERROR: login required" >&2; exit 1;; esac',
+    version,
+  );
+  vi.stubEnv('YTDLP_COOKIES_FROM_BROWSER', 'firefox');
+  const { bring } = await openLibrary();
+  const answer = await bring('http://boats.example/post').catch(({ message }) => message);
+  if (isGiven) expect(answer).toMatchObject({ mediaType: 'video' });
+  else expect(answer).toContain('Update yt-dlp, then retry.');
+});
+
+test('the password of the proxy isn’t in the list of processes', async () => {
+  scriptYtDlp('cp $MEDIA/clip.mp4 a.mp4; echo "$*" "$https_proxy" > $MEDIA/seen');
+  const { bring, proxy } = await openLibrary();
+  vi.stubEnv('YTDLP_PROXY', proxy.replace('//', '//ada:s3cret@'));
+  await bring('http://boats.example/post');
+  expect(readFileSync(join(process.env.MEDIA!, 'seen'), 'utf8')).not.toContain('s3cret');
 });
 
 test('a proxy on this computer doesn’t lead a preview back to it', async () => {

@@ -28,10 +28,18 @@ const isDecryptionFault = (details: string) =>
 
 const LONGEST = 420;
 
+interface Attempt {
+  url: string;
+  usedCookies: boolean;
+  source?: string;
+  /** Whether cookies were kept back because this version would also send them to other sites. */
+  isOutdated?: boolean;
+}
+
 /** Turns yt-dlp's last output into one sentence for people. */
 export function friendlyYtDlpError(
   said: string,
-  { usedCookies, source, url }: { usedCookies: boolean; source?: string; url: string },
+  { usedCookies, source, isOutdated, url }: Attempt,
 ) {
   const details = said.replace(/\s+/g, ' ').trim();
   const service = readLink(url)?.service;
@@ -48,6 +56,9 @@ export function friendlyYtDlpError(
       : 'This link did not expose a downloadable video format. Try another quality or a different public URL.';
   }
   if (isLoginWall(details)) {
+    if (isOutdated) {
+      return 'This site requires a logged-in browser session, and your yt-dlp is too old to be given its cookies. Update yt-dlp, then retry.';
+    }
     // The cookies of browsers aren't used there, so a sign-in in the browser would change nothing.
     if (service === 'youtube' && !usedCookies) {
       return 'YouTube refused this download. Try again later or from another network, or export a cookies.txt file into your Morlavex folder.';

@@ -7,6 +7,7 @@ import { APPLICATION_FOLDER } from '../../application-folder.ts';
 import { writeFileAtomic } from '../../utils/files.ts';
 import { findProgram, installAdvice } from '../../utils/installed-programs.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
+import { runProgram } from '../../utils/run-program.ts';
 
 const YTDLP_VERSION = '2026.08.19';
 /**
@@ -52,6 +53,18 @@ export async function resolveYtDlpPath() {
   writeFileAtomic(own, bytes);
   chmodSync(own, 0o755);
   return own;
+}
+
+/** The first version that sends cookies only to the site that they belong to. */
+const FIRST_CAREFUL_VERSION = '2023.07.06';
+
+/** Whether the program may be given cookies. */
+export async function isCarefulWithCookies(program: string) {
+  const options = { label: 'yt-dlp', timeoutMs: 30_000 };
+  const version = await runProgram(program, ['--ignore-config', '--version'], options).catch(
+    () => '',
+  );
+  return /^\d{4}\.\d\d\.\d\d/.test(version) && version >= FIRST_CAREFUL_VERSION;
 }
 
 const missing = (message: string) =>

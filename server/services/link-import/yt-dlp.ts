@@ -2,12 +2,12 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
-import { userProxy } from './fetch-page.ts';
+import { userProxy } from '../../utils/user-proxy.ts';
 import type { Report } from './media-mirrors.ts';
 import { MAX_DOWNLOAD_BYTES, runYtDlp } from './run-yt-dlp.ts';
 import { resolveYtDlpCookieArgs, type YtDlpCookieArgs } from './yt-dlp-cookies.ts';
 import { friendlyYtDlpError } from './yt-dlp-errors.ts';
-import { resolveYtDlpPath } from './yt-dlp-program.ts';
+import { isCarefulWithCookies, resolveYtDlpPath } from './yt-dlp-program.ts';
 
 const PROBE_TIMEOUT_MS = 90_000;
 const DOWNLOAD_TIMEOUT_MS = 8 * 60_000;
@@ -47,11 +47,12 @@ export async function createYtDlp(order: Download) {
   const { link, source, folder, isGallery, signal, report } = order;
   const program = await resolveYtDlpPath();
   let cookies: YtDlpCookieArgs = await resolveYtDlpCookieArgs(source, folder);
+  const isOutdated = cookies.args.length > 0 && !(await isCarefulWithCookies(program));
+  if (isOutdated) cookies = { args: [], label: 'Going on without cookies: yt-dlp is too old' };
   const { FFMPEG_PATH } = process.env;
-  const personal = userProxy();
-  // Without a proxy, a page could make yt-dlp send requests to this computer or its local network.
-  const own = personal ? undefined : await startPublicProxy();
-  const env = environmentFor(personal ?? own!.url, folder);
+  // Without this proxy, a page could make yt-dlp send requests to this computer or its local network.
+  const proxy = await startPublicProxy(userProxy());
+  const env = environmentFor(proxy.url, folder);
   let oversized = 0;
 
   const run = (args: readonly string[], timeoutMs: number, onLine?: (line: string) => void) =>
@@ -62,19 +63,12 @@ export async function createYtDlp(order: Download) {
       timeoutMs,
       signal,
       onLine,
-      args: [
-        '--ignore-config',
-        ...PROXIED_ONLY,
-        ...args,
-        ...(personal ? ['--proxy', personal] : []),
-        ...cookies.args,
-        '--',
-        source,
-      ],
+      args: ['--ignore-config', ...PROXIED_ONLY, ...args, ...cookies.args, '--', source],
       wordFailure: (details) =>
         friendlyYtDlpError(details, {
           usedCookies: cookies.args.length > 0,
           source: cookies.source,
+          isOutdated,
           url: link,
         }),
     });
@@ -87,7 +81,7 @@ export async function createYtDlp(order: Download) {
     },
     /** The number of files that were left out because of their size. */
     countOversized: () => oversized,
-    close: () => own?.close(),
+    close: proxy.close,
 
     /** The site's details about the link; empty when there are none. */
     async probe(): Promise<Fields> {
@@ -148,8 +142,8 @@ export async function createYtDlp(order: Download) {
 }
 
 /**
- * The environment for yt-dlp. The variables set the proxy for requests that ignore the option
- * `--proxy`, and exceptions from the proxy are removed. Temporary files, such as copies of a
+ * The environment for yt-dlp. It sets the proxy, also for the programs that yt-dlp starts, and
+ * removes exceptions from it. Temporary files, such as copies of a
  * browser's cookies, go into the download's folder.
  */
 function environmentFor(proxy: string, folder: string): NodeJS.ProcessEnv {
