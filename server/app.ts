@@ -1,5 +1,5 @@
 import express, { type ErrorRequestHandler } from 'express';
-import { messageOf } from '../shared/failure.ts';
+import { sentenceOf } from '../shared/failure-text.ts';
 import { type AccessRules, answerPreflight, createAccess } from './access.ts';
 import { type RouteParts, routeTable } from './routes/index.ts';
 import { internalRoutes } from './routes/internal.ts';
@@ -29,6 +29,6 @@ const answerFailure: ErrorRequestHandler = (error, request, response, next) => {
   const message =
     error?.type === 'entity.too.large'
       ? `The request is larger than ${BODY_LIMIT_MB} MB`
-      : messageOf(error);
+      : sentenceOf(error);
   response.status(status).json({ error: message });
 };

@@ -30,6 +30,9 @@ const ownLimitSentences = new Set([
 
 const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)/i;
 
+/** In words from outside, an id may be somebody's account. Our own name nodes and projects by theirs. */
+const ids = /[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi;
+
 // Paths come last of the secrets, so that a mark inside a path is replaced together with it. A text
 // in which `[redacted]` remains is not shown at all.
 const redactions: [RegExp, string][] = [
@@ -42,8 +45,19 @@ const redactions: [RegExp, string][] = [
   // The lookbehind keeps the search from starting anew at each letter of a long text without an
   // "@".
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted]'],
-  [/[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi, '[redacted]'],
-  [/(?:[A-Za-z]:\\|\/(?:Users|home|var|tmp|private|opt)\/)[^\s"'`,)]+/g, '[redacted-path]'],
+  // In quotes, a path may contain spaces.
+  [
+    /(["'`])(?:[A-Za-z]:\\|\/(?:Users|home|var|tmp|private|opt)\/)[^"'`]+\1/g,
+    '$1[redacted-path]$1',
+  ],
+  [
+    /(?:[A-Za-z]:\\|\/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes)\/)[^\s"'`,)]+/g,
+    '[redacted-path]',
+  ],
+  [
+    /(?:https?:\/\/)?(?:localhost|127(?:\.\d+){3}|\[?::1\]?):\d+(?:\/[^\s"'`,)]*[^\s"'`,):.])?/g,
+    'this computer',
+  ],
   [/\s+/g, ' '],
 ];
 
@@ -72,12 +86,15 @@ export function sanitizeUntrustedErrorMessage(
   }
   if (gatewayInternals.test(text)) return sentenceFor(statusCode || 500);
 
-  const [reason = ''] = text.split(stackTrace, 1);
-  const shown = redactions
-    .reduce((rest, [secret, mark]) => rest.replace(secret, mark), reason)
-    .trim();
+  const shown = withoutSecrets(text.replace(ids, '[redacted]'));
   const fit = shown && !shown.includes('[redacted]') && shown.length <= LONGEST_TEXT;
   return fit ? shown : sentenceFor(statusCode);
+}
+
+/** The text before its stack trace, without keys, paths and addresses of this computer. */
+export function withoutSecrets(value: unknown) {
+  const [reason = ''] = toText(value).trim().split(stackTrace, 1);
+  return redactions.reduce((rest, [secret, mark]) => rest.replace(secret, mark), reason).trim();
 }
 
 function fallbackForStatus(status: number, fallback: string, managed: boolean) {

@@ -209,11 +209,21 @@ test('a sign-out forgets the local account first, and the keys whatever happens'
 test.each<{ answer?: ServiceAnswer; failure: object }>([
   {
     answer: { status: 401, body: { error: 'Expired' } },
-    failure: { message: 'Expired', statusCode: 401, payload: { error: 'Expired' } },
+    failure: {
+      message: 'Your sign-in has expired. Sign in again.',
+      statusCode: 401,
+      payload: { error: 'Expired' },
+    },
   },
   { answer: { status: 503, body: 'Busy' }, failure: { message: 'Busy', statusCode: 503 } },
-  { answer: { status: 500, body: '' }, failure: { message: 'HTTP 500', statusCode: 500 } },
-  { answer: { status: 404, body: {} }, failure: { message: 'HTTP 404', statusCode: 404 } },
+  {
+    answer: { status: 500, body: '' },
+    failure: { message: expect.stringContaining('HTTP 500'), statusCode: 500 },
+  },
+  {
+    answer: { status: 404, body: {} },
+    failure: { message: expect.stringContaining('HTTP 404'), statusCode: 404 },
+  },
   { answer: { type: 'application/json', body: '<html>' }, failure: { name: 'SyntaxError' } },
   { answer: { body: '<html>' }, failure: { code: 'NETWORK_ERROR', statusCode: 502 } },
   {

@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { accountRefusal } from '../../shared/services/account-refusal.ts';
 import { parseJsonOrText } from '../../shared/services/http.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
 
@@ -22,7 +23,7 @@ export async function callAuthBackend(
   }
   const { response, body } = await exchange(baseUrl + path, request);
   if (response.ok) return body;
-  throw new Failure(errorTextOf(body) || `HTTP ${response.status}`, {
+  throw new Failure(accountRefusal(response.status, errorTextOf(body)), {
     statusCode: response.status,
     ...(isObject(body) && { payload: body }),
   });

@@ -59,10 +59,9 @@ test('a refusal of the backend keeps its reason, status, code and body', async (
   await using backend = await startLocalService(() => ({ status: 422, body }));
   const { callBackend, callLongRunningGeneration } = callsTo(backend.url);
   const refusal = { message: 'No key', statusCode: 422, code: 'NO_KEY', payload: body };
-  await expect(callBackend('/a')).rejects.toMatchObject({ ...refusal, managed: false });
-  await expect(callBackend('/a', { managed: true })).rejects.toMatchObject({ managed: true });
+  await expect(callBackend('/a')).rejects.toMatchObject(refusal);
   await expect(callLongRunningGeneration('/a', { nodeId: 'n' })).rejects.toMatchObject(refusal);
-  expect(backend.requests).toHaveLength(3);
+  expect(backend.requests).toHaveLength(2);
 });
 
 test.each([

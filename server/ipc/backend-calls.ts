@@ -20,8 +20,6 @@ export interface BackendRequest {
   body?: object;
   /** May take many minutes. */
   longRunning?: boolean;
-  /** Reaches the managed models, rather than a provider with the user's own key. */
-  managed?: boolean;
   /** Asked each time before it is sent: the backend may take a while to start. */
   isGivenUp?(): boolean;
 }
@@ -49,7 +47,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
   /** The backend's parsed answer. Waits for a backend that is still starting. */
   async function callBackend(
     path: string,
-    { method = 'GET', body, longRunning = false, managed = false, isGivenUp }: BackendRequest = {},
+    { method = 'GET', body, longRunning = false, isGivenUp }: BackendRequest = {},
   ): Promise<unknown> {
     const request = {
       method,
@@ -63,7 +61,6 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     throw new Failure(responseErrorMessage(answer, `HTTP ${response.status}`), {
       statusCode: response.status,
       code: responseErrorCode(answer),
-      managed,
       payload: typeof answer === 'object' ? answer : undefined,
     });
   }

@@ -3,35 +3,19 @@ import {
   sanitizeUntrustedErrorMessage,
 } from '../../shared/browser-safe-error.ts';
 import type { IpcErrorRecord } from '../../shared/envelope.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import { fieldsOf } from '../../shared/fields.ts';
-import { FAL_NEEDS_ADMIN_KEY } from '../../shared/provider-keys.ts';
 import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 
-/** Sentences of our own that tell the user more than the one for their status would. */
-const ownSentences = new Set([
-  'Sign in to access projects',
-  'Sign in to improve prompts',
-  FAL_NEEDS_ADMIN_KEY,
-]);
-
-/** The record of any failure, with words fit to show. */
+/** The record of any failure, with its own sentence. */
 export function normalizeIpcError(channel: string, thrown: unknown): IpcErrorRecord {
-  const { code, statusCode, managed } = (thrown ?? {}) as Record<string, unknown>;
-  const status = Number.isFinite(statusCode) ? (statusCode as number) : 500;
-  const reason = thrown instanceof Error ? thrown.message : thrown || 'Unknown IPC error';
+  const { code, statusCode } = (thrown ?? {}) as Record<string, unknown>;
   return {
     ok: false,
     channel,
     code: typeof code === 'string' ? code : 'INTERNAL_ERROR',
-    statusCode: status,
-    message:
-      typeof reason === 'string' && ownSentences.has(reason)
-        ? reason
-        : sanitizeUntrustedErrorMessage(reason, {
-            statusCode: status,
-            fallback: 'The request could not be completed.',
-            managed: managed !== false,
-          }),
+    statusCode: Number.isFinite(statusCode) ? (statusCode as number) : 500,
+    message: sentenceOf(thrown || 'Unknown IPC error'),
     details: { ...browserSafeErrorMetadata(thrown), providerMessage: providerMessageOf(thrown) },
     timestamp: new Date().toISOString(),
   };

@@ -55,20 +55,21 @@ test('two handlers for one message are a mistake', () => {
   expect(() => joinHandlers(first!, second!)).toThrow('cookie-browsers');
 });
 
-const UNAVAILABLE = 'The generation service is temporarily unavailable. Try again.';
+const NO_WORDS = 'The request could not be completed.';
 
 test.each([
   [new Failure('Gone', { code: 'NOT_FOUND' }), 'NOT_FOUND', 500, 'Gone'],
   [Object.assign(new Error('No'), { code: 5, statusCode: '404' }), 'INTERNAL_ERROR', 500, 'No'],
+  [
+    new Error("EROFS: open '/home/ada/a b.png'", { cause: { code: 'EROFS' } }),
+    'INTERNAL_ERROR',
+    500,
+    "The disk is read-only, so Morlavex can't save on it. Make it writable, or choose another library folder.",
+  ],
   ['text', 'INTERNAL_ERROR', 500, 'text'],
   [null, 'INTERNAL_ERROR', 500, 'Unknown IPC error'],
-  [Object.create(null), 'INTERNAL_ERROR', 500, UNAVAILABLE],
-  [
-    new Failure('secret=1', { statusCode: 404 }),
-    'INTERNAL_ERROR',
-    404,
-    'The request could not be completed.',
-  ],
+  [Object.create(null), 'INTERNAL_ERROR', 500, NO_WORDS],
+  [new Failure('sk-12345678', { statusCode: 404 }), 'INTERNAL_ERROR', 404, NO_WORDS],
   [
     new Failure('Sign in to access projects', { code: 'AUTH_REQUIRED', statusCode: 401 }),
     'AUTH_REQUIRED',
@@ -76,16 +77,18 @@ test.each([
     'Sign in to access projects',
   ],
   [
-    new Failure('Key expired', { statusCode: 401 }),
+    new Failure('boats.example is busy: too many requests.', { statusCode: 429 }),
     'INTERNAL_ERROR',
-    401,
-    'Managed model authorization failed. Reconnect and try again.',
+    429,
+    'boats.example is busy: too many requests.',
   ],
   [
-    new Failure('Incorrect API key provided: sk-12345678', { statusCode: 401, managed: false }),
+    new Failure("The key sk-12345678 isn't accepted at http://127.0.0.1:80/a.", {
+      statusCode: 401,
+    }),
     'INTERNAL_ERROR',
     401,
-    'Provider authorization failed. Check your key in Settings → API Providers.',
+    "The key [redacted] isn't accepted at this computer.",
   ],
 ])('the failure %o crosses as %s %i "%s"', async (thrown, code, statusCode, message) => {
   const { request } = registryWith({ 'key-status': fails(thrown) });

@@ -21,7 +21,7 @@ test('a picture is described by the managed models, and their refusals count as 
     body: '{"imageUrl":"/library/images/a.png"}',
   });
   answer = { status: 500, body: { error: 'Too dark' } };
-  await expect(describe()).rejects.toMatchObject({ message: 'Too dark', managed: true });
+  await expect(describe()).rejects.toMatchObject({ message: 'Too dark' });
 });
 
 test('a public workflow is a document with nodes, never the page of an unknown path', async () => {

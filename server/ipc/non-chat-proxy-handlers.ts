@@ -20,13 +20,8 @@ export function createNonChatProxyIpcHandlers({
   managedGenerations,
 }: Dependencies) {
   const backend = createBackendCalls(getBackendAddress);
-  const runTool = async <Result>(path: string, body: object, managed = false) =>
-    (await backend.callBackend(path, {
-      method: 'POST',
-      body,
-      longRunning: true,
-      managed,
-    })) as Result;
+  const runTool = async <Result>(path: string, body: object) =>
+    (await backend.callBackend(path, { method: 'POST', body, longRunning: true })) as Result;
 
   return {
     'backend-address': () => getBackendAddress(),
@@ -41,8 +36,8 @@ export function createNonChatProxyIpcHandlers({
         method: 'PATCH',
         body: changes,
       })) as SavedAsset,
-    'analyze-image': (picture) => runTool('/api/agent/analyze-image', picture, true),
-    'improve-prompt': (prompt) => runTool('/api/agent/improve-prompt', prompt, true),
+    'analyze-image': (picture) => runTool('/api/agent/analyze-image', picture),
+    'improve-prompt': (prompt) => runTool('/api/agent/improve-prompt', prompt),
     'describe-image': (picture) => runTool('/api/gemini/describe-image', picture),
     'optimize-prompt': (prompt) => runTool('/api/gemini/optimize-prompt', prompt),
     ...createKeyHandlers(backend),

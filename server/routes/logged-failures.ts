@@ -1,11 +1,11 @@
 import type { Request, RequestHandler, Response } from 'express';
-import { messageOf } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 
 /** The parameters of a route with a document's id. */
 export type OneDocument = { id: string };
 
 /**
- * Wraps a route's handler: an error is logged with the tag and answered with its message. With
+ * Wraps a route's handler: an error is logged with the tag and answered with its sentence. With
  * `ownStatus`, the answer has the error's own status and code, otherwise `status`.
  */
 export function loggingFailures<Parameters>(
@@ -21,7 +21,7 @@ export function loggingFailures<Parameters>(
       const { statusCode = status, code } = ownStatus
         ? (error as { statusCode?: number; code?: string })
         : {};
-      response.status(statusCode).json({ error: messageOf(error), code });
+      response.status(statusCode).json({ error: sentenceOf(error), code });
     }
   };
 }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import {
+  copyFileSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -12,6 +13,7 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import express from 'express';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -245,8 +247,8 @@ test.each([
     },
     { videoUrl: '/library/videos/b.mp4', status: 404, error: 'Source video not found' },
     { videoUrl: '/library/videos/link.mp4', status: 404, error: 'Source video not found' },
-    { videoUrl: '/library/videos/empty.mp4', status: 500, error: /^FFmpeg failed with code \d+: / },
-    { videoUrl: '/library/videos/text.mp4', status: 500, error: /^FFmpeg failed with code \d+: / },
+    { videoUrl: '/library/videos/empty.mp4', status: 500, error: 'This recording is damaged' },
+    { videoUrl: '/library/videos/text.mp4', status: 500, error: 'This recording is damaged' },
   ].map(({ videoUrl, ...answer }) => ({
     route: 'trim-video',
     body: { ...trim, videoUrl },
@@ -306,6 +308,18 @@ test.each([
   const answer = await ask(`POST ${route}`, body);
   expect(answer.status).toBe(500);
   expect(answer.body.error).toMatch(`FFmpeg is not installed. ${error}`);
+});
+
+test('a recording of a browser tab is cut in its still stretches, and at odd sides', async () => {
+  const recording = fileURLToPath(
+    new URL('../../tests/fixtures/tab-recording.webm', import.meta.url),
+  );
+  copyFileSync(recording, join(folders.videosDir, 'tab.webm'));
+  const cut = { videoUrl: '/library/videos/tab.webm', startTime: 1, endTime: 2.5 };
+  const { status, body } = await ask('POST trim-video', cut);
+  expect([status, body.error]).toEqual([200, undefined]);
+  const { duration } = await readRecording(join(library, body.url.replace('/library/', '')));
+  expect(duration).toBeCloseTo(1.5, 1);
 });
 
 test('a browser saves media, and hears why something was refused', async () => {

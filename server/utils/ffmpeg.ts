@@ -1,3 +1,5 @@
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { systemCodeOf, systemFailure } from '../../shared/failure-text.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { MAX_PIXELS } from './pictures.ts';
 import { runProgram } from './run-program.ts';
@@ -45,6 +47,44 @@ interface Work {
   output: string[];
 }
 
+/** Makes the width and height even, which H.264 needs. */
+export const EVEN_SIDES = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
+
+export const UNREADABLE_RECORDING = 'UNREADABLE_RECORDING';
+
+/** What FFmpeg's last lines say about the reason, as the system's code for it or as our own. */
+const SIGNS: readonly [RegExp, string][] = [
+  [/no space left on device/i, 'ENOSPC'],
+  [/read-only file system/i, 'EROFS'],
+  [/permission denied/i, 'EACCES'],
+  [
+    /invalid data found|moov atom not found|could not find codec|does not contain any stream|matches no streams|error while decoding|header parsing failed|error opening input/i,
+    UNREADABLE_RECORDING,
+  ],
+  [/unknown encoder|unrecognized option|no such filter|encoder not found/i, 'INCOMPLETE_FFMPEG'],
+];
+
+const SENTENCES: Record<string, string> = {
+  [UNREADABLE_RECORDING]:
+    'This recording is damaged, or of a kind that FFmpeg can’t read. Save it as MP4, add it again and try once more.',
+  INCOMPLETE_FFMPEG:
+    'The installed FFmpeg lacks a part that is needed for this. Install a complete version and try again.',
+};
+
+/** The failure of FFmpeg in a sentence for people. What it wrote itself stays in the cause. */
+function ffmpegFailure(cause: unknown) {
+  console.error('[FFmpeg]', messageOf(cause));
+  const code = systemCodeOf(cause) ?? SIGNS.find(([sign]) => sign.test(messageOf(cause)))?.[1];
+  if (code === 'ENOENT') return new Failure(NOT_STARTED, { code: 'FFMPEG_MISSING', cause });
+  if (code && !SENTENCES[code]) return systemFailure(code, cause);
+  return new Failure(SENTENCES[code ?? ''] ?? 'FFmpeg could not finish this. Try again.', {
+    code: code ?? 'FFMPEG_FAILED',
+    cause,
+  });
+}
+
+const NOT_STARTED = 'FFmpeg could not be started. Install it again and try once more.';
+
 /** Runs FFmpeg with the safe input options. Use it for every call of FFmpeg. */
 export const runFFmpeg = (
   { input, from, output }: Work,
@@ -61,7 +101,9 @@ export const runFFmpeg = (
       ...output,
     ],
     wording,
-  );
+  ).catch((cause) => {
+    throw wording.signal?.aborted ? cause : ffmpegFailure(cause);
+  });
 
 /** The parts of FFprobe's answer that are used here. */
 interface Answer {
@@ -123,14 +165,14 @@ export async function measureVideo(input: string): Promise<ClipMeasures> {
   return isTurned ? { seconds, width: height, height: width } : { seconds, width, height };
 }
 
-/** The time of the last frame, in seconds from the start of the video. */
-export async function findLastFrame(input: string) {
+/** The times of the frames in seconds from the start of the video, in their order. */
+export async function readFrameTimes(input: string) {
   const { packets, format } = await askFFprobe(input, [
     '-select_streams',
     'v:0',
     '-show_entries',
     'packet=pts_time:format=start_time',
   ]);
-  const last = packets.reduce((latest, { pts_time }) => Math.max(latest, Number(pts_time) || 0), 0);
-  return last - (Number(format.start_time) || 0);
+  const start = Number(format.start_time) || 0;
+  return packets.map(({ pts_time }) => (Number(pts_time) || 0) - start).sort((a, b) => a - b);
 }

@@ -13,6 +13,7 @@ import {
 import { dirname, join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { systemFailure } from '../../shared/failure-text.ts';
 
 const OWNER_ONLY = 0o600;
 let written = 0;
@@ -39,9 +40,7 @@ export function writeFileAtomic(
 
 /** The error itself, or for a full disk one with a message that people understand. */
 export const withReadableMessage = (error: unknown) =>
-  (error as NodeJS.ErrnoException).code === 'ENOSPC'
-    ? new Failure('The disk is full.', { code: 'ENOSPC', statusCode: 507, cause: error })
-    : error;
+  (error as NodeJS.ErrnoException).code === 'ENOSPC' ? systemFailure('ENOSPC', error) : error;
 
 /** Moves a finished file to its final path, so that it survives a power cut. */
 export function moveFile(from: string, to: string) {

@@ -11,8 +11,6 @@ interface Options {
   /** What the program does, for error messages. */
   label: string;
   notStarted?: string;
-  /** Makes the error message from the last output and the exit code or signal. */
-  wordFailure?(said: string, code: number | string | null): string;
   /** The program is killed after this time. */
   timeoutMs?: number;
   /**
@@ -29,13 +27,7 @@ interface Options {
 export function runProgram(
   program: string,
   args: string[],
-  {
-    label,
-    notStarted = `${label} failed to start`,
-    wordFailure = (said, code) => `${label} failed with code ${code}${said && `: ${said}`}`,
-    timeoutMs: timeout,
-    signal: stop,
-  }: Options,
+  { label, notStarted = `${label} failed to start`, timeoutMs: timeout, signal: stop }: Options,
 ) {
   return new Promise<string>((succeed, fail) => {
     stop?.throwIfAborted();
@@ -62,7 +54,7 @@ export function runProgram(
       stop?.removeEventListener('abort', end);
       if (stop?.aborted) fail(stop.reason);
       else if (code === 0) succeed(printed);
-      else fail(new Error(wordFailure(said, code ?? signal)));
+      else fail(new Error(`${label} failed with code ${code ?? signal}${said && `: ${said}`}`));
     });
   });
 }

@@ -52,7 +52,7 @@ test('agents see what a node is made from and nothing that is secret or heavy', 
     model: '',
     parentIds: ['b', 'c'],
     status: 'error',
-    errorMessage: 'Generation failed.',
+    errorMessage: 'Refused: [redacted]',
     promptChips: [{ prompt: 'Hat' }],
     generationInputs: [
       { parentNodeId: 'b', parentNodeType: 'Image', role: 'image', sourceKind: 'result-url' },

@@ -10,7 +10,7 @@ import {
   DISALLOWED_AGENT_TOOL_NAMES,
   FRONTEND_EXECUTED_TOOLS,
 } from '../../shared/agent/tool-names.ts';
-import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
 import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import {
@@ -100,7 +100,7 @@ const SHOWN_FIELDS: readonly (keyof WorkflowNode)[] = [
 function describeNode(node: WorkflowNode): AgentCanvasNode {
   const told: Partial<WorkflowNode> = {
     ...node,
-    errorMessage: node.errorMessage && describeError(node.errorMessage),
+    errorMessage: node.errorMessage && sentenceOf(node.errorMessage, 'Generation failed.'),
     generationInputs: node.generationInputs?.map(({ sourceUrl: _, ...input }) => input),
   };
   const shown = Object.fromEntries(SHOWN_FIELDS.map((field) => [field, told[field]]));
@@ -109,10 +109,6 @@ function describeNode(node: WorkflowNode): AgentCanvasNode {
 
 const withoutDataUrls = (_field: string, value: unknown) =>
   typeof value === 'string' && /^data:[^,]{0,200},/i.test(value) ? undefined : value;
-
-/** A provider's error message may repeat anything that was sent to it, so it is cleaned. */
-const describeError = (message: string) =>
-  sanitizeUntrustedErrorMessage(message, { fallback: 'Generation failed.', managed: false });
 
 export function getNodeAffordances(node: WorkflowNode): NodeAffordances {
   const isImage = node.type === 'Image';
@@ -164,6 +160,6 @@ export function buildQueueSummary(
 export const findExecutionErrors = (nodes: readonly WorkflowNode[]) =>
   nodes.flatMap(({ id: nodeId, title: nodeTitle, status, errorMessage }) =>
     status === 'error' && errorMessage
-      ? { nodeId, nodeTitle, errorMessage: describeError(errorMessage) }
+      ? { nodeId, nodeTitle, errorMessage: sentenceOf(errorMessage) }
       : [],
   );

@@ -1,11 +1,11 @@
 import type { Failure } from '../../shared/failure.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { fieldsOf } from '../../shared/fields.ts';
+import { presentGenerationError } from '../../shared/generation-error.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { OrderRefusal } from '../document/changes/node-order.ts';
-import { presentGenerationError } from './generation-error.ts';
 
 interface FailedRun {
   failedAt?: string;

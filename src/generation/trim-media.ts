@@ -1,4 +1,4 @@
-import { Failure, messageOf } from '../../shared/failure.ts';
+import { Failure } from '../../shared/failure.ts';
 import { toLibraryUrl } from '../../shared/library-url.ts';
 import { getTrimSource, trimKindOf } from '../document/inputs/trim-source.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
@@ -20,13 +20,7 @@ export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio 
   const address = toLibraryUrl(sourceUrl);
   const { url } = await (kind === 'video'
     ? trimVideo({ videoUrl: address, ...range, nodeId })
-    : trimAudio({ audioUrl: address, ...range, nodeId })
-  ).catch((error) => {
-    console.error(`Failed to trim ${kind}:`, error);
-    // FFmpeg's own last words are for developers.
-    if (!messageOf(error).startsWith('FFmpeg failed')) throw error;
-    throw new Failure(`This ${kind} can’t be cut. It may be damaged, or the disk is full.`);
-  });
+    : trimAudio({ audioUrl: address, ...range, nodeId }));
   if (!url) throw new Failure(`No trimmed ${kind} returned from server`);
   const resultUrl = freshMediaUrl(url);
   // Undo remembers other ranges, with what was cut by them.

@@ -2,6 +2,7 @@ import type { AccountSession, ManagedScope } from '../../shared/account-session.
 import { Failure } from '../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
+import { accountRefusal } from '../../shared/services/account-refusal.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
 import { dataUrlOf } from '../backend/data-url.ts';
@@ -133,7 +134,10 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
     // A network's own sign-in page also answers with status 200.
     if (response.ok && !body) throw unreachable(new Failure('The answer is not readable'));
     if (response.ok) return body as AccountSession & Fields;
-    throw new Failure(filledTextOf(body?.error) ?? fallback, { statusCode: response.status });
+    const { status: statusCode } = response;
+    throw new Failure(accountRefusal(statusCode, filledTextOf(body?.error) ?? fallback), {
+      statusCode,
+    });
   }
 
   return {

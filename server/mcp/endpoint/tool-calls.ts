@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { McpNodeOutput } from '../../../shared/mcp/canvas-projections.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
 import type { CanvasRequests } from './canvas-requests.ts';
@@ -245,6 +245,5 @@ function findMedia(
 
 function describeFailure(error: unknown) {
   const fallback = 'MCP tool failed. Read getCanvas before retrying a mutation.';
-  const message = sanitizeUntrustedErrorMessage(messageOf(error), { fallback });
-  return toResult({ ok: false, error: message });
+  return toResult({ ok: false, error: sentenceOf(error, fallback) });
 }

@@ -1,4 +1,4 @@
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
+import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { McpOutcome } from '../../../shared/mcp/types.ts';
 
 export type McpContent =
@@ -28,7 +28,7 @@ export function toResult(result: McpOutcome, managed = true): McpToolResult {
       key === 'errorMessage' ||
       (key === 'reason' && this.status === 'skipped_model_unavailable');
     if (!isError || typeof value !== 'string') return value;
-    return sanitizeUntrustedErrorMessage(value, { fallback, managed });
+    return sentenceOf(value, fallback);
   });
   const safe: McpOutcome = JSON.parse(text);
   return {

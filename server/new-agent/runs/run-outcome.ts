@@ -1,5 +1,5 @@
 import type { AgentToolResult } from '../../../shared/agent/run.ts';
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
+import { sentenceOf } from '../../../shared/failure-text.ts';
 import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
@@ -15,7 +15,7 @@ export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentTool
 }
 
 export const toolFailureMessage = ({ error }: AgentToolResult) =>
-  sanitizeUntrustedErrorMessage(error, { managed: false, fallback: 'A canvas tool failed.' });
+  sentenceOf(error, 'A canvas tool failed.');
 
 /** The final message for a run whose model has called tools and then said nothing. */
 export function buildPostToolFallbackText(

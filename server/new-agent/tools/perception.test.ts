@@ -108,7 +108,7 @@ test('what cannot be made small enough, or is no film, leaves nothing behind', a
   const other = resizeVideoForAnalysis(inline(path, 'video/x-msvideo'));
   await expect(other).rejects.toThrow('Could not decode video for analysis.');
   const broken = resizeVideoForAnalysis('data:video/webm;base64,AAAA');
-  await expect(broken).rejects.toThrow('Video resize failed: ');
+  await expect(broken).rejects.toThrow('This recording is damaged');
   expect(readdirSync(temporary)).toEqual([]);
 });
 

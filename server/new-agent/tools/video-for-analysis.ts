@@ -107,14 +107,7 @@ async function makeSmallCopy(
 ) {
   for (const { name, options } of PROFILES) {
     const copy = join(folder, `analysis-${name}.mp4`);
-    await runFFmpeg(
-      { input, output: [...options, copy] },
-      {
-        label: 'Video resize',
-        signal,
-        wordFailure: (said, code) => `Video resize failed${said ? `: ${said}` : ` (${code})`}`,
-      },
-    );
+    await runFFmpeg({ input, output: [...options, copy] }, { label: 'Video resize', signal });
     const bytes = await readFile(copy);
     if (!bytes.length) throw new Error('Video resize produced an empty file.');
     if (bytes.length <= largest) return `data:video/mp4;base64,${bytes.toString('base64')}`;

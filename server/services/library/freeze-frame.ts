@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
-import { findLastFrame, isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import { isFFmpegAvailable, readFrameTimes, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
 import { findFileInside } from '../../utils/file-inside.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { openPicture } from '../../utils/pictures.ts';
@@ -104,7 +104,7 @@ async function takeFrame(video: string, time: number) {
   const frame = await extractFrame(video, time);
   if (frame) return { frame, time };
   const { duration } = await readRecording(video);
-  const last = time <= duration + ROUNDING ? await findLastFrame(video) : undefined;
+  const last = time <= duration + ROUNDING ? (await readFrameTimes(video)).at(-1) : undefined;
   // Slightly earlier, since FFmpeg rounds the time and skips all frames before it.
   const lastFrame = last !== undefined && (await extractFrame(video, Math.max(0, last - 0.001)));
   if (lastFrame) return { frame: lastFrame, time: last };

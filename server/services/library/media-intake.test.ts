@@ -128,6 +128,17 @@ test.each<[string, string[], MediaKind, string, string]>([
   expect(recording.tags.join()).not.toContain('location');
 });
 
+test('a recording that lacks its length gets it, and stays as it is', async () => {
+  const recording = fileURLToPath(
+    new URL('../../../tests/fixtures/tab-recording.webm', import.meta.url),
+  );
+  expect((await readRecording(recording)).duration).toBe(0);
+  const { path, extension } = await makeUsable('video', recording, inFolder('work'));
+  const { duration, video } = await readRecording(path);
+  expect([extension, video?.codec_name]).toEqual(['webm', 'vp8']);
+  expect(duration).toBeGreaterThan(4);
+});
+
 test('a film keeps its picture and sound, and no notes of the camera', async () => {
   writeFileSync(inFolder('flight.srt'), '1\n00:00:00,000 --> 00:00:01,000\nGPS(11.5,48.1,18)\n');
   const notes = ['-i', inFolder('flight.srt'), '-c:s', 'mov_text'];

@@ -1,7 +1,14 @@
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
-import { isFFmpegAvailable, readRecording, runFFmpeg, type Stream } from '../../utils/ffmpeg.ts';
+import {
+  EVEN_SIDES,
+  isFFmpegAvailable,
+  readRecording,
+  runFFmpeg,
+  type Stream,
+  UNREADABLE_RECORDING,
+} from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 
@@ -44,19 +51,25 @@ export async function makeRecordingUsable(
   }
   const stream = recording[kind];
   if (!stream) throw new Failure(UNREADABLE[kind]);
-  const { video, audio, tags, hasNotes } = recording;
+  const { video, audio, tags, hasNotes, duration } = recording;
   const hasUsualSound = kind === 'audio' || !audio || FILM_SOUNDS.includes(audio.codec_name);
   // Drones and action cameras record the place as an extra stream.
   const tellsPlace = hasNotes || tags.some((tag) => /location/i.test(tag));
   const plays = format?.kind === kind && format.codecs?.includes(stream.codec_name);
-  if (plays && hasUsualSound && !tellsPlace) return own;
+  const isFine = plays && hasUsualSound && !tellsPlace;
+  if (isFine && duration > 0) return own;
 
-  const copy = kind === 'video' ? videoConversion(video!, audio) : audioConversion(audio!);
+  const copy = isFine
+    ? // What a browser records doesn't always contain its length, which a copy does.
+      { extension, options: ['-c', 'copy'] }
+    : kind === 'video'
+      ? videoConversion(video!, audio)
+      : audioConversion(audio!);
   const path = join(folder, `converted.${copy.extension}`);
   const output = ['-map_metadata', '-1', ...copy.options, path];
   const limits = { label: 'FFmpeg', timeoutMs: CONVERSION_TIMEOUT_MS };
-  await inSlot(() => runFFmpeg({ input: source, output }, limits)).catch((cause) => {
-    throw new Failure(UNREADABLE[kind], { cause });
+  await inSlot(() => runFFmpeg({ input: source, output }, limits)).catch((cause: Failure) => {
+    throw cause.code === UNREADABLE_RECORDING ? new Failure(UNREADABLE[kind], { cause }) : cause;
   });
   return { path, extension: copy.extension };
 }
@@ -70,8 +83,6 @@ function videoConversion(video: Stream, audio?: Stream) {
     ({ extensions, codecs }) => extensions.includes('mp4') && codecs?.includes(video.codec_name),
   );
   const copiesAudio = ['aac', 'mp3'].includes(audio?.codec_name ?? '');
-  // The width and height must be even for this pixel format.
-  const evenSides = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
   const newVideo = ['libx264', '-preset', 'fast', '-crf', '18', '-pix_fmt', 'yuv420p'];
   return {
     extension: 'mp4',
@@ -80,7 +91,7 @@ function videoConversion(video: Stream, audio?: Stream) {
       `0:${video.index}`,
       ...(audio ? ['-map', `0:${audio.index}`] : []),
       '-c:v',
-      ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', evenSides]),
+      ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', EVEN_SIDES]),
       '-c:a',
       copiesAudio ? 'copy' : 'aac',
       '-movflags',

@@ -3,7 +3,13 @@ import { renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { TrimmedMedia } from '../../../shared/library-documents.ts';
-import { isFFmpegAvailable, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import {
+  EVEN_SIDES,
+  isFFmpegAvailable,
+  readFrameTimes,
+  readRecording,
+  runFFmpeg,
+} from '../../utils/ffmpeg.ts';
 import { findFileInside, isInside } from '../../utils/file-inside.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { UNFINISHED, writeSidecar } from './library-sidecar.ts';
@@ -115,7 +121,8 @@ export async function trimWithFFmpeg(
   const unfinished = join(dirname(output), UNFINISHED + basename(output));
   // After the input, `-ss` decodes from the start, which makes the cut exact.
   const cut = ['-ss', `${start}`, '-t', `${duration}`];
-  const args = [...cut, ...formats[kind].options, unfinished];
+  const filters = kind === 'video' ? ['-vf', await filtersFor(input)] : [];
+  const args = [...cut, ...filters, ...formats[kind].options, unfinished];
   console.log(
     `[${trimTitles[kind]} Trim] Running FFmpeg with args:`,
     ['-i', input, ...args].join(' '),
@@ -130,6 +137,23 @@ export async function trimWithFFmpeg(
     rmSync(unfinished, { force: true });
   }
   console.log(`[${trimTitles[kind]} Trim] Successfully trimmed ${kind}`);
+}
+
+const STILL_SECONDS = 0.5;
+/** How many times as long as usual a frame has to last to count as a still stretch. */
+const STILL_FRAMES = 5;
+
+/**
+ * A recording of a browser's tab has frames only while something moves, and a cut that begins in a
+ * still stretch would be empty. Such recordings get frames for every moment.
+ */
+async function filtersFor(input: string) {
+  const times = await readFrameTimes(input).catch(() => []);
+  const lengths = times.slice(1).map((time, index) => time - times[index]!);
+  const usual = lengths.toSorted((a, b) => a - b)[lengths.length >> 1] ?? 0;
+  const longest = Math.max(STILL_SECONDS, usual * STILL_FRAMES);
+  const isStill = lengths.some((length) => length > longest);
+  return isStill ? `fps=30,${EVEN_SIDES}` : EVEN_SIDES;
 }
 
 /**

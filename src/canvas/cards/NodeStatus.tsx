@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
+import { summarizeGenerationError } from '../../../shared/generation-error.ts';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { useNodeField } from '../../document/store.ts';
-import { summarizeGenerationError } from '../../generation/generation-error.ts';
 import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import { queueFrom } from '../controls/generate-from.ts';

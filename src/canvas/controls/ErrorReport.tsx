@@ -1,9 +1,9 @@
 import { Check, Copy, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { formatGenerationErrorContext } from '../../../shared/generation-error.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
-import { formatGenerationErrorContext } from '../../generation/generation-error.ts';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';

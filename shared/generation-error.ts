@@ -1,6 +1,6 @@
-import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
-import { fieldsOf, filledTextOf } from '../../shared/fields.ts';
-import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { sanitizeUntrustedErrorMessage } from './browser-safe-error.ts';
+import { fieldsOf, filledTextOf } from './fields.ts';
+import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
 
 const PROVIDER_LABELS: Record<string, string> = {
   pika: 'Pika',
