@@ -6,6 +6,9 @@ import { publicSettings } from './public-settings.ts';
 
 const root = join(import.meta.dirname, '..');
 
+/** What a signed application may do on macOS, such as listening to the microphone. */
+const entitlements = join(root, 'shell/assets/entitlements.mac.plist');
+
 interface Package {
   output: string;
   /** The folder of Electron's program for this system. */
@@ -52,7 +55,11 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
       extraResources: companions(electronDist),
       protocols: { name: 'Morlavex', schemes: [scheme] },
       publish: url ? { provider: 'generic', url, useMultipleRangeRequest: false } : null,
-      extraMetadata: { homepage: env.APP_WEBSITE_BASE_URL || 'https://morlavex.example' },
+      extraMetadata: {
+        homepage: env.APP_WEBSITE_BASE_URL || 'https://morlavex.example',
+        // By this name Linux knows whom to give our links.
+        desktopName: 'morlavex.desktop',
+      },
       electronFuses: {
         runAsNode: true,
         enableNodeOptionsEnvironmentVariable: false,
@@ -64,7 +71,10 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
         icon: 'icon.png',
         category: 'AudioVideo',
         maintainer: 'Morlavex',
+        syncDesktopName: true,
       },
+      // Without a version, so that an update keeps the file's name and people's shortcuts to it.
+      appImage: { artifactName: `Morlavex-${process.arch}.AppImage` },
       deb: { recommends: ['ffmpeg', 'yt-dlp'] },
       // The usual one needs a library that newer systems don't have.
       toolsets: { appimage: '1.0.3' },
@@ -72,7 +82,8 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
         target: ['dmg', 'zip'],
         icon: 'icon-mac.png',
         category: 'public.app-category.video',
-        entitlements: 'shell/assets/entitlements.mac.plist',
+        entitlements,
+        entitlementsInherit: entitlements,
         extendInfo: { NSMicrophoneUsageDescription: 'Morlavex writes down what you dictate.' },
       },
       win: { target: ['nsis'], icon: 'icon.ico' },
