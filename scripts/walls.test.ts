@@ -89,3 +89,9 @@ test('no style makes every change of the page restyle its surroundings', () => {
   );
   expect(wrong).toEqual([]);
 });
+
+test('only packages that an installed application can’t have built in are dependencies', () => {
+  // The others would be packed a second time.
+  const { dependencies } = JSON.parse(readFileSync('package.json', 'utf8'));
+  expect(Object.keys(dependencies)).toEqual(['sharp']);
+});
