@@ -36,7 +36,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     }
     const refusal = saysEnough(planned, nodes)
       ? refuseOrder(planned, nodes, dependencies.activeModelIds())
-      : { message: NO_WORDS };
+      : { message: NO_WORDS, remedy: undefined };
     if (refusal) {
       logStep('order-refused', nodeId);
       changeNode(nodeId, explainFailure(refusal.message, refusal));

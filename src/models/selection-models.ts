@@ -13,6 +13,7 @@ import {
   type VideoModelEntry,
 } from '../../shared/providers.ts';
 import {
+  isImportedNode,
   isNodeAtWork,
   type NodePatch,
   type NodeType,
@@ -34,9 +35,10 @@ export function getNodeModelEntry(node: WorkflowNode): SelectionModel | undefine
   return undefined;
 }
 
-/** The model that all pictures and clips have in common. */
+/** The model that all pictures and clips have in common. Nobody generates the imported ones with others. */
 export function getCommonSelectionModel(nodes: readonly WorkflowNode[]) {
-  const [first, ...others] = nodes.flatMap((node) => getNodeModelEntry(node) ?? []);
+  const made = nodes.filter((node) => !isImportedNode(node));
+  const [first, ...others] = made.flatMap((node) => getNodeModelEntry(node) ?? []);
   return others.every(({ model }) => model === first?.model) ? first : undefined;
 }
 

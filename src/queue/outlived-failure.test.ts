@@ -12,7 +12,8 @@ test('a failure for want of an input is over once the input is there', async () 
     makeNode('b', 'Image', { prompt: 'b', parentIds: ['a'] }),
     makeNode('c', 'Image', { prompt: 'c', parentIds: ['b'] }),
   ]);
-  const isOver = (id: string) => hasOutlivedFailure(node(id), indexNodes(canvas.getState().nodes));
+  const isOver = (id: string) =>
+    hasOutlivedFailure(node(id), indexNodes(canvas.getState().nodes), new Set());
   const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
   await provider.finish(`${runId}:a`, 'error');
   expect(['a', 'b', 'c'].map(isOver)).toEqual([false, false, false]);

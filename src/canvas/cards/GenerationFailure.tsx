@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { canGenerateNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
+import { useActiveModelIds } from '../../models/available-models.ts';
 import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { generateNode } from '../../queue/index.ts';
 import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
@@ -24,10 +25,11 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
   const { action, remedy } = useNodeField(id, 'generationErrorDetails') ?? {};
   // Without a prompt, another try would fail again, so there is no button for it.
   const hasWords = useHasPrompt(id);
+  const activeModelIds = useActiveModelIds();
   const isOver = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node !== undefined && hasOutlivedFailure(node, index);
+    return node !== undefined && hasOutlivedFailure(node, index, activeModelIds);
   });
   useEffect(() => {
     if (isOver) clearOutlivedFailure(id, message);
@@ -44,24 +46,26 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
     >
       <strong>{message}</strong>
       {typeof action === 'string' && <span>{action}</span>}
-      {remedy === 'api-providers' && (
-        <Button
-          testId="node-open-api-providers"
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={openApiProviders}
-        >
-          API Providers
-        </Button>
-      )}
-      {(onRetry || (isMade && hasWords)) && (
-        <Button
-          testId="node-try-again"
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={onRetry ?? (() => generateNode(id))}
-        >
-          Try again
-        </Button>
-      )}
+      <div className={styles.remedies}>
+        {remedy === 'api-providers' && (
+          <Button
+            testId="node-open-api-providers"
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={openApiProviders}
+          >
+            API Providers
+          </Button>
+        )}
+        {(onRetry || (isMade && hasWords)) && (
+          <Button
+            testId="node-try-again"
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={onRetry ?? (() => generateNode(id))}
+          >
+            Try again
+          </Button>
+        )}
+      </div>
     </div>
   );
 }

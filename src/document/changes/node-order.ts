@@ -44,8 +44,8 @@ export function getNodeSettings(node: WorkflowNode, nodes: NodeIndex): ModelSett
 export interface OrderRefusal {
   message: string;
   action?: string;
-  /** The window that helps. */
-  remedy?: 'api-providers';
+  /** Where the person can change it: in that window, or in the panel of the node. */
+  remedy: 'api-providers' | 'panel';
 }
 
 /**
@@ -61,7 +61,11 @@ export function refuseOrder(
   if (!order) return undefined;
   const model = findCatalogModel(order.modelId);
   if (!model) {
-    return { message: 'The model of this node is no longer there.', action: 'Choose another one.' };
+    return {
+      message: 'The model of this node is no longer there.',
+      action: 'Choose another one.',
+      remedy: 'panel',
+    };
   }
   const lack = isMorlavexManagedMediaModel(model.id)
     ? undefined
@@ -80,6 +84,7 @@ export function refuseOrder(
   if (changes.length === 0) return undefined;
   return {
     message: changes.map(describeRefusal).join(' '),
+    remedy: 'panel',
     ...(changes[0]?.what === 'model' && { action: 'Choose another model, or other inputs.' }),
   };
 }

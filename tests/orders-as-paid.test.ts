@@ -1,0 +1,112 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { manyPictures } from './fixtures/canvases.ts';
+import { drawPictures } from './fixtures/draw-pictures.ts';
+import { runApplication } from './kit/run-application.ts';
+
+const running = runApplication({ isSignedIn: true, hasProviders: true });
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const press = (keys: string) => running.application.window.keyboard.press(keys);
+const ordersOf = async (route: string) => (await running.providers.requests(route)).length;
+
+async function addPicture(prompt: string, x: number) {
+  await find('canvas-background').dblclick({ position: { x, y: 130 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill(prompt);
+}
+
+async function chooseModel(provider: string, model: string) {
+  await find('node-model-picker').click();
+  await find(`model-picker-provider-${provider}`).click();
+  await find(`model-picker-option-${provider}-${model}`).click();
+}
+
+/** In API Providers, which closes then. */
+async function connectOpenAi() {
+  await find('api-provider-key-openai').fill('sk-own-secret-4321');
+  await press('Enter');
+  await find('api-provider-connection-openai').getByText('••••4321').waitFor();
+  await find('api-provider-close').click();
+}
+
+async function generateAll() {
+  await find('canvas-background').click({ position: { x: 700, y: 800 } });
+  await press('Control+A');
+  await find('selection-toolbar').waitFor();
+  await find('canvas-node').first().click({ button: 'right' });
+  await find('context-menu-item-generate').click();
+}
+
+const ROUTE = 'POST /openai/v1/images/generations';
+
+test('what is generated together costs only what was chosen, on the account that was chosen', async () => {
+  const { window } = running.application;
+  await press('Control+,');
+  await connectOpenAi();
+  for (const [prompt, x] of [
+    ['A fox', 420],
+    ['A boat', 860],
+  ] as const) {
+    await addPicture(prompt, x);
+    await chooseModel('openai', 'gpt-image-2');
+    await find('node-generate-button').click();
+    await window
+      .getByRole('img', { name: 'Generated' })
+      .nth(x > 500 ? 1 : 0)
+      .waitFor();
+  }
+  const [photo] = manyPictures(1);
+  await drawPictures(running.profile.folder, [photo!]);
+  const path = join(running.profile.folder, photo!.resultUrl!.replace('/library/', ''));
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 640 } });
+  const choosing = window.waitForEvent('filechooser');
+  await find('context-menu-item-upload').click();
+  await (await choosing).setFiles([path]);
+  await expect.poll(() => find('canvas-node').count()).toBe(3);
+
+  await generateAll();
+  await expect.poll(() => ordersOf(ROUTE)).toBe(4);
+  await expect.poll(() => find('node-loader').count()).toBe(0);
+
+  await press('Control+,');
+  await find('api-provider-delete-openai').click();
+  await find('api-provider-key-openai').waitFor();
+  await find('api-provider-close').click();
+  await generateAll();
+  const failures = find('node-failure').filter({ hasText: 'needs your own OpenAI key' });
+  await expect.poll(() => failures.count()).toBe(2);
+  await find('node-open-api-providers').first().click();
+  expect(await ordersOf(ROUTE)).toBe(4);
+  const gateway = await fetch(`${running.profile.gateway.url}/sandbox/requests`);
+  expect(await gateway.json()).toEqual([]);
+
+  // The chosen model is there again with its key.
+  await connectOpenAi();
+  await expect.poll(() => failures.count()).toBe(0);
+  await generateAll();
+  await expect.poll(() => ordersOf(ROUTE)).toBe(6);
+}, 120_000);
+
+test('a shape that a reference changes is told where one presses Generate', async () => {
+  await addPicture('A fox', 420);
+  await chooseModel('morlavex', 'morlavex-nano-banana-2');
+  await find('node-aspect-ratio').click();
+  await find('node-aspect-ratio-21:9').click();
+  await press('Escape');
+  await addPicture('A hat', 900);
+  await find('node-generate-button').click();
+  const { window } = running.application;
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  const from = await find('node-connector-right').last().boundingBox();
+  const to = await find('canvas-node').first().boundingBox();
+  await window.mouse.move(from!.x + from!.width / 2, from!.y + from!.height / 2);
+  await window.mouse.down();
+  await window.mouse.move(to!.x + 60, to!.y + 60, { steps: 8 });
+  // Longer than a click.
+  await window.waitForTimeout(250);
+  await window.mouse.up();
+  await window.mouse.click(to!.x + 60, to!.y + 60);
+  await find('node-model-notice')
+    .getByText('Image doesn’t take the aspect ratio 21:9 here. It is 16:9 now.')
+    .waitFor();
+}, 120_000);
