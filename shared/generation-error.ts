@@ -30,10 +30,11 @@ const OUTSIDE_PROVIDERS = ['pika', 'fal', 'kie', 'runware', 'openrouter', 'xai']
 
 const RETRY_OR_SWITCH = 'Retry the same request. If it fails again, switch provider.';
 const WAIT_OR_SWITCH = 'Wait a moment, then retry. If it keeps failing, switch provider.';
+const CHANGE_PROMPT = 'Change the prompt or references and try again.';
 const ACTIONS: Record<string, string> = {
   credential_missing: 'Connect the provider in Settings → API Providers, then retry.',
   invalid_input: 'Check the prompt, duration, resolution, and connected references, then retry.',
-  content_moderation: 'Change the prompt or references and try again.',
+  content_moderation: CHANGE_PROMPT,
   insufficient_balance: 'Add credit in Pika provider settings, then retry.',
   membership_required: 'This Pika model needs an upgraded Pika account.',
   rate_limited: 'Wait a moment, then retry.',
@@ -46,10 +47,28 @@ const ACTIONS: Record<string, string> = {
   internal: 'Retry shortly. If it keeps failing, switch provider.',
 };
 
+const ADD_CREDIT = 'Add credit to your account there, then retry.';
+const OTHER_MODEL = 'Choose another model, then retry.';
+
+/** What helps when a service gives no code of its own, by what its words say. */
+const SAID_ACTIONS: [RegExp, string][] = [
+  [/moderat|safety|content policy|provider policy|flagged|prohibited/i, CHANGE_PROMPT],
+  [/insufficient|no credit|out of credit|current quota|billing|payment required/i, ADD_CREDIT],
+];
+const STATUS_ACTIONS: Record<number, string> = {
+  402: ADD_CREDIT,
+  404: OTHER_MODEL,
+  410: OTHER_MODEL,
+  500: WAIT_OR_SWITCH,
+  502: WAIT_OR_SWITCH,
+  503: WAIT_OR_SWITCH,
+};
+
 const unavailable =
   /managed model service is temporarily unavailable|managed model request failed|the generation service is temporarily unavailable/i;
 const refusedKey = /(?:managed model|provider) authorization failed/i;
 const requestLimit = /^Provider request limit reached/;
+const namesBadKey = /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired)/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo = /try again|retry|re-attach|switch to|check the|add credit|provider settings/i;
@@ -80,12 +99,14 @@ export interface PresentedGenerationError {
 /** A failed generation in words for the person who asked for it. */
 export function presentGenerationError({
   message: received = '',
-  statusCode = 0,
+  statusCode: givenStatus,
   providerId,
   modelId = '',
   modelName,
   ...source
 }: GenerationErrorSource): PresentedGenerationError {
+  // A job that is found again has lost its status.
+  const statusCode = givenStatus ?? (namesBadKey.test(received) ? 401 : 0);
   const provider = normalizeProviderId(providerId);
   const label = provider && labelOf(provider);
   const isOutside = provider !== undefined && OUTSIDE_PROVIDERS.includes(provider);
@@ -121,7 +142,7 @@ export function presentGenerationError({
     codeAction ??
     (isOutside && wasUnavailable
       ? `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`
-      : undefined);
+      : (SAID_ACTIONS.find(([words]) => words.test(received))?.[1] ?? STATUS_ACTIONS[statusCode]));
   return {
     message,
     badge: summarizeGenerationError(message, providerId),
@@ -134,6 +155,12 @@ export function presentGenerationError({
         : undefined,
     code,
   };
+}
+
+/** The same as one text, for agents. */
+export function tellGenerationError(source: GenerationErrorSource) {
+  const { message, action } = presentGenerationError(source);
+  return action ? `${message} ${action}` : message;
 }
 
 /** The failure in a few words: its first sentence, unless that is long. */

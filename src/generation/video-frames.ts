@@ -26,8 +26,9 @@ export const extractVideoFrameAt = (videoUrl: string, seconds: number) =>
   lookAt(videoUrl, FRAME_PATIENCE, async (video): Promise<VideoFrame> => {
     const isShown = next(video, 'loadeddata');
     await next(video, 'loadedmetadata');
+    await findLength(video);
     if (hasLength(video)) return findFrameIn(video, seconds);
-    // A recording that doesn't know its length shows its beginning.
+    // A recording without a length at all shows its beginning.
     await isShown;
     return findFrame(0, async () => drawFrame(video));
   });
@@ -117,8 +118,14 @@ async function lookAt<Seen>(
   video.playsInline = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const trouble = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Failure('Video load timeout')), patience);
-    video.onerror = () => reject(new Failure('Video load failed'));
+    timer = setTimeout(
+      () => reject(new Failure('The clip took too long to open. Try again.')),
+      patience,
+    );
+    video.onerror = () =>
+      reject(
+        new Failure('This clip can’t be opened. Save it as MP4, add it again and try once more.'),
+      );
   });
   try {
     const seen = look(video);

@@ -1,9 +1,11 @@
 import { messageOf } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { shownPicture } from '../document/results/shown-picture.ts';
 import { getVideoFrameSource } from '../document/results/video-moment.ts';
 import type { Canvas } from '../document/store.ts';
+import { explainFailure } from './node-failure.ts';
 
 interface StillDependencies {
   canvas: Canvas;
@@ -78,6 +80,12 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
       } catch (error) {
         console.warn('[VideoFrameExtraction] Failed for node', next.node.id, messageOf(error));
         failed.add(keyOf(next.wanted));
+        const { where } = next.wanted;
+        // Without its moment, such a node would stay empty and say nothing.
+        if (!isVideoNode(next.node)) {
+          const patch = explainFailure(sentenceOf(error));
+          canvas.amend({ kind: 'patch', id: next.node.id, patch, where });
+        }
       }
     }
     isBusy = false;

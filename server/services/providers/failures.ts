@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import type { GenerationSettings } from './provider.ts';
@@ -19,6 +20,8 @@ export function extractProviderErrorMessage(payload: unknown) {
 }
 
 export function getUserFacingGenerationError(error: unknown, fallback: string) {
+  // The system's own words for a full disk or a lost connection are for nobody.
+  if (!(error instanceof Failure) && systemCodeOf(error)) return sentenceOf(error);
   const { message, statusCode, providerError } = fieldsOf(error);
   const text = textOf(message);
   if (text && Number.isInteger(statusCode)) return text;

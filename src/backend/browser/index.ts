@@ -1,5 +1,6 @@
 import type { RequestName } from '../../../shared/contracts/index.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
 import { imageToolHandlers } from './image-tools.ts';
@@ -31,6 +32,17 @@ const handlers: BrowserHandlers = {
   ...imageToolHandlers,
 };
 
+/** Gives a failure the sentence that it has in the desktop application. */
+async function tellingWhy<Value>(work: () => Value | Promise<Value>) {
+  try {
+    return await work();
+  } catch (cause) {
+    const message = sentenceOf(cause);
+    if (cause instanceof Failure) throw Object.assign(cause, { message });
+    throw new Failure(message, { code: systemCodeOf(cause), cause });
+  }
+}
+
 /** Answers as the shell would. */
 export async function answerInBrowser<Name extends RequestName>(
   name: Name,
@@ -39,6 +51,6 @@ export async function answerInBrowser<Name extends RequestName>(
   // Only until then: a page that goes has no time to wait.
   if (!tab.id) await tabIsKnown;
   const handle = handlers[name];
-  if (handle) return handle(payload);
+  if (handle) return tellingWhy(() => handle(payload));
   throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
 }

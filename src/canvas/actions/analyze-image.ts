@@ -1,14 +1,16 @@
 import { messageOf } from '../../../shared/failure.ts';
-import type { NodePatch } from '../../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
+import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
+import { withoutFailure } from './dismiss-error.ts';
 
 /** The node's picture, when the action was called for one node only. */
 function pictureOf({ nodeIds: [id = '', ...others] }: ActionContext) {
@@ -37,13 +39,25 @@ export const analyzeImage: CanvasAction = {
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
     revealNodes([source, text]);
-    void analyzeImageToText(url).then((patch) => {
-      if (canvas.getState().openings === openings) {
-        canvas.amend({ kind: 'patch', id: text.id, patch });
-      }
-    });
+    void fillWithAnalysis(text.id, url, openings);
   },
 };
+
+/** Tries again for a text whose picture could not be analysed. Nothing when the picture is gone. */
+export function analyzeAgain(textId: string) {
+  const [sourceId = ''] = canvas.getNode(textId)?.parentIds ?? [];
+  const source = canvas.getNode(sourceId);
+  const url = source && shownPicture(source)?.url;
+  if (!url) return;
+  const patch = (text: WorkflowNode): NodePatch => ({ ...withoutFailure(text), status: 'loading' });
+  canvas.amend({ kind: 'patch', id: textId, patch });
+  void fillWithAnalysis(textId, url, canvas.getState().openings);
+}
+
+async function fillWithAnalysis(id: string, url: string, openings: number) {
+  const patch = await analyzeImageToText(url);
+  if (canvas.getState().openings === openings) canvas.amend({ kind: 'patch', id, patch });
+}
 
 async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {
   try {
@@ -51,9 +65,9 @@ async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {
     const { analysis } = await callShell('analyze-image', { imageUrl, idToken, ...timeZone() });
     const prompt = analysis.trim();
     if (prompt) return { prompt, status: 'idle' };
-    throw new Error('Image analysis returned no text.');
+    throw new Error('The model returned no words for this picture. Try again.');
   } catch (error) {
-    const message = messageOf(error) || 'Image analysis failed';
-    return { prompt: message, errorMessage: message, status: 'error' };
+    // As the text itself, the error would be handed on to other nodes.
+    return explainFailure(messageOf(error) || 'The picture could not be analysed. Try again.');
   }
 }

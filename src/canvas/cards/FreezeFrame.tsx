@@ -1,8 +1,9 @@
 import { Snowflake } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { sentenceOf } from '../../../shared/failure-text.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
-import { frameTime } from '../../generation/video-frames.ts';
+import { findLength, frameTime } from '../../generation/video-frames.ts';
 import { takeVideoStill } from '../../queue/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { CardBody } from './CardBody.tsx';
@@ -62,6 +63,9 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
   );
 }
 
+const UNPLAYABLE =
+  'This clip can’t be played here, so it has no frame to choose. Save it as MP4 and add it again.';
+
 interface MomentPickerProps extends FreezeFrameProps {
   videoUrl: string;
   startTime: number;
@@ -73,6 +77,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
   const [time, setTime] = useState(startTime);
   const [duration, setDuration] = useState(0);
   const [isSaving, setSaving] = useState(false);
+  const [trouble, setTrouble] = useState('');
 
   const seek = (seconds: number) => {
     setTime(seconds);
@@ -80,6 +85,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
   };
   async function save() {
     setSaving(true);
+    setTrouble('');
     try {
       const still = await takeVideoStill(videoUrl, time);
       const patch = {
@@ -93,6 +99,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
       onDone();
     } catch (error) {
       console.error('Failed to extract selected video frame:', error);
+      setTrouble(sentenceOf(error));
       setSaving(false);
     }
   }
@@ -105,11 +112,18 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
         muted
         playsInline
         preload="auto"
-        onLoadedMetadata={({ currentTarget }) => {
-          setDuration(currentTarget.duration);
-          seek(frameTime(startTime, currentTarget.duration));
+        onError={() => setTrouble(UNPLAYABLE)}
+        onLoadedMetadata={async ({ currentTarget }) => {
+          const length = await findLength(currentTarget);
+          setDuration(length);
+          seek(frameTime(startTime, length));
         }}
       />
+      {trouble && (
+        <p className={styles.trouble} role="alert" data-testid="freeze-frame-trouble">
+          {trouble}
+        </p>
+      )}
       <Button
         testId="freeze-frame-done"
         className={styles.edit}

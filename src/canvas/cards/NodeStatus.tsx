@@ -1,5 +1,4 @@
 import { Plus } from 'lucide-react';
-import { summarizeGenerationError } from '../../../shared/generation-error.ts';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { useNodeField } from '../../document/store.ts';
 import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
@@ -66,8 +65,6 @@ function usePill(id: string): PillProps | undefined {
   const type = useNodeField(id, 'type');
   const status = useNodeField(id, 'status');
   const recovered = useNodeField(id, 'generationRecoveryLabel');
-  const errorMessage = useNodeField(id, 'errorMessage');
-  const providerId = useNodeField(id, 'generationErrorDetails')?.providerId;
   const running = useRunningLabel(id);
   const detail = useLiveStatus(id)?.detail;
   const lost = useLostInput(id);
@@ -76,8 +73,15 @@ function usePill(id: string): PillProps | undefined {
   if (status !== 'error' && lost) return { text: 'Input gone', detail: lost.reason, tone: 'lost' };
   if (status !== 'error' && !recovered) return undefined;
   const isCut = type && trimKindOf({ type });
-  const ownWork = type === 'Link' ? 'Download failed' : isCut && 'Trim failed';
-  const failure = ownWork || summarizeGenerationError(errorMessage, providerId);
+  // The reason stands in the card.
+  const failure =
+    type === 'Link'
+      ? 'Download failed'
+      : isCut
+        ? 'Trim failed'
+        : type === 'Text'
+          ? 'Analysis failed'
+          : 'Generation failed';
   return {
     text: recovered || failure,
     tone: status === 'error' ? 'failed' : 'done',

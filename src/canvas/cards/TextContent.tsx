@@ -1,8 +1,11 @@
 import { Image, Maximize2, Minimize2, PenLine, Video } from 'lucide-react';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas, isOnlySelected, useNodeField } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { Spinner } from '../../ui/spinner.tsx';
+import { analyzeAgain } from '../actions/analyze-image.ts';
+import { withoutFailure } from '../actions/dismiss-error.ts';
 import { textToImage } from '../actions/text-to-image.ts';
 import { textToVideo } from '../actions/text-to-video.ts';
 import { writeContent } from '../actions/write-content.ts';
@@ -56,6 +59,24 @@ function Suggestions({ id }: { id: string }) {
   );
 }
 
+/** Why the picture could not be put into words. Gone as soon as the person writes some. */
+function AnalysisTrouble({ id }: { id: string }) {
+  const message = useNodeField(id, 'errorMessage');
+  if (!message) return null;
+  return (
+    <div className={styles.trouble} data-testid="text-node-trouble">
+      <p role="alert">{message}</p>
+      <Button
+        testId="text-node-try-again"
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => analyzeAgain(id)}
+      >
+        Try again
+      </Button>
+    </div>
+  );
+}
+
 /**
  * Puts the cursor into the field when a person opened it to write: not when the card only scrolls into
  * view, and not while the person is writing in another text.
@@ -65,6 +86,11 @@ const focusIfSelected = (field: HTMLTextAreaElement | null) => {
   const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
   if (isOnlySelected(canvas.getState(), nodeId)) field?.focus();
 };
+
+/** With words of the person's own, a failed analysis no longer matters. */
+const write =
+  (prompt: string) =>
+  (text: WorkflowNode): NodePatch => ({ ...(text.errorMessage && withoutFailure(text)), prompt });
 
 function Writing({ id }: { id: string }) {
   const prompt = useNodeField(id, 'prompt') ?? '';
@@ -81,16 +107,14 @@ function Writing({ id }: { id: string }) {
           className={isExpanded ? styles.tall : undefined}
           value={prompt}
           onChange={(event) =>
-            canvas.edit(
-              { kind: 'patch', id, patch: { prompt: event.target.value } },
-              `prompt:${id}`,
-            )
+            canvas.edit({ kind: 'patch', id, patch: write(event.target.value) }, `prompt:${id}`)
           }
           onBlur={canvas.endStep}
           onKeyDown={(event) => event.key === 'Escape' && focusCard(id)}
           {...writeOnSecondClick}
           onWheel={(event) => event.stopPropagation()}
         />
+        {!prompt && <AnalysisTrouble id={id} />}
         <Button
           testId="text-node-expand"
           look="quiet"
