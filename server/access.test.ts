@@ -96,6 +96,44 @@ test.each([
   expect(await knock(path ?? '/api/x', headers)).toEqual(passes);
 });
 
+const browserKey = 'k'.repeat(32);
+const withKey = { browserKey, windowToken: undefined };
+const ownCookie = { Cookie: `theme=dark; morlavex-PORT=${browserKey}` };
+test.each([
+  { from: 'the browser with the key', headers: ownCookie, passes: true },
+  { from: 'a program of another user', headers: {}, passes: false },
+  {
+    from: 'a program that claims to be the page',
+    headers: { Origin: 'http://localhost:PORT', 'Sec-Fetch-Site': 'same-origin' },
+    passes: false,
+  },
+  { from: 'a guess', headers: { Cookie: `morlavex-PORT=${'x'.repeat(32)}` }, passes: false },
+  {
+    from: 'the cookie of another backend',
+    headers: { Cookie: `morlavex-1=${browserKey}` },
+    passes: false,
+  },
+  {
+    from: 'another local page in that browser',
+    headers: { Origin: 'http://localhost:5174', ...ownCookie },
+    passes: false,
+  },
+])('$from may call a backend that serves a browser: $passes', async ({ headers, passes }) => {
+  expect(await knock('/api/x', headers, withKey)).toEqual(passes);
+});
+
+test('the first visit makes a cookie of the key, and everybody else sees a page to sign in', async () => {
+  const admitted = await call(`/a/..//example.com/a?key=${browserKey}&b=c`, {}, withKey);
+  expect([admitted.status, admitted.headers.location]).toEqual([303, '/example.com/a?b=c']);
+  const [cookie = ''] = admitted.headers['set-cookie'] ?? [];
+  expect(cookie).toMatch(new RegExp(`^morlavex-\\d+=${browserKey}; .*HttpOnly; SameSite=Strict$`));
+
+  for (const path of ['/', `/?key=${'x'.repeat(32)}`]) {
+    const refused = await call(path, { 'Sec-Fetch-Mode': 'navigate' }, withKey);
+    expect([refused.status, refused.body]).toEqual([403, expect.stringContaining('printed at')]);
+  }
+});
+
 test('a token too short to keep anybody out opens nothing', async () => {
   const headers = { 'X-Morlavex-Window': 'short' };
   expect(await knock('/api/x', headers, { windowToken: 'short' })).toBe(false);

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -90,6 +90,31 @@ test('started by hand, it runs on without an input', async () => {
   started.stdin?.end();
   const address = await addressOf(started);
   expect((await fetch(`${address}/library/images/none.png`)).status).toBe(404);
+});
+
+test('for a browser, the start prints an address that opens the backend, today and tomorrow', async () => {
+  const keys = [];
+  for (let day = 0; day < 2; day += 1) {
+    const started = start({ NODE_ENV: 'production' });
+    let said = '';
+    for await (const text of started.stdout!.setEncoding('utf8')) {
+      said += text;
+      if (said.includes('?key=')) break;
+    }
+    const [, port, key] =
+      /^Open Morlavex at http:\/\/localhost:(\d+)\/\?key=(\w+)$/m.exec(said) ?? [];
+    const ask = (path: string, headers = {}) =>
+      fetch(`http://localhost:${port}${path}`, { headers, redirect: 'manual' });
+    expect((await ask('/api/keys/status')).status).toBe(403);
+    expect((await ask('/library/images/none.png')).status).toBe(403);
+    const [cookie = ''] = (await ask(`/?key=${key}`)).headers.getSetCookie();
+    const answer = await ask('/api/keys/status', { Cookie: cookie.split(';')[0] });
+    expect(answer.status).toBe(200);
+    keys.push(key);
+    started.kill();
+  }
+  expect(keys[0]).toBe(keys[1]);
+  expect(statSync(join(home, 'browser-access.json')).mode & 0o077).toBe(0);
 });
 
 test.each([

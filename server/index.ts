@@ -1,9 +1,12 @@
 import './load-environment.ts';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import { createApp } from './app.ts';
 import { createAppLocals } from './app-locals.ts';
 import { APPLICATION_FOLDER, configFolder } from './application-folder.ts';
+import { readBrowserKey } from './browser-access.ts';
 import { openDatabase } from './db/database.ts';
 import { createGenerationJobs } from './db/generation-jobs.ts';
 import { createNewAgentChatRepository } from './db/new-agent-chat.ts';
@@ -29,6 +32,7 @@ try {
   // Start working on jobs only now: while the port was taken, another backend may still have been
   // working on them.
   server.once('listening', () => {
+    if (parts.browserKey) printAddress(server, parts.browserKey);
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);
     if (parts.agentStores.runs.activeRuns().length) void parts.openNewAgent();
@@ -40,6 +44,8 @@ try {
 }
 
 function buildParts() {
+  const pageDir = env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined;
+  const windowToken = env.MORLAVEX_BACKEND_WINDOW_TOKEN;
   const libraryDir = resolveLibraryDir(join(APPLICATION_FOLDER, 'library'));
   env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
@@ -72,11 +78,19 @@ function buildParts() {
       const { createMcpTools } = await import('./mcp/tools/index.ts');
       return createMcpTools({ ...common, configDir: configFolder() });
     }),
-    pageDir: env.NODE_ENV === 'production' ? join(APPLICATION_FOLDER, 'dist') : undefined,
+    pageDir,
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN,
-    windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN,
+    windowToken,
+    // Without a shell, the page is used in a browser.
+    browserKey: pageDir && !windowToken ? readBrowserKey(configFolder()) : undefined,
     pageUrl: env.MORLAVEX_PAGE_URL,
   };
+}
+
+/** Prints the address for the browser. The console would leave the key out, as it does in logs. */
+function printAddress(server: Server, key: string) {
+  const { port } = server.address() as AddressInfo;
+  process.stdout.write(`Open Morlavex at http://localhost:${port}/?key=${key}\n`);
 }
 
 /**

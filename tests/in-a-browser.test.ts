@@ -40,6 +40,21 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await expect.poll(() => prompt.inputValue()).toBe('Two lanterns');
 }, 120_000);
 
+test('a browser without the key shows nothing of the application until somebody enters it', async () => {
+  const page = await openPage();
+  await page.getByLabel('Password').waitFor();
+  await page.context().clearCookies();
+  await page.reload();
+  const key = page.getByLabel('Key');
+  await key.fill('a guess');
+  await key.press('Enter');
+  await page.waitForURL('**/?key=*');
+  await key.fill('k'.repeat(32));
+  await key.press('Enter');
+  await page.getByLabel('Password').waitFor();
+  expect(new URL(page.url()).search).toBe('');
+});
+
 test('a managed model draws once, however often the page is loaded anew', async () => {
   const page = await openPage();
   await signUp(page, 'cleo@example.com');

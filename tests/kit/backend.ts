@@ -7,10 +7,14 @@ import type { GenerationJobs } from '../../server/db/generation-jobs.ts';
 import { createGenerationService } from '../../server/services/generation/index.ts';
 
 /** Serves the backend's routes from within the test, and calls them as the shell does. */
-export async function startBackend(jobs: GenerationJobs, appLocals: AppLocals, pageDir?: string) {
+export async function startBackend(
+  jobs: GenerationJobs,
+  appLocals: AppLocals,
+  page: { pageDir?: string; browserKey?: string } = {},
+) {
   const generations = createGenerationService({ jobs });
   const parts = { libraryDir: appLocals.LIBRARY_DIR, generationJobs: jobs, generations, appLocals };
-  const server = createApp({ ...parts, pageDir }).listen(0, '127.0.0.1');
+  const server = createApp({ ...parts, ...page }).listen(0, '127.0.0.1');
   onTestFinished(() => {
     server.close();
   });

@@ -35,11 +35,12 @@ export function serveBrowserPage() {
     const { libraryDir, folder } = served.profile;
     const jobs = createGenerationJobs(openDatabase(libraryDir));
     const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});
-    const { url } = await startBackend(jobs, locals, served.pageDir);
+    const browserKey = 'k'.repeat(32);
+    const { url } = await startBackend(jobs, locals, { pageDir: served.pageDir, browserKey });
     const context = await browser.newContext({ reducedMotion: 'reduce', baseURL: url });
     onTestFinished(() => context.close());
     const page = await context.newPage();
-    await page.goto('/');
+    await page.goto(`/?key=${browserKey}`);
     return page;
   }
 

@@ -1,0 +1,71 @@
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import type { Request, Response } from 'express';
+import { isSameToken } from './same-token.ts';
+import { changeSecretJson } from './utils/secret-json.ts';
+
+const YEAR_MS = 365 * 24 * 60 * 60_000;
+
+/**
+ * The key with which a browser may use a backend that was started by hand. It stays the same, so that
+ * pages that are open go on working after a restart.
+ */
+export function readBrowserKey(configDir: string) {
+  let key = '';
+  changeSecretJson(join(configDir, 'browser-access.json'), (content) => {
+    if (typeof content.key === 'string') key = content.key;
+    if (key) return undefined;
+    key = randomBytes(32).toString('hex');
+    return { ...content, key };
+  });
+  return key;
+}
+
+/** Browsers send a cookie to all ports of a host, so each backend needs a name of its own. */
+const cookieNameFor = ({ socket }: Request) => `morlavex-${socket.localPort}`;
+
+export function hasBrowserKey(request: Request, key: string) {
+  const start = `${cookieNameFor(request)}=`;
+  const cookies = request.get('cookie')?.split('; ') ?? [];
+  return cookies.some(
+    (cookie) => cookie.startsWith(start) && isSameToken(cookie.slice(start.length), key),
+  );
+}
+
+/**
+ * Takes the key out of the address with which a browser comes first, and makes a cookie of it. Answers
+ * false when there is no such key.
+ */
+export function admitBrowser(request: Request, response: Response, key: string) {
+  if (request.method !== 'GET' || !isSameToken(request.query.key, key)) return false;
+  const url = new URL(request.originalUrl, 'http://localhost');
+  url.searchParams.delete('key');
+  response.cookie(cookieNameFor(request), key, {
+    httpOnly: true,
+    sameSite: 'strict',
+    maxAge: YEAR_MS,
+  });
+  response.set({ 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' });
+  response.redirect(303, `${url.pathname.replace(/^\/+/, '/')}${url.search}`);
+  return true;
+}
+
+/** What a browser without the key sees, whatever it asks for. */
+export const SIGN_IN_PAGE = `<!doctype html>
+<html lang="en">
+  <meta charset="UTF-8" />
+  <meta name="viewport" content="width=device-width" />
+  <title>Morlavex</title>
+  <style>
+    :root { color-scheme: dark; }
+    body { max-width: 26rem; margin: 20vh auto; padding: 0 1rem; font: 1rem/1.5 system-ui; color: #eee; background: #0b0b0c; }
+    input, button { font: inherit; padding: 0.4rem 0.6rem; }
+  </style>
+  <h1>Morlavex</h1>
+  <p>This page is for the person who has started Morlavex. Open the address that was printed at the start, or enter the key at its end.</p>
+  <form>
+    <input name="key" type="password" aria-label="Key" autocomplete="off" required autofocus />
+    <button>Open</button>
+  </form>
+</html>
+`;
