@@ -1,17 +1,18 @@
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import express from 'express';
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { libraryAssetRoutes } from '../server/routes/library-assets.ts';
 import { promptRoutes } from '../server/routes/prompts.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../server/services/library/library-dir.ts';
 import { PNG } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { mountSmallDisk } from './kit/full-disk.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const INTERACT = 'POST /gemini/v1beta/interactions';
@@ -161,4 +162,48 @@ test.each([
   const answer = await ask('POST', `/gemini/${route}`, request);
   expect(answer.status).toBe(status);
   expect(Object.values(answer.body)[0]).toContain(text);
+});
+
+test('what can not be kept is not ordered, and what was paid for is there at the next press', async () => {
+  const list = join(library, 'assets/assets.json');
+  const order = { name: 'Lake', category: 'Style', sourceUrl: LAKE, promptCandidates: ['A lake'] };
+  writeFileSync(list, '[{"id": "fisher"');
+  expect(await ask('POST', '/library', order)).toMatchObject({
+    status: 500,
+    body: { error: expect.stringContaining('nothing was ordered') },
+  });
+  expect(await sandbox.requests()).toEqual([]);
+
+  rmSync(list);
+  await sandbox.misbehave(INTERACT, { delayMs: 500, times: 1 });
+  const answer = ask('POST', '/library', order);
+  await expect.poll(async () => (await sandbox.requests(WORDS)).length).toBe(1);
+  writeFileSync(list, 'nonsense');
+  expect((await answer).status).toBe(500);
+  rmSync(list);
+  const { asset } = (await ask('POST', '/library', order)).body;
+  expect(existsSync(fileOf(asset.url))).toBe(true);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(1);
+
+  // Whoever has it and asks again wants another one.
+  await ask('POST', '/library', order);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(2);
+});
+
+const disk = mountSmallDisk('24m');
+afterAll(() => disk?.remove());
+
+test.skipIf(!disk)('on a full disk no reference is ordered', async () => {
+  const assets = join(library, 'assets');
+  rmSync(assets, { recursive: true });
+  symlinkSync(disk!.folder, assets);
+  disk!.fill();
+  const order = { name: 'Lake', sourceUrl: LAKE };
+  expect(await ask('POST', '/library', order)).toMatchObject({
+    status: 507,
+    body: { error: 'The disk is full. Nothing was ordered.' },
+  });
+  expect(await sandbox.requests(INTERACT)).toEqual([]);
+  disk!.makeRoom();
+  expect((await ask('POST', '/library', order)).status).toBe(200);
 });

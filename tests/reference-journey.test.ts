@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
@@ -139,4 +140,28 @@ test('a person becomes a character, whose pictures go into all that is made with
   const orders = (await received.json()) as { route: string; notes: { pictures?: string[] } }[];
   const sent = orders.flatMap(({ notes }) => notes.pictures ?? []);
   expect(sent).toEqual([pictures[1], pictures[1], pictures[0]]);
+}, 120_000);
+
+test('who closes while a reference is being made can finish it first', async () => {
+  const { window, process } = running.application;
+  const [picture] = manyPictures(1);
+  await upload(picture!, { x: 300, y: 250 });
+  await openForm(find('canvas-node-card').first());
+  await addGoogleKey();
+  const order = 'POST /gemini/v1beta/interactions';
+  await running.providers.misbehave(order, { delayMs: 8000, times: 1 });
+  await find('create-asset-name').press('Enter');
+  await expect.poll(async () => (await running.providers.requests(order)).length).toBe(1);
+
+  // Otherwise the test's own browser connection would let the page go.
+  window.on('dialog', () => {});
+  const question = window.context().waitForEvent('page');
+  await window.close({ runBeforeUnload: true });
+  const dialog = await question;
+  await dialog.getByText('A generation is still running').waitFor();
+  const ended = once(process, 'exit');
+  await dialog.getByRole('button', { name: 'Finish first, then close' }).click();
+  await ended;
+  const list = readFileSync(join(running.profile.libraryDir, 'assets/assets.json'), 'utf8');
+  expect(JSON.parse(list)).toHaveLength(1);
 }, 120_000);

@@ -7,6 +7,7 @@ import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
+import { countRunningPictures } from '../services/reference-assets/paid-picture.ts';
 
 /** Routes that only the shell may call. */
 export function internalRoutes({
@@ -34,7 +35,7 @@ export function internalRoutes({
     response.json(generationJobs.getGenerationJobHealthReport());
   });
   routes.get('/generation-jobs/without-task', (_request, response) => {
-    response.json({ count: generations.countWithoutTask() });
+    response.json({ count: generations.countWithoutTask() + countRunningPictures() });
   });
   routes.post('/mcp/tool', async ({ body }, response) => {
     const hungUp = new AbortController();

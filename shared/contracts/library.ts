@@ -30,7 +30,7 @@ export const libraryRequests = {
   'save-library-asset': {
     payload: anyObject,
     answer: typed<SavedAsset>(),
-    delivery: once,
+    delivery: { ...once, isPaidOrder: true },
   },
   'update-library-asset': {
     payload: (kinds) =>

@@ -4,6 +4,7 @@ import {
 } from '../../../shared/managed-media/image-tools/index.ts';
 import { saveAssetHistoryItem } from '../../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../../services/library/library-dir.ts';
+import { requireRoomForPicture } from '../../services/library/room-for-picture.ts';
 import {
   getManagedProviderCredential,
   getManagedProviderPollingContext,
@@ -16,7 +17,9 @@ import type { GetBaseUrl } from '../auth-backend.ts';
 import { createLibraryMediaReader } from '../library-media-reader.ts';
 import { managedMediaReceiver } from '../managed-media-relay.ts';
 import { createOpenEdits } from './open-edits.ts';
-import { requireRoomForPicture } from './room-for-picture.ts';
+
+/** An upscaled picture is several times as large as its source. */
+const GROWTH = 4;
 
 export type ImageTools = ReturnType<typeof createImageTools>;
 
@@ -34,7 +37,8 @@ export function createImageTools(
     isHeard,
     cloudBaseUrl: baseUrl,
     userId: signedInUser,
-    prepare: ({ imageDataUrl }) => requireRoomForPicture(folders.imagesDir, imageDataUrl),
+    prepare: ({ imageDataUrl }) =>
+      requireRoomForPicture(folders.imagesDir, GROWTH * imageDataUrl.length),
     credentialFor: (model) => requireModel(model, getManagedProviderCredential('reve')),
     async repairCredential(model, person: Person) {
       const signIn = { ...person, backendBaseUrl: baseUrl() };

@@ -15,6 +15,7 @@ import {
 import { saveGeneratedAssetBuffer } from './asset-pictures.ts';
 import { distillAssetPrompt } from './distilled-prompt.ts';
 import { generateIsolatedAssetImage } from './isolated-picture.ts';
+import { payForPicture } from './paid-picture.ts';
 
 export const MAX_ASSET_IMAGES = 4;
 
@@ -38,8 +39,21 @@ export async function saveReferenceAsset(
     throw new Failure('Missing required fields', { statusCode: 400 });
   }
   if (!apiKey) throw new Failure('Gemini API key not configured for asset isolation');
+  requireReadableList(libraryAssetsDir);
   const order = { libraryAssetsDir, request, source, apiKey };
   return isAppend ? appendPicture(order) : createAsset(order, name!);
+}
+
+/** Without its list no picture can be kept, so none is ordered. */
+function requireReadableList(libraryAssetsDir: string) {
+  try {
+    loadLibraryAssets({ libraryAssetsDir });
+  } catch (cause) {
+    throw new Failure(
+      'The list of your assets is damaged, so nothing was ordered. Put a backup of assets.json in its place, or delete it.',
+      { code: 'DAMAGED_FILE', cause },
+    );
+  }
 }
 
 interface AssetOrder {
@@ -56,7 +70,7 @@ async function createAsset(order: AssetOrder, name: string) {
   const now = new Date().toISOString();
   const asset = { id: randomUUID(), name, category };
   const specifics = filledTextOf(request.specifics);
-  const { url, prompt } = await makePicture(order, asset, 0, specifics);
+  const { url, prompt, forget } = await makePicture(order, asset, 0, specifics);
   const created = sanitizeAssetEntry({
     ...asset,
     url,
@@ -69,11 +83,12 @@ async function createAsset(order: AssetOrder, name: string) {
     createdAt: now,
     updatedAt: now,
   });
-  return withFolderLock(libraryAssetsDir, () => {
+  withFolderLock(libraryAssetsDir, () => {
     const assets = loadLibraryAssets({ libraryAssetsDir });
     saveLibraryAssets({ libraryAssetsDir, assets: [...assets, created] });
-    return created;
   });
+  forget();
+  return created;
 }
 
 async function appendPicture(order: AssetOrder) {
@@ -81,12 +96,14 @@ async function appendPicture(order: AssetOrder) {
   const asset = requireRoom(requireLibraryAsset({ libraryAssetsDir }, request.assetId));
   const specifics = filledTextOf(request.specifics) ?? asset.specifics;
   const slot = asset.imageUrls.length;
-  const { url, prompt } = await makePicture(order, asset, slot, specifics, [asset.prompt]);
+  const made = await makePicture(order, asset, slot, specifics, [asset.prompt]);
   // Read the asset again, since it may have changed while the picture was generated.
-  return changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
-    const imageUrls = [...requireRoom(current).imageUrls, url];
-    return { imageUrls, faceIndex: imageUrls.length - 1, prompt, specifics };
+  const changed = changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
+    const imageUrls = [...requireRoom(current).imageUrls, made.url];
+    return { imageUrls, faceIndex: imageUrls.length - 1, prompt: made.prompt, specifics };
   });
+  made.forget();
+  return changed;
 }
 
 async function makePicture(
@@ -99,14 +116,20 @@ async function makePicture(
   const { category } = asset;
   const prompts = [...listOf(request.promptCandidates), fieldsOf(request.meta).prompt];
   const prompt = await distillAssetPrompt(category, [...knownPrompts, ...prompts], specifics);
-  const picture = await generateIsolatedAssetImage({
-    category,
-    sourceImageUrl,
-    distilledPrompt: prompt,
-    specifics,
-    apiKey,
+  const { picture, forget } = await payForPicture({
+    libraryAssetsDir,
+    wish: [category, sourceImageUrl, specifics, prompts, request.assetId, slot],
+    order: () =>
+      generateIsolatedAssetImage({
+        category,
+        sourceImageUrl,
+        distilledPrompt: prompt,
+        specifics,
+        apiKey,
+      }),
   });
-  return { prompt, url: await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture) };
+  const url = await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture);
+  return { prompt, url, forget };
 }
 
 function requireRoom(asset: LibraryAsset) {

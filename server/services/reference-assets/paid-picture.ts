@@ -1,0 +1,73 @@
+import { createHash } from 'node:crypto';
+import { existsSync, rmSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { writeBeforeOrder } from '../../db/write-before-order.ts';
+import { writeFileAtomic, writeJson } from '../../utils/files.ts';
+import { requireRoomForPicture } from '../library/room-for-picture.ts';
+
+/** More than any picture needs that the service makes for an asset, twice. */
+const ROOM = 8 * 1024 * 1024;
+
+const INTERRUPTED = `Morlavex was closed while this picture was being made. ${MAY_HAVE_BEEN_CHARGED}`;
+
+interface PaidPicture {
+  libraryAssetsDir: string;
+  /** Everything that the picture depends on. */
+  wish: unknown;
+  order(): Promise<Buffer>;
+}
+
+const running = new Map<string, Promise<Buffer>>();
+/** Pictures that came when the disk had become full. */
+const unwritten = new Map<string, Buffer>();
+
+/** The number of pictures that would be lost if the backend ended. */
+export const countRunningPictures = () => running.size;
+
+/**
+ * Orders a picture that has its record and its room on the disk before. Until `forget` is called, the
+ * same wish gets the same picture, so that a failure afterwards costs nothing.
+ */
+export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPicture) {
+  const name = createHash('sha256').update(JSON.stringify(wish)).digest('hex');
+  const folder = join(libraryAssetsDir, 'unfinished');
+  const [record, file] = [join(folder, `${name}.json`), join(folder, `${name}.png`)];
+  const forget = () => {
+    unwritten.delete(name);
+    for (const path of [file, record]) rmSync(path, { force: true });
+  };
+
+  async function make() {
+    const made = unwritten.get(name) ?? (await readFile(file).catch(() => undefined));
+    if (made) return made;
+    if (existsSync(record)) {
+      forget();
+      throw new Failure(INTERRUPTED, { code: 'GENERATION_INTERRUPTED' });
+    }
+    await mkdir(folder, { recursive: true });
+    await requireRoomForPicture(folder, ROOM).catch((error) =>
+      writeBeforeOrder(() => {
+        throw error;
+      }),
+    );
+    writeBeforeOrder(() => writeJson(record, { startedAt: new Date().toISOString() }));
+    const picture = await order().catch((error) => {
+      forget();
+      throw error;
+    });
+    try {
+      writeFileAtomic(file, picture);
+    } catch (error) {
+      unwritten.set(name, picture);
+      console.warn('[Assets] A paid picture is only in memory:', messageOf(error));
+    }
+    return picture;
+  }
+
+  const making = running.get(name) ?? make().finally(() => running.delete(name));
+  running.set(name, making);
+  return { picture: await making, forget };
+}
