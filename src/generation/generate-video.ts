@@ -21,11 +21,11 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   const inputs = await readInputs(run, takeLastFrame);
   // Taking the frame may have lasted: nothing is paid for a run that was cancelled meanwhile.
   if (!run.isCurrent()) return;
-  const { generationInputs, orientation, extendsNatively, ...media } = inputs;
-  const aspectRatio = orientation ?? node.aspectRatio;
+  const { generationInputs, sourceRatio, extendsNatively, ...media } = inputs;
+  const aspectRatio = sourceRatio ?? node.aspectRatio;
   const told = getNodeSettings(node, run.nodes);
   const settings = {
-    aspectRatio: extendsNatively ? undefined : (orientation ?? told.aspectRatio),
+    aspectRatio: extendsNatively ? undefined : (sourceRatio ?? told.aspectRatio),
     resolution: told.resolution,
     duration: told.videoDuration,
     generateAudio: told.generateAudio,

@@ -161,7 +161,13 @@ test.each([
     what: 'a clip whose last frame is known',
     parents: [clip('v', { lastFrame: '/last.png', resultAspectRatio: '1080/1920' })],
     fields: { videoModel: 'morlavex-veo-3.1-lite' },
-    sent: { videoMode: 'standard', imageBase64: '/last.png', orientation: '9:16' },
+    sent: { videoMode: 'standard', imageBase64: '/last.png', sourceRatio: '9:16' },
+  },
+  {
+    what: 'a square clip, by a model that makes square ones',
+    parents: [clip('v', { lastFrame: '/last.png', resultAspectRatio: '480/480' })],
+    fields: { videoModel: 'kie-kling-3.0' },
+    sent: { sourceRatio: '1:1' },
   },
   {
     what: 'a clip whose last frame has to be taken',

@@ -1,6 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
+import { findClosestAspectRatioOption } from '../../shared/models/nearest-option.ts';
 import {
   isMotionControlModel,
   orderFrames,
@@ -43,8 +44,8 @@ export interface VideoInputs {
   referenceAudios?: string[];
   motionReferenceUrl?: string;
   motionReferenceProviderGeneration?: ProviderGeneration;
-  /** Of the clip that is extended; otherwise the node's own setting holds. */
-  orientation?: '16:9' | '9:16';
+  /** The nearest to the clip that is extended; otherwise the node's own setting holds. */
+  sourceRatio?: string;
   /** A model that extends by itself takes the shape of the clip. */
   extendsNatively: boolean;
   /** The clip whose last frame has to be taken first: it is where the new one starts. */
@@ -73,7 +74,7 @@ export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInput
   const start = controlsMotion
     ? getCharacter(usable)
     : mode === 'extend'
-      ? getExtension(usable, extendsNatively)
+      ? getExtension(usable, extendsNatively, modelId)
       : mode === 'video-edit' || mode === 'draft-enhance'
         ? { generationInputs: [] }
         : getFrames(node, usable, mode);
@@ -146,26 +147,32 @@ function getCharacter(usable: readonly WorkflowNode[]): Contribution {
   return { imageBase64: source?.sourceUrl, generationInputs: withRole('image', source) };
 }
 
-function getExtension(usable: readonly WorkflowNode[], extendsNatively: boolean): Contribution {
+function getExtension(
+  usable: readonly WorkflowNode[],
+  extendsNatively: boolean,
+  modelId: string,
+): Contribution {
   const clip = usable.find(isVideoNode);
   if (!clip) {
     throw new Failure('Cannot extend video: the connected source has no generated video.');
   }
-  const orientation = orientationOf(clip);
-  if (extendsNatively) return { orientation, generationInputs: [] };
+  const sourceRatio = nearestRatio(clip, modelId);
+  if (extendsNatively) return { sourceRatio, generationInputs: [] };
   const source = getParentInputSource(clip);
-  if (!source) return { orientation, lastFrameNeededOf: clip, generationInputs: [] };
+  if (!source) return { sourceRatio, lastFrameNeededOf: clip, generationInputs: [] };
   return {
-    orientation,
+    sourceRatio,
     imageBase64: source.sourceUrl,
     generationInputs: withRole('image', source),
   };
 }
 
-function orientationOf(clip: WorkflowNode) {
+function nearestRatio(clip: WorkflowNode, modelId: string) {
   const ratio = getResultAspectRatio(clip) ?? parseAspectRatio(clip.aspectRatio);
   if (!ratio) return undefined;
-  return ratio >= 1 ? '16:9' : '9:16';
+  const orientation = ratio >= 1 ? '16:9' : '9:16';
+  const { aspectRatios = [] } = findVideoModel(modelId) ?? {};
+  return findClosestAspectRatioOption(ratio, aspectRatios, orientation);
 }
 
 function getFrames(

@@ -38,8 +38,6 @@ export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id
     onResults() {},
     cancelGeneration: async () => ({}),
   });
-  // As the panel of a selected card does it.
-  mendNode(canvas, id, active);
   await runner.start(id);
   return requests;
 }
