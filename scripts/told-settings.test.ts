@@ -1,0 +1,24 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+const root = join(import.meta.dirname, '..');
+const read = (file: string) => readFileSync(join(root, file), 'utf8');
+
+/** A variable of the environment where it is read, by its name alone or in quotes. */
+const READ =
+  /(?:env|environment)\.((?:MORLAVEX|APP|YTDLP|POSTHOG|LITELLM|NEW_AGENT)_\w+)|'((?:MORLAVEX|KIE|OPENROUTER|RUNWARE)_\w+_(?:URL|MS))'/g;
+/** Between the application's own processes, and for its tests. */
+const OWN = /^MORLAVEX_(?:SANDBOX|TEST|MCP_(?:URL|TOKEN))/;
+
+test('the README tells every setting that people can make', () => {
+  // Names that share a beginning stand there once in full, and then by their ends.
+  const told = read('README.md').replace(/`(_[A-Z_]+)`/g, '`APP_SIGN_IN$1`');
+  const files = globSync('{server,shared,shell,src,scripts,resources}/**/*.ts', { cwd: root });
+  const names = files
+    .filter((file) => !/\.test\.ts$|testing/.test(file))
+    .flatMap((file) => [...read(file).matchAll(READ)].map(([, name, quoted]) => name ?? quoted!));
+  expect(names.length).toBeGreaterThan(50);
+  const untold = names.filter((name) => !OWN.test(name) && !told.includes(`\`${name}\``));
+  expect([...new Set(untold)]).toEqual([]);
+});
