@@ -35,7 +35,7 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
     dir: isFolderOnly,
     publish: 'never',
     config: {
-      appId: 'com.morlavex.desktop',
+      appId: 'com.velmordane.morlavex',
       productName: 'Morlavex',
       directories: { output, buildResources: 'shell/assets' },
       electronDist,
@@ -70,7 +70,7 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
         target: ['AppImage', 'deb'],
         icon: 'icon.png',
         category: 'AudioVideo',
-        maintainer: 'Morlavex',
+        maintainer: 'Velmordane',
         syncDesktopName: true,
       },
       // Without a version, so that an update keeps the file's name and people's shortcuts to it.

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { cloudBaseUrl } from '../server/utils/cloud-base-url.ts';
 import { packageApplication } from './package-application.ts';
 import { run } from './run.js';
 
@@ -11,9 +12,10 @@ process.exitCode = await makeInstallers(process.argv.slice(2));
 /** Makes the installers for the system on which it runs. */
 async function makeInstallers(options: string[]) {
   if (existsSync('.env.production')) process.loadEnvFile('.env.production');
-  const { APP_BACKEND_BASE_URL, APP_UPDATE_BASE_URL } = process.env;
-  if (!APP_BACKEND_BASE_URL) console.warn('Nobody can sign in: APP_BACKEND_BASE_URL is not set.');
-  if (!APP_UPDATE_BASE_URL) console.warn('No updates will come: APP_UPDATE_BASE_URL is not set.');
+  if (!cloudBaseUrl()) console.warn('Nobody can sign in: APP_BACKEND_BASE_URL is not set.');
+  if (!process.env.APP_UPDATE_BASE_URL) {
+    console.warn('No updates will come: APP_UPDATE_BASE_URL is not set.');
+  }
   if (!existsSync(join(electron, 'path.txt'))) {
     const code = await run(process.execPath, [join(electron, 'install.js')]);
     if (code !== 0) {
