@@ -9,7 +9,7 @@ import {
   type ResolvedModel,
   resolveValidatedModel,
 } from './generation-models.ts';
-import { checkParameters, type QuickParameters } from './quick-parameters.ts';
+import { checkParameters, getOnlyDuration, type QuickParameters } from './quick-parameters.ts';
 
 export type QuickOutcome =
   | { status: 'succeeded'; resultUrls: string[]; missingResults?: string }
@@ -117,7 +117,8 @@ export function buildRequest(parameters: QuickParameters): Record<string, unknow
   const references = [...referenceImages, ...referenceVideos, ...referenceAudios];
   const videoMode = references.length > 0 ? 'reference' : 'standard';
   const model = type === 'image' ? { imageModel: modelId } : { videoModel: modelId, videoMode };
-  return { ...request, ...settings, ...model };
+  const duration = settings?.duration ?? getOnlyDuration(parameters);
+  return { ...request, ...settings, ...(duration && { duration }), ...model };
 }
 
 function outcomeOf(answer: Record<string, unknown>): QuickOutcome {

@@ -2,7 +2,12 @@ import { z } from 'zod';
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
-import { checkOrder, describeRefusal, type Order } from '../../../shared/models/orders.ts';
+import {
+  checkOrder,
+  describeRefusal,
+  getOrderOptions,
+  type Order,
+} from '../../../shared/models/orders.ts';
 import { isEndedModel } from '../../../shared/providers.ts';
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { mediaType, quickSettings } from '../tool-inputs.ts';
@@ -75,15 +80,24 @@ function refuseOrder(given: QuickParameters, model: PublicModel) {
   if (isEndedModel(model)) {
     return `${model.name} is no longer run by its service. Call listGenerationModels for models that are.`;
   }
+  const changes = checkOrder(readOrder(given));
+  return changes.length > 0 ? changes.map(describeRefusal).join(' ') : undefined;
+}
+
+function readOrder(given: QuickParameters): Order {
   const { type, modelId, settings: { duration, variations, ...settings } = {} } = given;
-  const order: Order = {
+  return {
     type: type === 'image' ? 'Image' : 'Video',
     modelId,
     settings: { ...settings, videoDuration: duration, variationCount: variations },
     feed: feedOf(given),
   };
-  const changes = checkOrder(order);
-  return changes.length > 0 ? changes.map(describeRefusal).join(' ') : undefined;
+}
+
+/** The length of the clip when the model makes no other from these inputs. */
+export function getOnlyDuration(given: QuickParameters) {
+  const [only, ...others] = getOrderOptions(readOrder(given)).videoDuration;
+  return others.length === 0 ? (only as number | undefined) : undefined;
 }
 
 function feedOf({ imageBase64, lastFrameBase64, ...references }: QuickParameters) {

@@ -20,6 +20,7 @@ import { createGenerationBench } from '../../testing/generation-bench.ts';
 import { PNG } from '../../testing/media-samples.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createMcpTools } from './index.ts';
+import { createQuickGenerationJobs } from './quick-generation.ts';
 
 const png = (name: string) =>
   Buffer.concat([Buffer.from(PNG.split(',').at(-1)!, 'base64'), Buffer.from(name)]);
@@ -108,6 +109,29 @@ test('a picture comes into the agent’s folder, once for all that ask for it ag
     const asked = call('getGeneration', { jobId: first.jobId, clientId: 'x' }, stranger as never);
     await expect(asked).rejects.toThrow();
   }
+});
+
+test('an order of four pictures that brought one says so', async () => {
+  const { configDir, libraryDir, order } = openBackend();
+  const keys = { FAL_API_KEY: 'fal-0123456789' };
+  writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ fal: keys }));
+  recordProviderValidation('fal', keys);
+  mkdirSync(join(libraryDir, 'images'), { recursive: true });
+  writeFileSync(join(libraryDir, 'images/one.png'), png('one'));
+  const resultUrls = ['/library/images/one.png'];
+  const { execute } = createQuickGenerationJobs({
+    configDir,
+    appLocals: { LIBRARY_DIR: libraryDir },
+    dispatch: {
+      dispatch: async () => ({ status: 'succeeded', resultUrls, missingResults: 'No credit.' }),
+      follow: async () => ({ status: 'running' }),
+    },
+  });
+  const settings = { variations: 4 };
+  const call = (tool: string, input = {}) => execute(tool, input) as Promise<McpOutcome>;
+  const job = await call('generateMedia', { ...order, modelId: 'fal-nano-banana-2', settings });
+  const done = await until(call, job, 'succeeded');
+  expect(done.error).toBe('1 of 4 results came. No credit.');
 });
 
 test('no file of the agent is replaced, and copying again costs nothing', async () => {
@@ -249,6 +273,7 @@ test.each([
   [{ settings: { duration: 5 } }, 'duration is not supported'],
   [{ settings: { generateAudio: true } }, 'Video settings or references'],
   [{ settings: { aspectRatio: '7:1' } }, 'aspectRatio is not supported'],
+  [{ settings: { transparentBackground: true } }, 'does not support transparent backgrounds'],
   [{ modelId: 'gpt-image-9' }, 'Unknown BYOK model'],
   [{ modelId: 'fal-kling-3-motion-control', type: 'video' }, 'motion-control'],
   [{ workingDirectory: 'here' }, 'absolute workingDirectory'],
