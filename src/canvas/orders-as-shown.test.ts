@@ -36,24 +36,46 @@ const TOLD_SERVICES = '../../tests/kit/told-services.ts';
 const { isServed, MEDIA, tellService }: ToldServices = await import(TOLD_SERVICES);
 
 const { requests } = vi.hoisted(() => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-    removeItem: (key: string) => kept.delete(key),
-  });
+  for (const name of ['localStorage', 'sessionStorage']) {
+    const kept = new Map<string, string>();
+    vi.stubGlobal(name, {
+      getItem: (key: string) => kept.get(key) ?? null,
+      setItem: (key: string, text: string) => kept.set(key, text),
+      removeItem: (key: string) => kept.delete(key),
+    });
+  }
   const page = { innerWidth: 1000, innerHeight: 800 };
   vi.stubGlobal('window', Object.assign(new EventTarget(), page));
   vi.stubGlobal('document', Object.assign(new EventTarget(), { activeElement: null }));
   return { requests: [] as Record<string, unknown>[] };
 });
 
-/** What leaves the window. Nothing is ever made, so no order has a result. */
-vi.mock('../backend/shell.ts', () => ({
-  async callShell(name: string, request: Record<string, unknown>) {
-    if (name !== 'image-generation' && name !== 'video-generation') return [];
+const REFUSAL = 'Nothing is made here.';
+const isOrder = (name: string) =>
+  /(?:image|video)-generation$|\/generate-(?:image|video)$/.test(name);
+
+/** Where orders leave the window. Nothing is ever made, so no order has a result. */
+const SURROUNDINGS = {
+  desktop: {
+    async invoke(name: string, request: string) {
+      if (!isOrder(name)) return JSON.stringify({ ok: true, value: [] });
+      requests.push(JSON.parse(request));
+      return JSON.stringify({ ok: false, message: REFUSAL });
+    },
+  },
+  browser: undefined,
+};
+vi.mock('../backend/local-backend.ts', () => ({
+  async fetchLocalBackend(path: string, { body = '{}' }: { body?: string } = {}) {
+    if (!isOrder(path)) return Response.json([]);
+    requests.push(JSON.parse(body));
+    return Response.json({ error: REFUSAL }, { status: 402 });
+  },
+}));
+vi.mock('../backend/browser/managed-generations.ts', () => ({
+  async generateManaged(_type: string, request: Record<string, unknown>) {
     requests.push(request);
-    throw new Failure('Nothing is made here');
+    throw new Failure(REFUSAL);
   },
 }));
 /** Cutting a frame out of a clip takes a browser. */
@@ -216,14 +238,19 @@ function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
   }
 }
 
-const RUNS = Number(process.env.MORLAVEX_RANDOM_ORDERS ?? 60);
+const RUNS = Number(process.env.MORLAVEX_RANDOM_ORDERS ?? 40);
 const seeds = process.env.MORLAVEX_RANDOM_SEED
   ? [Number(process.env.MORLAVEX_RANDOM_SEED)]
   : Array.from({ length: RUNS }, (_, seed) => seed + 1);
 
-test.each(Object.entries(WAYS))(
-  'ordered by %s, what goes out is what was shown, or it is refused with a sentence',
-  async (_, order) => {
+const WAYS_ANYWHERE = Object.entries(WAYS).flatMap(([way, order]) =>
+  Object.entries(SURROUNDINGS).map(([place, bridge]) => [way, place, order, bridge] as const),
+);
+
+test.each(WAYS_ANYWHERE)(
+  'ordered by %s (%s), what goes out is what was shown, or it is refused with a sentence',
+  async (_way, _place, order, bridge) => {
+    Object.assign(window, { morlavex: bridge });
     let sent = 0;
     for (const seed of seeds) {
       const random = createRandom(seed);
