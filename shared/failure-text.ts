@@ -47,7 +47,7 @@ export function systemCodeOf(thrown: unknown): string | undefined {
 }
 
 /** A failure that this computer caused, with the sentence that tells people what to do. */
-export const systemFailure = (code: string, cause: unknown) =>
+export const systemFailure = (code: string, cause?: unknown) =>
   new Failure(SYSTEM_SENTENCES[code] ?? '', { code, statusCode: 507, cause });
 
 const LONGEST = 600;

@@ -1,6 +1,7 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { systemCodeOf, systemFailure } from '../../shared/failure-text.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
+import { installAdvice } from './installed-programs.ts';
 import { MAX_PIXELS } from './pictures.ts';
 import { runProgram } from './run-program.ts';
 
@@ -75,15 +76,16 @@ const SENTENCES: Record<string, string> = {
 function ffmpegFailure(cause: unknown) {
   console.error('[FFmpeg]', messageOf(cause));
   const code = systemCodeOf(cause) ?? SIGNS.find(([sign]) => sign.test(messageOf(cause)))?.[1];
-  if (code === 'ENOENT') return new Failure(NOT_STARTED, { code: 'FFMPEG_MISSING', cause });
+  if (code === 'ENOENT') {
+    const message = `FFmpeg could not be started. Install it again. ${installAdvice('ffmpeg')}`;
+    return new Failure(message, { code: 'FFMPEG_MISSING', cause });
+  }
   if (code && !SENTENCES[code]) return systemFailure(code, cause);
   return new Failure(SENTENCES[code ?? ''] ?? 'FFmpeg could not finish this. Try again.', {
     code: code ?? 'FFMPEG_FAILED',
     cause,
   });
 }
-
-const NOT_STARTED = 'FFmpeg could not be started. Install it again and try once more.';
 
 /** Runs FFmpeg with the safe input options. Use it for every call of FFmpeg. */
 export const runFFmpeg = (

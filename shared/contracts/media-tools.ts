@@ -1,9 +1,10 @@
 import type { FrozenFrame, TrimmedMedia } from '../library-documents.ts';
 import { type Kinds, once, type RequestContracts, typed } from './request.ts';
 
+// JSON has no word for a length that isn't known, and sends null. The service says what is missing.
 const cut = ({ z, text }: Kinds) => ({
-  startTime: z.number().min(0),
-  endTime: z.number().min(0),
+  startTime: z.number().min(0).nullish(),
+  endTime: z.number().min(0).nullish(),
   nodeId: text.optional(),
 });
 
@@ -22,7 +23,7 @@ export const mediaToolRequests = {
     payload: ({ z, fields, filledText, text }) =>
       fields({
         videoUrl: filledText,
-        timeSeconds: z.number().min(0),
+        timeSeconds: z.number().min(0).nullish(),
         nodeId: text.optional(),
       }),
     answer: typed<FrozenFrame>(),
@@ -41,10 +42,10 @@ export const mediaToolRequests = {
     delivery: once,
   },
   'improve-prompt': {
-    payload: ({ z, fields, filledText, textUpTo, trimmedText }) =>
+    payload: ({ z, fields, filledText, text, textUpTo, trimmedText }) =>
       fields({
-        prompt: textUpTo(20_000).default(''),
-        previousImprovedPrompt: textUpTo(20_000).optional(),
+        prompt: text.default(''),
+        previousImprovedPrompt: text.optional(),
         mode: z.enum(['improve', 'adjust-model']),
         nodeType: z.enum(['image', 'video']),
         nodeVariant: z.enum([
@@ -74,11 +75,10 @@ export const mediaToolRequests = {
           .array(
             fields({
               kind: z.enum(['image', 'video', 'audio']),
-              url: filledText.max(32_000_000),
+              url: filledText,
               mediaType: textUpTo(100).optional(),
             }),
           )
-          .max(8)
           .default([]),
         idToken: filledText.optional(),
         timezone: filledText.optional(),

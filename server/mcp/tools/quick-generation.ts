@@ -1,9 +1,11 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { sentenceOf } from '../../../shared/failure-text.ts';
+import { tellGenerationError } from '../../../shared/generation-error.ts';
 import { describeMissingResults } from '../../../shared/missing-results.ts';
 import type { AppLocals } from '../../app-locals.ts';
+import { getProviderId } from '../../services/providers/model-provider.ts';
 import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import {
   type GenerateMediaInput,
@@ -120,7 +122,7 @@ export function createQuickGenerationJobs({
         return write({
           ...job,
           status: 'failed',
-          ...(outcome.error && { error: describeError(outcome.error) }),
+          ...(outcome.error && { error: describeError(outcome.error, job.modelId) }),
         });
       case 'not_found':
         return write({ ...job, status: 'interrupted', error: LOST });
@@ -258,10 +260,11 @@ function describe(job: QuickGenerationJob) {
   };
 }
 
-const describeError = (error: unknown) =>
-  sanitizeUntrustedErrorMessage(typeof error === 'string' ? error : messageOf(error), {
-    managed: false,
-    fallback: 'Generation could not finish. Check Morlavex for details.',
+const describeError = (error: unknown, modelId?: string) =>
+  tellGenerationError({
+    message: sentenceOf(error, 'Generation could not finish. Check Morlavex for details.'),
+    providerId: getProviderId(modelId),
+    modelId,
   });
 
 /** JSON with sorted keys, so that equal contents give equal texts. */

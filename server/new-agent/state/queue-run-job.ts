@@ -1,4 +1,5 @@
-import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-error.ts';
+import { sentenceOf } from '../../../shared/failure-text.ts';
+import { tellGenerationError } from '../../../shared/generation-error.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { LedgerJob } from './workflow-agent-state-types.ts';
@@ -99,19 +100,19 @@ function resultsOf(made: Pick<LedgerJob, 'resultUrl' | 'resultUrls'>[]) {
 function errorOf(job: LedgerJob, attempts: GenerationJob[], isIncomplete: boolean) {
   if (isIncomplete) return 'One or more expected generation attempts did not complete.';
   const failed = attempts.find(({ status }) => status === 'failed');
-  return sanitizeUntrustedErrorMessage(
-    failed?.errorMessage || failed?.detail || job.errorMessage || job.detail,
-    { managed: false, fallback: 'Generation failed. Check Morlavex for details.' },
-  );
+  const { providerId, model: modelId } = failed ?? {};
+  const message = failed?.errorMessage || failed?.detail;
+  return message
+    ? tellGenerationError({ message, providerId, modelId })
+    : // The window has worded it already.
+      sentenceOf(job.errorMessage || job.detail, 'Generation failed. Check Morlavex for details.');
 }
 
 /** A single request may bring fewer pictures than were ordered with it. */
 function lossOf({ errorMessage }: LedgerJob, attempts: GenerationJob[]) {
   const missing = attempts.map(({ metadata }) => metadata?.missingResults).find(Boolean);
   const reason = errorMessage ?? missing;
-  return reason
-    ? { error: sanitizeUntrustedErrorMessage(String(reason), { managed: false }) }
-    : undefined;
+  return reason ? { error: sentenceOf(reason) } : undefined;
 }
 
 /** The values without duplicates, in alphabetical order. */

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { runAtExit } from '../../utils/run-program.ts';
 
 export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
@@ -88,9 +89,10 @@ export function runYtDlp(run: Run) {
       signal.removeEventListener('abort', cancel);
       forget();
     };
-    child.once('error', (error) => {
+    child.once('error', (cause) => {
       settle();
-      fail(error);
+      const message = `yt-dlp could not be started. Install it again. ${installAdvice('yt-dlp')}`;
+      fail(new Failure(message, { code: 'YTDLP_MISSING', statusCode: 500, cause }));
     });
     child.once('close', (code) => {
       settle();

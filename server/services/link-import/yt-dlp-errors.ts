@@ -1,3 +1,4 @@
+import { systemFailure } from '../../../shared/failure-text.ts';
 import { readLink } from '../../../shared/link-urls.ts';
 import { labelOfBrowser } from './cookie-browsers.ts';
 
@@ -27,6 +28,39 @@ const isDecryptionFault = (details: string) =>
   /dpapi|failed to decrypt|could not copy (?:chrome|chromium|edge) cookie/i.test(details);
 
 const LONGEST = 420;
+
+/** What sites answer and yt-dlp reports, in words for people. The first sign that matches counts. */
+const REPORTS: [RegExp, (site: string) => string][] = [
+  [/no space left on device/i, () => systemFailure('ENOSPC').message],
+  [/read-only file system/i, () => systemFailure('EROFS').message],
+  [
+    /HTTP Error 429|too many requests/i,
+    (site) => `${site} takes no more requests for a while. Wait some minutes and try again.`,
+  ],
+  [
+    /HTTP Error 40[13]|private video|is private/i,
+    (site) =>
+      `${site} refused this download. Open the link in your browser to see whether it needs a sign-in, then retry.`,
+  ],
+  [
+    /HTTP Error (?:404|410)|video unavailable|no longer available|has been removed/i,
+    (site) => `${site} has nothing at this link any more. Check the link, or paste another one.`,
+  ],
+  [/HTTP Error 5\d\d/i, (site) => `${site} is out of order. Try again later.`],
+  [
+    /unsupported url/i,
+    (site) =>
+      `Nothing can be downloaded from this page of ${site}. Save the file in your browser and drop it here.`,
+  ],
+  [
+    /timed out|getaddrinfo|name or service|connection (?:refused|reset|aborted)|network is unreachable|ssl:/i,
+    (site) => `${site} could not be reached. Check your connection and try again.`,
+  ],
+  [
+    /unable to extract|please report this issue|latest version/i,
+    (site) => `The installed yt-dlp no longer understands ${site}. Update yt-dlp, then retry.`,
+  ],
+];
 
 interface Attempt {
   url: string;
@@ -71,6 +105,9 @@ export function friendlyYtDlpError(
       ? `${site} still blocked this post after using ${browser} cookies. Open the post while logged in, then retry, or export a fresh cookies.txt.`
       : `${site} requires a logged-in browser session for this post. Log into ${account} in ${browser}, then retry.`;
   }
+  const site = URL.parse(url)?.hostname.replace(/^www\./, '') ?? 'This site';
+  const known = REPORTS.find(([sign]) => sign.test(details));
+  if (known) return known[1](site);
   const rest = details.replace(/^ERROR:/i, '').trim();
   return rest.slice(0, LONGEST) || 'yt-dlp could not download this link.';
 }
