@@ -40,7 +40,9 @@ const NAMED_SENTENCES: Record<string, string> = {
 
 /** The system's code for a failure that this computer or its network caused. */
 export function systemCodeOf(thrown: unknown): string | undefined {
-  const { code, errcode, cause } = fieldsOf(thrown);
+  const { code, errcode, syscall, cause } = fieldsOf(thrown);
+  // Node reports so that a folder and those above it can't be made on a read-only disk.
+  if (code === 'ENOENT' && syscall === 'mkdir') return 'EROFS';
   const name = DATABASE_CODES[Number(errcode) & 0xff] ?? code;
   if (typeof name === 'string' && Object.hasOwn(SYSTEM_SENTENCES, name)) return name;
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
@@ -74,3 +76,7 @@ function wordsOf(thrown: unknown): unknown {
   if (thrown instanceof TypeError) return /fetch/i.test(thrown.message) ? UNREACHABLE : '';
   return thrown.message;
 }
+
+/** Two sentences as one text. The words of services often end without a full stop. */
+export const joinSentences = (first: string, second = '') =>
+  second ? `${first.replace(/(?<![.!?…])$/, '.')} ${second}` : first;

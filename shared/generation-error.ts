@@ -1,4 +1,5 @@
-import { sanitizeUntrustedErrorMessage } from './browser-safe-error.ts';
+import { sanitizeUntrustedErrorMessage, withoutSecrets } from './browser-safe-error.ts';
+import { joinSentences } from './failure-text.ts';
 import { fieldsOf, filledTextOf } from './fields.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
 
@@ -50,10 +51,12 @@ const ACTIONS: Record<string, string> = {
 const ADD_CREDIT = 'Add credit to your account there, then retry.';
 const OTHER_MODEL = 'Choose another model, then retry.';
 
+const outOfCredit = /insufficient|no credit|out of credit|current quota|billing|payment required/i;
+
 /** What helps when a service gives no code of its own, by what its words say. */
 const SAID_ACTIONS: [RegExp, string][] = [
   [/moderat|safety|content policy|provider policy|flagged|prohibited/i, CHANGE_PROMPT],
-  [/insufficient|no credit|out of credit|current quota|billing|payment required/i, ADD_CREDIT],
+  [outOfCredit, ADD_CREDIT],
 ];
 const STATUS_ACTIONS: Record<number, string> = {
   402: ADD_CREDIT,
@@ -71,7 +74,8 @@ const requestLimit = /^Provider request limit reached/;
 const namesBadKey = /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired)/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
-const tellsWhatToDo = /try again|retry|re-attach|switch to|check the|add credit|provider settings/i;
+const tellsWhatToDo =
+  /try again|choose |before you run it again|retry|re-attach|switch to|check the|add credit|provider settings/i;
 
 export interface GenerationErrorSource {
   message?: string;
@@ -99,14 +103,14 @@ export interface PresentedGenerationError {
 /** A failed generation in words for the person who asked for it. */
 export function presentGenerationError({
   message: received = '',
-  statusCode: givenStatus,
+  statusCode: givenStatus = 0,
   providerId,
   modelId = '',
   modelName,
   ...source
 }: GenerationErrorSource): PresentedGenerationError {
-  // A job that is found again has lost its status.
-  const statusCode = givenStatus ?? (namesBadKey.test(received) ? 401 : 0);
+  // Some services answer so with another status, and a job that is found again has lost its own.
+  const statusCode = namesBadKey.test(received) ? 401 : givenStatus;
   const provider = normalizeProviderId(providerId);
   const label = provider && labelOf(provider);
   const isOutside = provider !== undefined && OUTSIDE_PROVIDERS.includes(provider);
@@ -127,8 +131,9 @@ export function presentGenerationError({
       `${label} rejected this request. Check your ${label} account access for this model.`;
   }
   // Somebody without credit would wait for nothing.
-  if (providerMessage && provider !== MORLAVEX_PROVIDER_ID && requestLimit.test(message)) {
-    message = providerMessage;
+  if (provider !== MORLAVEX_PROVIDER_ID && requestLimit.test(message)) {
+    const words = [providerMessage, withoutSecrets(received)];
+    message = words.find((text) => text && outOfCredit.test(text)) ?? message;
   }
   const codeAction = code && ACTIONS[code];
   if (codeAction && wasUnavailable) {
@@ -160,7 +165,7 @@ export function presentGenerationError({
 /** The same as one text, for agents. */
 export function tellGenerationError(source: GenerationErrorSource) {
   const { message, action } = presentGenerationError(source);
-  return action ? `${message} ${action}` : message;
+  return joinSentences(message, action);
 }
 
 /** The failure in a few words: its first sentence, unless that is long. */

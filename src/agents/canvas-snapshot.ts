@@ -10,8 +10,8 @@ import {
   DISALLOWED_AGENT_TOOL_NAMES,
   FRONTEND_EXECUTED_TOOLS,
 } from '../../shared/agent/tool-names.ts';
-import { sentenceOf } from '../../shared/failure-text.ts';
-import { withoutUndefined } from '../../shared/fields.ts';
+import { joinSentences, sentenceOf } from '../../shared/failure-text.ts';
+import { textOf, withoutUndefined } from '../../shared/fields.ts';
 import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import {
   isReferenceNodeType,
@@ -100,7 +100,7 @@ const SHOWN_FIELDS: readonly (keyof WorkflowNode)[] = [
 function describeNode(node: WorkflowNode): AgentCanvasNode {
   const told: Partial<WorkflowNode> = {
     ...node,
-    errorMessage: node.errorMessage && sentenceOf(node.errorMessage, 'Generation failed.'),
+    errorMessage: tellFailure(node),
     generationInputs: node.generationInputs?.map(({ sourceUrl: _, ...input }) => input),
   };
   const shown = Object.fromEntries(SHOWN_FIELDS.map((field) => [field, told[field]]));
@@ -158,8 +158,14 @@ export function buildQueueSummary(
 }
 
 export const findExecutionErrors = (nodes: readonly WorkflowNode[]) =>
-  nodes.flatMap(({ id: nodeId, title: nodeTitle, status, errorMessage }) =>
-    status === 'error' && errorMessage
-      ? { nodeId, nodeTitle, errorMessage: sentenceOf(errorMessage) }
-      : [],
-  );
+  nodes.flatMap((node) => {
+    const { id: nodeId, title: nodeTitle, status } = node;
+    const errorMessage = tellFailure(node);
+    return status === 'error' && errorMessage ? { nodeId, nodeTitle, errorMessage } : [];
+  });
+
+/** What the card tells people: the reason of the failure, and what may help. */
+function tellFailure({ errorMessage, generationErrorDetails: details }: WorkflowNode) {
+  const action = textOf(details?.action);
+  return errorMessage && sentenceOf(joinSentences(errorMessage, action), 'Generation failed.');
+}

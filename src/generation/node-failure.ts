@@ -1,7 +1,11 @@
 import type { Failure } from '../../shared/failure.ts';
 import { messageOf } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import { fieldsOf } from '../../shared/fields.ts';
-import { presentGenerationError } from '../../shared/generation-error.ts';
+import {
+  type PresentedGenerationError,
+  presentGenerationError,
+} from '../../shared/generation-error.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
@@ -43,18 +47,22 @@ export function describeFailure(
 ): NodePatch {
   const modelId = getNodeModelId(node) || model;
   const entry = node.type === 'Video' ? findVideoModel(modelId) : findImageModel(modelId);
-  const { statusCode, code, details } = (thrown ?? {}) as Failure;
+  const { statusCode, code, details, providerError } = (thrown ?? {}) as Failure;
   const { providerMessage: said } = fieldsOf(details);
   const providerId = entry?.provider ?? provider;
-  const presented = presentGenerationError({
-    message: innermostMessage(messageOf(thrown)) || 'Generation failed',
-    statusCode,
-    code,
-    providerId,
-    modelId,
-    modelName: entry?.name,
-    providerError: said ? { message: said } : undefined,
-  });
+  const reason = innermostMessage(messageOf(thrown)) || 'Generation failed';
+  const presented: Partial<PresentedGenerationError> = providerId
+    ? presentGenerationError({
+        message: reason,
+        statusCode,
+        code,
+        providerId,
+        modelId,
+        modelName: entry?.name,
+        providerError: said ? { message: said } : providerError,
+      })
+    : // No service had a part in it, as in a trim.
+      { message: sentenceOf(reason, 'Generation failed') };
   const { message, action, providerMessage } = presented;
   return {
     status: 'error',

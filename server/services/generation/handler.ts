@@ -219,7 +219,7 @@ export function createGenerationHandler<
         statusCode: given.statusCode,
       });
     }
-    const status = given.statusCode;
+    const status = given.statusCode ?? (given.httpStatus as number | undefined);
     return {
       statusCode: Number.isInteger(status) && status! >= 400 && status! < 600 ? status! : 500,
       payload: keys.fromValue({
