@@ -28,7 +28,13 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
   writeFileSync(program, programText(env));
   chmodSync(program, 0o755);
 
-  for (const [name, value] of Object.entries({ ...cloud.settings, ...buildEnvironment })) {
+  // The packer asks npm for the packages, which writes a log.
+  const home = { HOME: folder, npm_config_cache: join(folder, '.npm') };
+  for (const [name, value] of Object.entries({
+    ...home,
+    ...cloud.settings,
+    ...buildEnvironment,
+  })) {
     vi.stubEnv(name, value);
   }
   try {
