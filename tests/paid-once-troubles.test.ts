@@ -72,7 +72,7 @@ async function openApplication(folder = temporaryFolder('paid-once'), settings: 
     async addNode(fields: Partial<WorkflowNode>) {
       const node = makeNode('fox', fields.videoModel ? 'Video' : 'Image', {
         prompt: 'A fox',
-        aspectRatio: '1:1',
+        aspectRatio: '16:9',
         ...fields,
       });
       page.canvas.edit({ kind: 'add', nodes: [node] });
@@ -136,7 +136,7 @@ test.each([{ isCancelled: false }, { isCancelled: true }])(
     await application.addNode({ imageModel: 'fal-nano-banana-pro', variationCount: 4 });
     application.press();
     await vi.waitUntil(
-      async () => (await status())?.label?.startsWith('Provider result'),
+      async () => (await status())?.label?.startsWith('3 pictures are here'),
       PATIENCE,
     );
     if (isCancelled) application.cancel();
@@ -145,7 +145,7 @@ test.each([{ isCancelled: false }, { isCancelled: true }])(
     await vi.waitUntil(async () => (await cardAtRest()).status === 'success', PATIENCE);
     const card = await cardAtRest();
     expect(card.resultUrls).toHaveLength(3);
-    expect(card.generationErrorDetails?.providerMessage).toContain('image 2');
+    expect(card.generationErrorDetails?.action).toMatch(/^Image 2 was made/);
     expect(await application.countOrders()).toBe(1);
   },
 );

@@ -136,4 +136,4 @@ export const MAY_HAVE_BEEN_CHARGED =
   'This run may have been charged without a result, so look at your usage there before you run it again.';
 
 /** The reason given for an order that was sent, and that no record knows any more. */
-export const ORDER_FORGOTTEN = `Your library has no record of this order any more, perhaps because an older copy was put back. The order had already reached its service. ${MAY_HAVE_BEEN_CHARGED}`;
+export const ORDER_FORGOTTEN = `The record of this order is lost. Perhaps an older copy of your library was put back. The order had already reached its service. ${MAY_HAVE_BEEN_CHARGED}`;

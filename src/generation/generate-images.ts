@@ -7,7 +7,7 @@ import { freshMediaUrl } from '../document/results/media-key.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { type Ask, generateVariations } from './generate-variations.ts';
 import { getImageInputs } from './image-inputs.ts';
-import { addPictures, describeLosses } from './image-outcome.ts';
+import { addPictures, describeMissing } from './image-outcome.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
 import { waitFor } from './requests.ts';
 import type { Maker, Run } from './run.ts';
@@ -47,6 +47,6 @@ async function makeTogether(run: Run, variations: 1 | 2 | 4, ask: Ask): Promise<
   return (latest) => ({
     status: 'success',
     ...addPictures(run, latest, urls, [answer]),
-    ...(answer.missingResults && describeLosses({ errorMessage: answer.missingResults })),
+    ...(answer.missingResults && describeMissing(answer.missingResults)),
   });
 }

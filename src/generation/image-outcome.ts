@@ -16,6 +16,12 @@ export const addPictures = (
   isUploadedAsset: false,
 });
 
+/** The other pictures are there; the reason is a whole sentence of the backend. */
+export const describeMissing = (reason: string): NodePatch => ({
+  errorMessage: 'Some pictures are missing',
+  generationErrorDetails: { action: reason },
+});
+
 /** The pictures are there; why the others are not stands in the details. */
 export const describeLosses = ({
   errorMessage,

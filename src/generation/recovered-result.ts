@@ -17,7 +17,7 @@ import { addGenerations } from '../document/results/result-generations.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { describeLosses } from './image-outcome.ts';
+import { describeMissing } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
 
 /** Each order is noted before it is sent. */
@@ -110,7 +110,7 @@ function addRecovered(
     ...stateWithoutRun(node),
     status: 'success',
     generationErrorDetails: undefined,
-    ...(answer.missingResults && describeLosses({ errorMessage: answer.missingResults })),
+    ...(answer.missingResults && describeMissing(answer.missingResults)),
     ...(found.length > 0 && {
       ...addResults(node, found.map(freshMediaUrl)),
       ...addGenerations(node, [answer]),

@@ -234,7 +234,7 @@ test('whoever stops waiting for one of several pictures keeps those that are the
   expect(keys(node()?.resultUrls)).toEqual(resultUrls);
   expect(node()).toMatchObject({
     status: 'success',
-    errorMessage: 'Some variations failed',
-    generationErrorDetails: { providerMessage: 'No image 2' },
+    errorMessage: 'Some pictures are missing',
+    generationErrorDetails: { action: 'No image 2' },
   });
 });

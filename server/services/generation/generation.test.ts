@@ -184,7 +184,7 @@ test('a paid result is not lost when its host is out of order', async () => {
   expect((await nodeStatus()).body).toMatchObject({
     status: 'pending',
     label: 'Provider result awaiting attachment',
-    detail: 'Failed to download image 1 from Fal recovery',
+    detail: 'Failed to download image 1 from Fal',
   });
   isBusy = false;
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30_000 });
@@ -212,7 +212,7 @@ test('a dead link takes no other picture of the order with it', async () => {
   const task = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
   bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job' } as object);
   await service.reconcileRecoverableGenerationJobs(bench.settings);
-  const missingResults = 'Failed to download image 2 from Fal recovery';
+  const missingResults = expect.stringMatching(/^Image 2 was made/);
   for (const asked of [service, bench.start()]) {
     const { body } = await nodeStatus(asked);
     expect(body).toMatchObject({ status: 'success', missingResults });

@@ -161,7 +161,7 @@ export function createGenerationHandler<
     });
     const { urls } = collected;
     const loss = describeMissing({ type, label }, collected);
-    const missingResults = loss?.failure.message;
+    const missingResults = loss?.notice;
     // Recovery fetches the missing results that may still be available, and leaves the saved ones
     // as they are.
     if (loss && (urls.length === 0 || (loss.mayComeLater && canComeAgain))) {

@@ -71,7 +71,8 @@ async function startHost() {
 }
 const addressesAt = (url: string) => ['/1', '/2', '/3', '/4'].map((path) => url + path);
 
-const missingResults = 'Failed to download image 2 from Fal recovery';
+const missingResults =
+  'Image 2 was made, but could not be downloaded from Fal. It may still be in your account there.';
 
 test('after a few tries an order ends without the picture whose link is dead', async () => {
   await using host = await startHost();

@@ -86,8 +86,8 @@ export async function saveRecoveredProviderResult(
     },
   });
   const { urls: resultUrls } = collected;
-  const loss = describeMissing({ type, label }, collected);
-  const missingResults = loss?.failure.message;
+  const loss = describeMissing({ type, label: provider }, collected);
+  const missingResults = loss?.notice;
   const tries = (savedResultsOf(metadata)?.tries ?? 0) + (loss?.isOwnTrouble ? 0 : 1);
   if (loss && (resultUrls.length === 0 || (loss.mayComeLater && tries < TRIES_FOR_MISSING))) {
     const saved = noteSavedResults(metadata, resultUrls, missingResults, tries);

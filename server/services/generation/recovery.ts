@@ -1,3 +1,4 @@
+import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
@@ -13,7 +14,7 @@ import {
 import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, isUnfinishedJob } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
-import { endJob } from './saved-results.ts';
+import { endJob, savedResultsOf } from './saved-results.ts';
 import { createTaskTries, notePending } from './task-tries.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
@@ -73,11 +74,14 @@ export function createGenerationRecovery({
       if (tries.noteFailure(job, outcome ? 'delivery' : 'question', error)) {
         return end(jobId, `${job.provider ?? 'The provider'} could not deliver this: ${reason}`);
       }
+      const saved = savedResultsOf(latest.metadata);
       if (outcome) {
         tracker.updateGeneration(job.nodeId, {
           ...identityOf(job),
           phase: 'recovery_attachment_failed',
-          label: 'Provider result awaiting attachment',
+          label: saved
+            ? `${countWithNoun(saved.resultUrls.length, 'picture is', 'pictures are')} here, fetching the rest`
+            : 'Provider result awaiting attachment',
           detail: reason,
           providerState: outcome.providerState ?? 'success',
           metadata: { ...latest.metadata, deliveries: 0 },

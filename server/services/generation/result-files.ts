@@ -97,7 +97,7 @@ export async function collectResults(collection: Collection): Promise<CollectedR
   return collected;
 }
 
-/** The error message for missing results; undefined when all were saved. */
+/** What to tell about missing results; undefined when all were saved. */
 export function describeMissing(
   { type, label }: Pick<Collection, 'type' | 'label'>,
   { missing }: CollectedResults,
@@ -110,13 +110,21 @@ export function describeMissing(
   const message = isTold
     ? messageOf(first.reason)
     : `Failed to download ${type === 'video' ? 'video' : pictures} from ${label}`;
+  const [were, they] = missing.length > 1 ? ['were', 'They'] : ['was', 'It'];
   return {
+    /** The error for an order that has no result at all, or still waits for the missing ones. */
     failure: new Failure(message, { cause: first.reason }),
+    /** The message for an order that ends without the missing results. */
+    notice: isTold
+      ? message
+      : `${capitalize(pictures)} ${were} made, but could not be downloaded from ${label}. ${they} may still be in your account there.`,
     mayComeLater: missing.some(({ reason }) => mayResultComeLater(reason)),
     /** Whether the results are there, and only this computer has no room for them. */
     isOwnTrouble: missing.some(({ reason }) => isOwnTrouble(reason)),
   };
 }
+
+const capitalize = (text: string) => text[0]!.toUpperCase() + text.slice(1);
 
 async function collectResult(collection: Collection, index: number) {
   const { type, folder, media, label, onHold } = collection;
