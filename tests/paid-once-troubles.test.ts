@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import type { GenerationStatusResponse } from '../shared/generation-answers.ts';
 import { isNodeAtWork, type WorkflowNode } from '../shared/workflow-node.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -82,7 +83,7 @@ async function openApplication(folder = temporaryFolder('paid-once'), settings: 
     async status() {
       const jobId = page.canvas.getNode('fox')?.generationJobId;
       const envelope = await shell.ask('generation-status', { nodeId: 'fox', workflowId, jobId });
-      return envelope?.ok ? (envelope.value as { status: string; label?: string }) : undefined;
+      return envelope?.ok ? (envelope.value as GenerationStatusResponse) : undefined;
     },
     /** The card once nothing is made for it any more. */
     cardAtRest: () =>
@@ -231,7 +232,7 @@ test.each([
   await application.addNode(fields);
   await world.misbehave(server, route, { ...fault, times: 1000 });
   application.press();
-  await vi.waitUntil(async () => (await world.orders()).length === 1, PATIENCE);
+  await vi.waitUntil(async () => (await status())?.providerTaskId, PATIENCE);
   application.killBackend();
   await vi.waitUntil(async () => (await status())?.status === 'pending', PATIENCE);
   clock.move(30 * 60 * MINUTE);

@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { recogniseFile } from '../server/services/library/media-intake.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { buildModelPatch } from '../shared/models/model-patch.ts';
 import { isNodeAtWork } from '../shared/workflow-node.ts';
 import { resultUrlsOf } from '../src/document/results/image-results.ts';
 import { mediaUrlKey } from '../src/document/results/media-key.ts';
@@ -176,9 +177,15 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         const order: Order = { name, nodeId, model };
         placed.push(order);
         const { canvas, generateNode, cancelGeneration } = opened;
-        const words = { prompt: `A fox for ${name}`, aspectRatio: '1:1', videoDuration: 3 };
-        const patch = { ...words, [`${type}Model`]: model, resolution };
-        canvas.edit({ kind: 'patch', id: nodeId, patch });
+        const wishes = { aspectRatio: '16:9', videoDuration: 3, resolution };
+        canvas.edit({
+          kind: 'patch',
+          id: nodeId,
+          patch: (node) => ({
+            prompt: `A fox for ${name}`,
+            ...buildModelPatch({ ...node, ...wishes }, model, 0),
+          }),
+        });
         generateNode(nodeId);
         if (random.chance(0.1)) generateNode(nodeId);
         if (random.chance(0.1)) {
