@@ -8,7 +8,7 @@ import {
 } from '../managed-generations.ts';
 import { hasTaskEnded, LONGEST_TASK_MS, saysNothingIsThere } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
-import { belongsToOrder } from '../variation-jobs.ts';
+import { belongsToOrder, orderIdOf, variationJobId } from '../variation-jobs.ts';
 import type {
   createMorlavexManagedMediaClient,
   ManagedVideoTask,
@@ -82,11 +82,16 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
     );
   }
 
+  const hasFinishedSibling = (jobId: string) =>
+    [1, 2, 3, 4].some((number) => records.find(variationJobId(orderIdOf(jobId), number))?.result);
+
   /** Whether nothing more is expected of a known task after this error. */
-  function isOver({ jobId, startedAt, waits }: ManagedGeneration, error: unknown) {
+  function isOver({ jobId, type, startedAt, waits }: ManagedGeneration, error: unknown) {
     if (hasTaskEnded(error)) return true;
     const { code, cause } = error as Failure;
     if (code !== GENERATION_TIMEOUT) return false;
+    // A picture that its host doesn't deliver must not hold back the others of the order.
+    if (cause && type === 'image' && hasFinishedSibling(jobId)) return true;
     if (cause) {
       return saysNothingIsThere(cause) && Date.now() - Date.parse(startedAt) > LONGEST_TASK_MS;
     }

@@ -336,7 +336,7 @@ test('a hundred tasks that cannot be read keep no other from its turn', async ()
   expect(await sweep()).toMatchObject({ inspected: 0 });
   expect(bench.jobs.getGenerationJob('dead-1')).toMatchObject({
     status: 'failed',
-    errorMessage: 'The provider could not deliver this: No such task',
+    errorMessage: 'The result could not be fetched from the provider: No such task',
   });
 });
 

@@ -87,6 +87,22 @@ test('after a few tries an order ends without the picture whose link is dead', a
   expect(host.requests).toHaveLength(15);
 });
 
+test('a dead link ends also where each picture is an order of its own, unless it is the only one', async () => {
+  await using host = await startHost();
+  for (const others of [['succeeded'], []]) {
+    const { bench, ask, waitFor } = waitForTask({ jobId: 'job:variation:2', runId: 'run' });
+    bench.readTask.mockResolvedValue({ status: 'success', resultUrls: [`${host.url}/2`] });
+    for (const status of others) {
+      const made = { resultUrl: '/library/images/1.png', type: 'image', status, runId: 'run' };
+      const jobId = 'job:variation:1';
+      bench.jobs.createGenerationJob({ workflowId: 'w', nodeId: 'n', jobId, ...made } as object);
+    }
+    expect(await ask()).toMatchObject({ status: 'pending' });
+    const found = others.length > 0 ? { status: 'success', missingResults } : { status: 'pending' };
+    expect(await waitFor(5 * MINUTE)).toMatchObject(found);
+  }
+});
+
 test('whoever stops waiting for the last picture keeps the others', async () => {
   await using host = await startHost();
   const { bench, ask, cancel } = waitForTask();
@@ -116,7 +132,7 @@ test('a day of sleep, or of a broken connection, ends no task; the service does'
   expect(await waitFor(4 * 60 * MINUTE, 60 * MINUTE)).toMatchObject({ status: 'pending' });
   expect(await waitFor(60 * MINUTE, 60 * MINUTE)).toMatchObject({
     status: 'error',
-    errorMessage: 'Fal could not deliver this: No such task',
+    errorMessage: 'The result could not be fetched from Fal: No such task',
   });
 });
 

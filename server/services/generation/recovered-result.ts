@@ -13,10 +13,9 @@ import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { jobStartedAt } from './job-status.ts';
 import { collectResults, describeMissing } from './result-files.ts';
 import { noteSavedResults, savedResultsOf } from './saved-results.ts';
+import { TRIES_FOR_MISSING } from './task-tries.ts';
 
 const MOST_DELIVERIES = 3;
-/** How often missing results are fetched again before the others are delivered without them. */
-const TRIES_FOR_MISSING = 4;
 
 /** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(

@@ -2,9 +2,11 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
+import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
+import { isOwnTrouble } from '../providers/fetch-result.ts';
 import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,
@@ -12,10 +14,11 @@ import {
   type RecoveryOutcome,
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
-import { describeEntry, describeJob, isUnfinishedJob } from './job-status.ts';
+import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
+import { describeUndelivered } from './result-files.ts';
 import { endJob, savedResultsOf } from './saved-results.ts';
-import { createTaskTries, notePending } from './task-tries.ts';
+import { createTaskTries, notePending, TRIES_FOR_MISSING } from './task-tries.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
@@ -71,8 +74,17 @@ export function createGenerationRecovery({
       if (!isUnfinishedJob(latest)) return describeJob(latest);
       const reason = createKeyRemover(settings).fromText(messageOf(error));
       if (outcome && hasTaskEnded(error)) return end(jobId, reason, outcome);
-      if (tries.noteFailure(job, outcome ? 'delivery' : 'question', error)) {
-        return end(jobId, `${job.provider ?? 'The provider'} could not deliver this: ${reason}`);
+      const provider = job.provider ?? 'the provider';
+      const { failures, isRefused } = tries.noteFailure(
+        job,
+        outcome ? 'delivery' : 'question',
+        error,
+      );
+      if (isRefused)
+        return end(jobId, `The result could not be fetched from ${provider}: ${reason}`);
+      const isDead = failures >= TRIES_FOR_MISSING && !isOwnTrouble((error as Error).cause);
+      if (outcome && isDead && holdsBackOthers(job)) {
+        return end(jobId, describeUndelivered([variationNumber(jobId) ?? 1], provider));
       }
       const saved = savedResultsOf(latest.metadata);
       if (outcome) {
@@ -90,6 +102,10 @@ export function createGenerationRecovery({
       throw error;
     }
   }
+
+  /** Whether the order has other results, which are only shown once this one is there too. */
+  const holdsBackOthers = ({ jobId }: GenerationJob) =>
+    findOrderJobs(jobs, orderIdOf(jobId)).some(({ status }) => status === 'succeeded');
 
   function settle(job: GenerationJob, outcome: RecoveryOutcome, settings: GenerationSettings) {
     if (outcome.status === 'pending') return follow(job, outcome);

@@ -104,27 +104,29 @@ export function describeMissing(
 ) {
   const [first] = missing;
   if (!first) return undefined;
-  const positions = missing.map(({ position }) => position).join(', ');
-  const pictures = missing.length > 1 ? `images ${positions}` : `image ${positions}`;
+  const positions = missing.map(({ position }) => position);
+  const pictures = `${missing.length > 1 ? 'images' : 'image'} ${positions.join(', ')}`;
   const isTold = isOwnTrouble(first.reason) || (first.reason as Failure).code === WITHHELD;
   const message = isTold
     ? messageOf(first.reason)
     : `Failed to download ${type === 'video' ? 'video' : pictures} from ${label}`;
-  const [were, they] = missing.length > 1 ? ['were', 'They'] : ['was', 'It'];
   return {
     /** The error for an order that has no result at all, or still waits for the missing ones. */
     failure: new Failure(message, { cause: first.reason }),
     /** The message for an order that ends without the missing results. */
-    notice: isTold
-      ? message
-      : `${capitalize(pictures)} ${were} made, but could not be downloaded from ${label}. ${they} may still be in your account there.`,
+    notice: isTold ? message : describeUndelivered(positions, label),
     mayComeLater: missing.some(({ reason }) => mayResultComeLater(reason)),
     /** Whether the results are there, and only this computer has no room for them. */
     isOwnTrouble: missing.some(({ reason }) => isOwnTrouble(reason)),
   };
 }
 
-const capitalize = (text: string) => text[0]!.toUpperCase() + text.slice(1);
+/** The message for pictures that were made, and that their host doesn't deliver. */
+export function describeUndelivered(positions: readonly number[], service: string) {
+  const [images, were, they] =
+    positions.length > 1 ? ['Images', 'were', 'They'] : ['Image', 'was', 'It'];
+  return `${images} ${positions.join(', ')} ${were} made, but could not be downloaded from ${service}. ${they} may still be in your account there.`;
+}
 
 async function collectResult(collection: Collection, index: number) {
   const { type, folder, media, label, onHold } = collection;

@@ -20,6 +20,9 @@ const PAUSES = {
   delivery: { first: 30_000, longest: 10 * 60_000 },
 };
 
+/** How often missing results are fetched again before the others are delivered without them. */
+export const TRIES_FOR_MISSING = 4;
+
 /** How often a service must say that it has no result before it is believed. */
 const REFUSALS_BEFORE_GIVING_UP = 5;
 
@@ -37,7 +40,7 @@ export function createTaskTries() {
     noteAnswer: (jobId: string) =>
       tries.set(jobId, { lastAt: Date.now(), nextAt: 0, failures: 0, refusals: 0 }),
 
-    /** Returns whether the job should be given up. */
+    /** Returns the number of failures in a row, and whether the service has nothing to deliver. */
     noteFailure(job: GenerationJob, step: keyof typeof PAUSES, error: unknown) {
       const { failures, refusals } = tries.get(job.jobId) ?? { failures: 0, refusals: 0 };
       const { first, longest } = PAUSES[step];
@@ -50,7 +53,10 @@ export function createTaskTries() {
       };
       tries.set(job.jobId, now);
       const isOld = lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
-      return isOld && now.refusals >= REFUSALS_BEFORE_GIVING_UP;
+      return {
+        failures: now.failures,
+        isRefused: isOld && now.refusals >= REFUSALS_BEFORE_GIVING_UP,
+      };
     },
 
     /** Forgets the jobs that have ended. */
