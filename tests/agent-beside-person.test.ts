@@ -48,6 +48,18 @@ test('the person goes on writing while the assistant adds cards', async () => {
   ]);
 });
 
+test('the assistant leaves the words that the person is typing', async () => {
+  const { createdNodeIds } = await create('boat', { type: 'Image', title: 'Boat' });
+  await card(createdNodeIds?.boat).locator('textarea').click();
+  await page.keyboard.type('A paper ');
+  const target = { nodeId: createdNodeIds?.boat };
+  const update = { nodeType: 'Image', target, patch: { prompt: 'A ship', aspectRatio: '9:16' } };
+  const updated = await call('updateNodes', { updates: [update] });
+  expect(updated).toMatchObject({ ok: true, warnings: [{ code: 'promptIsTyped' }] });
+  await page.keyboard.type('boat');
+  expect(await nodes()).toMatchObject([{ prompt: 'A paper boat', aspectRatio: '9:16' }]);
+});
+
 test('a new text leaves the cursor where the person asks for more', async () => {
   await page.evaluate(`document.body.append(
     Object.assign(document.createElement('input'), { id: 'question' }),

@@ -141,7 +141,7 @@ test('a model stays that has yet to get its inputs, until the person changes the
 test('the card on which the person is writing stays selected', async () => {
   const { call, canvas, write } = await openWithAgent([makeNode('a')]);
   canvas.select(['a']);
-  write(true);
+  write('boat');
   await call('createNodes', { nodes: [entry('b')] });
   expect(canvas.getState().selectedNodeIds).toEqual(['a']);
 });

@@ -16,6 +16,7 @@ import type { Queue } from '../queue/queue.ts';
 import type { QueueJob } from '../queue/queue-job.ts';
 import { type AskedNodes, keepWhatIsLeft, noteAskedNodes } from './asked-nodes.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
+import { spareTypedPrompt } from './typed-prompt.ts';
 
 export interface AgentCanvasToolsDependencies {
   canvas: Canvas;
@@ -24,8 +25,8 @@ export interface AgentCanvasToolsDependencies {
   getReferenceAssets(): readonly LibraryAsset[];
   /** Why the node can't be ordered as it is; nothing when it can. */
   findRefusal(node: WorkflowNode): string | undefined;
-  /** Whether the person is typing in a card, which has to stay selected for that. */
-  isWritingOnCard(): boolean;
+  /** The node on whose card the person is typing. It has to stay selected for that. */
+  findWrittenNodeId(): string | undefined;
 }
 
 /** The project that a call is for, and which opening of it. Recorded when the call arrives. */
@@ -75,12 +76,16 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     callId: string,
   ): Outcome {
     if (toolName === 'readImageNodes') return readImages(input, canvas);
-    const { operation, problem } = readOperation(toolName, input, runId, asked);
-    if (!operation) return refuse(problem);
-    if (asked && isSettled(operation)) return { ok: true, summary: ALREADY_DONE };
+    const { operation: wanted, problem } = readOperation(toolName, input, runId, asked);
+    if (!wanted) return refuse(problem);
+    if (asked && isSettled(wanted)) return { ok: true, summary: ALREADY_DONE };
+    const { operation, isSpared } = spareTypedPrompt(wanted, dependencies.findWrittenNodeId());
+    if (isSpared && 'updates' in operation && operation.updates.length === 0) {
+      return refuse(PROMPT_IS_TYPED);
+    }
     const outcome = perform(operation, callId, turnIntent);
     rememberCopies(operation, runId, outcome);
-    return outcome;
+    return isSpared ? withWarning(outcome, PROMPT_IS_TYPED) : outcome;
   }
 
   function readOperation(
@@ -176,7 +181,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     }
     for (const [name, id] of Object.entries(createdNodeIds)) memory.clientRefs.set(name, id);
     memory.latest = ids.flatMap((id) => canvas.getNode(id) ?? []);
-    if (!dependencies.isWritingOnCard()) canvas.select(ids);
+    if (!dependencies.findWrittenNodeId()) canvas.select(ids);
   }
 
   function rememberCopies(operation: CanvasOperation, runId: string, outcome: Outcome) {
@@ -324,6 +329,14 @@ const isSettled = (operation: CanvasOperation) =>
   'targets' in operation && operation.targets.length === 0;
 
 const ALREADY_DONE = 'The person has done this already, so nothing was left to do';
+
+const PROMPT_IS_TYPED =
+  'The person is typing the prompt of one of these nodes right now, so it was left to them.';
+
+const withWarning = (outcome: Outcome, message: string): Outcome => ({
+  ...outcome,
+  warnings: [...(outcome.warnings ?? []), { code: 'promptIsTyped', message, operationIndex: 0 }],
+});
 
 const refuse = (error: string): Outcome => ({ ok: false, error });
 

@@ -40,9 +40,11 @@ function getCapabilities() {
   });
 }
 
-const isWritingOnCard = () =>
-  isTextEntryTarget(document.activeElement) &&
-  document.activeElement?.closest('[data-node-id]') !== null;
+function findWrittenNodeId() {
+  const { activeElement } = document;
+  if (!isTextEntryTarget(activeElement)) return undefined;
+  return activeElement?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
+}
 
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {
@@ -58,7 +60,7 @@ export const createTools = () =>
     getCapabilities,
     getReferenceAssets,
     findRefusal,
-    isWritingOnCard,
+    findWrittenNodeId,
   });
 
 export const assistantTools = createTools();

@@ -6,14 +6,14 @@ import { type CallOrigin, createAgentCanvasTools } from './canvas-tools.ts';
 export async function openWithAgent(...given: Parameters<typeof openWindow>) {
   const open = await openWindow(...given);
   const { canvas, queue } = open;
-  let isWriting = false;
+  let writtenNodeId: string | undefined;
   const tools = createAgentCanvasTools({
     canvas,
     queue,
     getCapabilities: () => CAPABILITIES,
     getReferenceAssets: () => [],
     findRefusal: () => undefined,
-    isWritingOnCard: () => isWriting,
+    findWrittenNodeId: () => writtenNodeId,
   });
   /** The open project as the target of a new call. */
   const here = (): CallOrigin => {
@@ -34,8 +34,9 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     here,
     call,
     again,
-    write(isAtIt: boolean) {
-      isWriting = isAtIt;
+    /** Lets the person type on a card, or stop typing. */
+    write(nodeId?: string) {
+      writtenNodeId = nodeId;
     },
   };
 }

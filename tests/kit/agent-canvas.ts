@@ -30,7 +30,7 @@ export function openAgentCanvas(workflowId = 'film') {
     getCapabilities: () => capabilities,
     getReferenceAssets: () => [],
     findRefusal: () => undefined,
-    isWritingOnCard: () => false,
+    findWrittenNodeId: () => undefined,
   });
   const { openings } = canvas.getState();
   const origin = { runId: 'run', target: { workflowId, openings } };

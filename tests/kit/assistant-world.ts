@@ -161,7 +161,7 @@ export function createAssistantWorld(
         getCapabilities: () => CAPABILITIES,
         getReferenceAssets: () => [],
         findRefusal: () => undefined,
-        isWritingOnCard: () => false,
+        findWrittenNodeId: () => undefined,
       });
       const openProject = () => {
         const { workflowId: id = '', openings } = canvas.getState();

@@ -83,7 +83,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
         getCapabilities: () => CAPABILITIES,
         getReferenceAssets: () => [],
         findRefusal: () => undefined,
-        isWritingOnCard: () => false,
+        findWrittenNodeId: () => undefined,
       }),
     focusNodes: (ids) => canvas.select(ids),
   };
