@@ -4,8 +4,10 @@ import remarkGfm from 'remark-gfm';
 import { authBackendClient } from '../../session/index.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
+import { markFormulas } from './formulas.ts';
 import styles from './markdown.module.css';
 import { hasDrawableFormula, isTooComplexToDraw } from './markdown-blocks.ts';
+import { ownDirection } from './own-direction.ts';
 import { wordByWord } from './word-by-word.ts';
 
 type Plugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
@@ -56,7 +58,11 @@ interface MarkdownProps {
 
 /** One block of an answer, which is drawn again only when its own text changes. */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
-  const asWritten = <p className={styles.asWritten}>{props.text}</p>;
+  const asWritten = (
+    <p className={styles.asWritten} dir="auto">
+      {props.text}
+    </p>
+  );
   if (isTooComplexToDraw(props.text)) return asWritten;
   return (
     <CrashGuard instead={asWritten}>
@@ -65,9 +71,14 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   );
 });
 
-function Drawn({ text, animate }: MarkdownProps) {
+function Drawn({ text: written, animate }: MarkdownProps) {
+  const text = markFormulas(written);
   const math = useMath(hasDrawableFormula(text));
-  const rehypePlugins = [...(math.rehypePlugins ?? []), ...(animate ? [wordByWord] : [])];
+  const rehypePlugins = [
+    ownDirection,
+    ...(math.rehypePlugins ?? []),
+    ...(animate ? [wordByWord] : []),
+  ];
   return (
     <ReactMarkdown
       components={components}

@@ -28,7 +28,9 @@ export const Reasoning = ({
     isBright={isStreaming}
   >
     <NewestLines isLong={isLive && isLongText(text)} what="thoughts">
-      <p className={styles.text}>{text.trim()}</p>
+      <p className={styles.text} dir="auto">
+        {text.trim()}
+      </p>
     </NewestLines>
   </Foldable>
 );

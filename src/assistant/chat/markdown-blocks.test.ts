@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { markFormulas } from './formulas.ts';
 import { createPageCutter, isTooComplexToDraw, splitMarkdownBlocks } from './markdown-blocks.ts';
 
 const texts = {
@@ -28,6 +29,16 @@ test('while a text grows, what was cut from it stays, and nothing of it is lost'
   }
   expect(before.length).toBeGreaterThan(3);
   expect(cut('Another').flat()).toEqual(['Another']);
+});
+
+test.each([
+  ['It is $E = mc^2$, so $x$ grows.', 'It is $$E = mc^2$$, so $$x$$ grows.'],
+  ['From $5 to $6, or $5-$10, or 3$ and 4$', undefined],
+  ['`$a_b$` and $HOME/$USER', undefined],
+  ['```sh\necho $a_b$\n```', undefined],
+  ['$$a^2$$', undefined],
+])('formulas in %s', (text, marked = text) => {
+  expect(markFormulas(text)).toBe(marked);
 });
 
 const rows = (columns: number, count: number) =>

@@ -78,6 +78,7 @@ export function AgentPromptEditor({
       <div
         ref={editor}
         className={styles.editor}
+        dir="auto"
         contentEditable
         suppressContentEditableWarning
         role="textbox"

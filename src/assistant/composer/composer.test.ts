@@ -21,8 +21,9 @@ test('a whole tag goes with one key, and one blank with it', () => {
   expect(removed(end + 1, end + 1, 'backward')).toEqual({ value: 'with now', cursorIndex: 5 });
   expect(removed(end, end, 'backward')).toEqual({ value: 'with now', cursorIndex: 5 });
   expect(removed(start, start, 'forward')).toEqual({ value: 'with now', cursorIndex: 4 });
-  // Only the tag is deleted, not the rest of the selection.
-  expect(removed(2, text.length, 'backward')?.value).toBe('with now');
+  expect(removed(0, text.length, 'backward')).toEqual({ value: '', cursorIndex: 0 });
+  expect(removed(2, start + 3, 'forward')).toEqual({ value: 'wi now', cursorIndex: 2 });
+  expect(removed(0, 2, 'backward')).toBeUndefined();
   expect(removed(start, start, 'backward')).toBeUndefined();
   expect(removed(end + 2, end + 2, 'backward')).toBeUndefined();
 });

@@ -7,8 +7,8 @@ import {
 const MOST_WITHOUT_QUERY = 8;
 
 /**
- * Deletes a whole tag, with one of the spaces beside it, on one press of Backspace or Delete. Undefined
- * when there is no tag at the cursor.
+ * Deletes a whole tag, with one of the spaces beside it, on one press of Backspace or Delete. A selection
+ * is deleted with all tags that it touches. Undefined when there is no tag at the cursor.
  */
 export function removeModelTagAtCaret(
   text: string,
@@ -19,8 +19,16 @@ export function removeModelTagAtCaret(
   const clamp = (offset: number) => Math.min(Math.max(offset, 0), text.length);
   const [from, to] = [clamp(start), clamp(end)];
   const isBackward = direction === 'backward';
+  if (from !== to) {
+    const touched = findModelTagRanges(text).filter((tag) => tag.start < to && tag.end > from);
+    if (touched.length === 0) return undefined;
+    const begin = Math.min(from, touched[0]!.start);
+    return {
+      value: text.slice(0, begin) + text.slice(Math.max(to, touched.at(-1)!.end)),
+      cursorIndex: begin,
+    };
+  }
   const isMeant = (tag: { start: number; end: number }) => {
-    if (from !== to) return tag.start < to && tag.end > from;
     if (!isBackward) return tag.start <= from && from < tag.end;
     const isBehindBlank = from === tag.end + 1 && text[tag.end] === ' ';
     return (tag.start < from && from <= tag.end) || isBehindBlank;
