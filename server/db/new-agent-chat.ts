@@ -70,6 +70,9 @@ export function createNewAgentChatRepository(database: AppDatabase) {
       return id ? run('list', ({ list }) => list.all(id).map(readMessage)) : [];
     },
 
+    deleteMessagesOfRun: (runId: string) =>
+      run('delete-run', ({ removeRun }) => void removeRun.run(runId)),
+
     deleteNewAgentConversation(conversationId: string) {
       const id = textOf(conversationId);
       const deleted = id ? run('delete-conversation', ({ remove }) => remove.run(id).changes) : 0;
@@ -105,4 +108,5 @@ const prepareStatements = (db: DatabaseSync) => ({
      WHERE conversation_id = ? ORDER BY message_order`,
   ),
   remove: db.prepare('DELETE FROM new_agent_chat_messages WHERE conversation_id = ?'),
+  removeRun: db.prepare('DELETE FROM new_agent_chat_messages WHERE run_id = ?'),
 });

@@ -99,6 +99,18 @@ export function createNewAgent({
     }
   }
 
+  /**
+   * Deletes runs. They are stopped first, since a run without its record could not be stopped any
+   * more.
+   */
+  function deleteRuns(filter: RunFilter) {
+    for (const { runId } of runs.listRuns(filter)) cancelNewAgentRun(runId);
+    const { conversationId, runId } = filter;
+    if (runId) chat.deleteMessagesOfRun(runId);
+    else if (conversationId) chat.deleteNewAgentConversation(conversationId);
+    return runs.deleteRuns(filter);
+  }
+
   return {
     runs,
     states,
@@ -112,22 +124,13 @@ export function createNewAgent({
       conversation,
       loop,
       reconcileGenerationLedger,
+      deleteRuns,
       ...services,
     }),
     submitNewAgentToolResult: createToolResults({ runs, conversation, toolCalls, loop }),
     resumeNewAgentGenerationRun: createRunResume({ runs, loop, ...services }),
 
-    /**
-     * Deletes runs. They are stopped first, since a run without its record could not be stopped any
-     * more.
-     */
-    deleteRuns(filter: RunFilter) {
-      for (const { runId } of runs.listRuns(filter)) cancelNewAgentRun(runId);
-      const { conversationId } = filter;
-      if (conversationId) chat.deleteNewAgentConversation(conversationId);
-      return runs.deleteRuns(filter);
-    },
-
+    deleteRuns,
     recoverStaleModelStreams: silence.recoverStaleModelStreams,
     /**
      * Continues runs that an earlier process left between two steps, and ends those that it left in

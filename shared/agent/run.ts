@@ -29,6 +29,8 @@ export interface AgentRunRequest {
   workflowTitle: string;
   chatId: string;
   message: string;
+  /** For an edited message: the run of the earlier one, which no longer counts. */
+  replacesRunId?: string;
   canvasContext: AgentCanvasContext;
   attachments: AgentRunAttachment[];
   idToken: string | null;

@@ -18,13 +18,14 @@ function converse(...answers: Reply[]) {
   });
   return {
     ...assistant,
-    async ask(message: string, attachments: AgentRunAttachment[] = []) {
+    async ask(message: string, attachments: AgentRunAttachment[] = [], replacesRunId = '') {
       const canvasContext = { nodes: [] as unknown } as AgentCanvasContext;
       const { runId } = await assistant.startNewAgentRun({
         workflowId: 'boat',
         chatId: 'chat',
         message,
         attachments,
+        replacesRunId,
         canvasContext,
         idToken: tokenOf('ada'),
       });
@@ -57,6 +58,19 @@ test.each([
   expect(runs.getRun(run.runId)?.transcript.map(({ content }) => content)).toEqual(
     told().slice(0, 2),
   );
+});
+
+test('a message that was edited no longer counts, nor does its answer', async () => {
+  const { runs, ask, told } = converse({ text: 'A ship.' }, { text: 'Red.' }, { text: 'Blue.' });
+  const first = await ask('What is it?');
+  await expect.poll(() => first.status).toBe('completed');
+  const second = await ask('Which colour?');
+  await expect.poll(() => second.status).toBe('completed');
+  const edited = await ask('Which colour has the sea?', [], second.runId);
+  await expect.poll(() => edited.status).toBe('completed');
+  expect(told()).toEqual(['What is it?', 'A ship.', 'Which colour has the sea?']);
+  const kept = runs.listRuns({ conversationId: 'chat' }).map(({ message }) => message);
+  expect(kept).toEqual(['What is it?', 'Which colour has the sea?']);
 });
 
 test('what was attached can be found again one question later', async () => {

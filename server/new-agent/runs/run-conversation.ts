@@ -25,8 +25,15 @@ export function createRunConversation({
     }
   }
 
+  /** Adds to the run's answer. All steps speak in one message, each in paragraphs of its own. */
+  function keepWords(run: AgentRunRecord, content: string) {
+    const last = run.transcript.at(-1);
+    if (last?.role === 'assistant') last.content = `${last.content.trimEnd()}\n\n${content}`;
+    else run.transcript.push({ role: 'assistant', content, timestamp: new Date().toISOString() });
+  }
+
   function keepAnswer(run: AgentRunRecord, content: string, metadata: object) {
-    run.transcript.push({ role: 'assistant', content, timestamp: new Date().toISOString() });
+    keepWords(run, content);
     const { modelName } = run.model;
     keep(run, { role: 'assistant', content, metadata: { model: modelName, ...metadata } });
     runs.saveRunRecord(run);
@@ -44,6 +51,15 @@ export function createRunConversation({
 
     keepAnswer,
 
+    /**
+     * Stores what the model says beside its tool calls. Only people read that again; for later turns,
+     * the model gets the answer alone.
+     */
+    keepWordsOfStep(run: AgentRunRecord, content: string) {
+      keepWords(run, content);
+      runs.saveRunRecord(run);
+    },
+
     /** Stores the part of an interrupted answer that the user has already read. */
     keepCutOffAnswer(run: AgentRunRecord) {
       const { events, transcript } = run;
@@ -53,7 +69,8 @@ export function createRunConversation({
       const content = step
         .map((event) => (event.type === 'assistant_delta' ? event.delta : ''))
         .join('');
-      const isKept = transcript.findLast(({ role }) => role === 'assistant')?.content === content;
+      const kept = transcript.findLast(({ role }) => role === 'assistant')?.content;
+      const isKept = kept?.endsWith(content);
       if (content && !isKept) keepAnswer(run, content, { source: 'new-agent' });
     },
 

@@ -69,7 +69,8 @@ test('reads a skill, has the window place a node, and tells of it', async () => 
   ]);
   const { transcript, workflowAgentState } = assistant.runs.getRun(runId)!;
   const said = ['Draw a paper boat', 'Your boat is there.'];
-  expect(transcript.map(({ content }) => content)).toEqual(said);
+  const shown = [said[0], `Let me see.\n\n${said[1]}`];
+  expect(transcript.map(({ content }) => content)).toEqual(shown);
   expect(workflowAgentState.evidence.createdNodeIds).toEqual({ boat: 'n1' });
 
   const [first, second, third] = assistant.asked;
@@ -129,7 +130,7 @@ test.each([
     message: 'Generate a paper boat',
     replies: [loadSkill, calling('createNodes'), { text: 'There.' }, { text: 'No model fits.' }],
     answers: [result({ appliedNodeControls: [{ nodeId: 'n1', type: 'Image' }] })],
-    ends: { status: 'completed', said: 'No model fits.', steps: 4 },
+    ends: { status: 'completed', said: 'There.\n\nNo model fits.', steps: 4 },
   },
   {
     what: 'a call spelled out instead of made',

@@ -8,7 +8,7 @@ import { conversationTitleSource, type generateConversationTitle } from '../conv
 import { getNewAgentModelStatusForOptions } from '../model/index.ts';
 import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
 import type { AgentRunRecord, RunModelOptions } from '../store/run-record.ts';
-import type { RunStore } from '../store/run-store.ts';
+import type { RunFilter, RunStore } from '../store/run-store.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
 import { sanitizeRunAttachments } from './run-attachments.ts';
 import type { RunConversation } from './run-conversation.ts';
@@ -32,6 +32,7 @@ export function createRunStart(parts: {
   conversation: RunConversation;
   loop: RunLoop;
   reconcileGenerationLedger(workflowId: string): void;
+  deleteRuns(filter: RunFilter): void;
   requireAgentDataConsent: typeof requireAgentDataConsent;
   generateConversationTitle: typeof generateConversationTitle;
 }) {
@@ -52,6 +53,7 @@ export function createRunStart(parts: {
     await parts.requireAgentDataConsent({ idToken, timezone: modelOptions.timezone });
     parts.reconcileGenerationLedger(workflowId);
 
+    const title = forgetRun(textOf(request.replacesRunId), conversationId);
     const attachments = sanitizeRunAttachments(request.attachments);
     const conversationHistory = sanitizeConversationHistory(
       chat.listNewAgentChatMessages(conversationId),
@@ -61,6 +63,7 @@ export function createRunStart(parts: {
     const run = runs.createRunRecord({
       workflowId,
       workflowTitle,
+      title,
       conversationId,
       conversationHistory,
       canvasContext,
@@ -79,6 +82,16 @@ export function createRunStart(parts: {
     void nameConversation(run);
     parts.loop.scheduleAgentContinuation(run);
     return runs.serializeRun(run);
+  }
+
+  /**
+   * Deletes the turn of a message that was edited: neither the model nor a reader of the conversation
+   * should meet both. Returns the conversation's title, which the new turn keeps.
+   */
+  function forgetRun(runId: string, conversationId: string) {
+    const title = runs.findConversationTitle(conversationId);
+    if (runId) parts.deleteRuns({ runId, conversationId });
+    return title;
   }
 
   async function nameConversation(run: AgentRunRecord) {

@@ -4,10 +4,14 @@ import { fieldsOf, textOf } from '../../../shared/fields.ts';
 
 const RETRY = 'Retry the turn; your canvas changes are preserved.';
 
+const AGENT_IS_OFF =
+  'The agent was switched off in the settings, under Account. Your canvas changes are preserved.';
+
 /** The message that people see for an error of a managed model. */
 export function managedModelErrorMessage(error: unknown) {
   const message = messageOf(error) || 'Managed model request failed';
-  const { data, cause, statusCode } = fieldsOf(error);
+  const { data, cause, statusCode, code } = fieldsOf(error);
+  if (code === 'AGENT_DATA_CONSENT_REQUIRED') return AGENT_IS_OFF;
   const type = textOf(fieldsOf(data).type) || textOf(fieldsOf(fieldsOf(cause).data).type);
   if (
     type.toLowerCase() === 'budget_exceeded' ||

@@ -67,6 +67,7 @@ export function createModelStep(parts: ModelStepParts) {
         answer.take(part);
         if (part.type === 'finish-step') keepStep(run, part);
         if (part.type !== 'tool-call' || !allowTools) continue;
+        if (!hadToolActivity && answer.text()) conversation.keepWordsOfStep(run, answer.text());
         hadToolActivity = true;
         // Stop the time limit: the model has finished, and a tool may take long.
         clock.pause();

@@ -26,6 +26,7 @@ import { createRunWriter } from './run-writer.ts';
 export type RunStore = ReturnType<typeof createRunStore>;
 
 export interface RunFilter {
+  runId?: string;
   workflowId?: string;
   conversationId?: string;
 }
@@ -78,9 +79,10 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
 
   const isKept = (run: AgentRunRecord) => runs.get(run.runId) === run;
 
-  const matching = ({ workflowId, conversationId }: RunFilter) =>
+  const matching = ({ runId, workflowId, conversationId }: RunFilter) =>
     [...runs.values()].filter(
       (run) =>
+        (!runId || run.runId === runId) &&
         (!workflowId || run.workflowId === workflowId) &&
         (!conversationId || run.conversationId === conversationId),
     );

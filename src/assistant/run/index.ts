@@ -103,6 +103,7 @@ export function createAssistant(
       setState({ error: 'Select an agent model before sending.' });
       return false;
     }
+    const replacesRunId = getState().messages.find(({ id }) => id === turn.replaces)?.runId;
     const messageId = beginTurn({ ...turn, text });
     // A saved conversation that is still loading must not replace this one.
     conversationCount += 1;
@@ -122,6 +123,7 @@ export function createAssistant(
         canvasContext,
         chatId: conversationId,
         message: canonicalizeModelTags(text, environment.modelTags()),
+        replacesRunId,
         attachments: toRunAttachments(turn.attachments),
         idToken,
         modelOptions,
@@ -133,7 +135,12 @@ export function createAssistant(
       environment.onRunStarted?.({ workflowId, prompt: text });
       const { toolPermissionMode } = modelOptions;
       const followed = { runId: run.runId, target, toolPermissionMode };
-      setState({ run: followed });
+      setState(({ messages }) => ({
+        run: followed,
+        messages: messages.map((message) =>
+          message.id === messageId ? { ...message, runId: run.runId } : message,
+        ),
+      }));
       toolCalls.forget();
       follower.follow(followed);
     } catch (failure) {

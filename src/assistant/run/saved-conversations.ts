@@ -5,7 +5,6 @@ import {
   type AgentRunEvent,
   type AgentRunSummary,
   isActiveRunStatus,
-  RUN_WAS_INTERRUPTED,
 } from '../../../shared/agent/run.ts';
 import type { CallTarget } from '../../agents/canvas-tools.ts';
 import { appendAssistantDelta, buildConversationMessages, inOrder } from '../trace/messages.ts';
@@ -51,12 +50,12 @@ export function readConversation(
   };
   if (!isActive) {
     const finished = { toolCards: [], tasks: [], reasoningText: '', run: undefined };
-    const error = interruptionOf(run);
+    const error = failureOf(run);
     return { ...common, ...finished, error, messages: said, nextOrder: said.length };
   }
   const replay = replayRunEvents(run, labels);
-  const unsaid = untranscribedAssistantText(run, replay.assistantText);
-  const messages = unsaid ? appendAssistantDelta(said, unsaid, said.length) : said;
+  const words = replay.assistantText;
+  const messages = words ? appendAssistantDelta(said, words, said.length) : said;
   const toolCards = replay.toolCards.map((card, index) => ({
     ...card,
     order: messages.length + index,
@@ -73,19 +72,10 @@ export function readConversation(
   };
 }
 
-/** The error of an interrupted run. Other errors were shown when they happened. */
-function interruptionOf({ events }: AgentRun) {
+/** The error that the run ended with. Without it, a question would stand there unanswered. */
+function failureOf({ events }: AgentRun) {
   const end = events.at(-1);
-  return end?.type === 'run_error' && end.error === RUN_WAS_INTERRUPTED ? end.error : undefined;
-}
-
-/** The assistant's text that is not part of a finished answer yet. */
-function untranscribedAssistantText({ transcript }: AgentRun, text: string) {
-  const answers = transcript
-    .filter(({ role }) => role === 'assistant')
-    .map(({ content }) => content)
-    .join('');
-  return text.startsWith(answers) ? text.slice(answers.length) : '';
+  return end?.type === 'run_error' ? end.error : undefined;
 }
 
 /**

@@ -14,6 +14,8 @@ import { type RunTrace, replayRunEvents } from './replay.ts';
 export interface AgentChatMessage
   extends Pick<AgentModelOptions, 'dazoRedaring' | 'modelName' | 'toolPermissionMode'> {
   id: string;
+  /** The run that the message has started, or that has answered with it. */
+  runId?: string;
   role: 'user' | 'assistant';
   /** Its place among the messages and tool cards. */
   order: number;
@@ -57,15 +59,22 @@ export const finishMessages = (messages: Messages): Messages =>
     ? messages.map((message) => ({ ...message, isStreaming: false }))
     : messages;
 
-export function runToChatMessages(run: AgentRun, { withHistory = true } = {}): Messages {
+export function runToChatMessages(
+  run: AgentRun,
+  { withHistory = true, withAnswer = true } = {},
+): Messages {
   const startedAt = run.createdAt || run.updatedAt;
-  const history: (ConversationEntry & Partial<TranscriptEntry>)[] = withHistory
+  const history: (ConversationEntry & Partial<TranscriptEntry & { runId: string }>)[] = withHistory
     ? (run.conversationHistory ?? [])
     : [];
-  return [...history, ...(run.transcript ?? [])]
+  const said = (run.transcript ?? [])
+    .filter(({ role }) => withAnswer || role === 'user')
+    .map((entry) => ({ ...entry, runId: run.runId }));
+  return [...history, ...said]
     .filter(({ role }) => role === 'user' || role === 'assistant')
-    .map(({ role, content, attachments, timestamp }, order) => ({
+    .map(({ role, content, attachments, timestamp, runId }, order) => ({
       ...blankMessage(role, order),
+      ...(runId && { runId }),
       text: typeof content === 'string' ? content : '',
       attachments: Array.isArray(attachments) ? attachments : [],
       timestamp: timestamp || startedAt,
@@ -105,7 +114,7 @@ export const inOrder = (runs: readonly AgentRun[]) =>
     (a, b) => startOf(a) - startOf(b),
   );
 
-/** The messages of a saved conversation. The active run shows its steps itself. */
+/** The messages of a saved conversation, without the steps and words of the active run. */
 export function buildConversationMessages(
   runs: readonly AgentRun[],
   activeRunId?: string,
@@ -116,8 +125,9 @@ export function buildConversationMessages(
   const withHistory = turns.length === 1;
   return turns
     .flatMap((run) => {
-      const messages = runToChatMessages(run, { withHistory });
-      return run.runId === activeRunId ? messages : attachRunTrace(messages, run, labels);
+      const isActive = run.runId === activeRunId;
+      const messages = runToChatMessages(run, { withHistory, withAnswer: !isActive });
+      return isActive ? messages : attachRunTrace(messages, run, labels);
     })
     .map((message, order) => ({ ...message, order }));
 }

@@ -34,6 +34,13 @@ export function appendReasoning(text: string, event: AgentRunEvent) {
   return event.type === 'reasoning_start' && text ? `${text}\n\n` : text;
 }
 
+/** Adds to the assistant's words. Each of its steps begins a new paragraph. */
+function appendWords(text: string, event: AgentRunEvent) {
+  if (event.type === 'assistant_delta') return text + event.delta;
+  const isNewStep = event.type === 'model_request_started' || event.type === 'tool_result';
+  return isNewStep && text && !text.endsWith('\n\n') ? `${text}\n\n` : text;
+}
+
 /** Rebuilds the steps and thoughts of a run from its saved events. */
 export function replayRunEvents(
   { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
@@ -71,9 +78,8 @@ export function replayRunEvents(
     tasks = replayProgress(tasks, event);
   }
 
-  const deltas = events.map((event) => (event.type === 'assistant_delta' ? event.delta : ''));
   return {
-    assistantText: deltas.join(''),
+    assistantText: events.reduce(appendWords, ''),
     reasoningText: events.reduce(appendReasoning, ''),
     tasks,
     toolCards,
