@@ -158,7 +158,9 @@ async function playOnce(random: Random) {
       if (run) void window.assistant.openSavedConversation(run.runId);
     },
     async openProject() {
-      leaveRun();
+      // What was asked can still be answered when the project is open again.
+      const isAsking = state().toolCards.some(({ status }) => status === 'approval');
+      if (!isAsking) leaveRun();
       await window.openProject(pick(PROJECTS));
     },
     async restart() {
