@@ -22,6 +22,12 @@ test('the library opens and closes by keys, and a recipe comes and goes in one s
   await expect
     .poll(() => window.locator('[data-testid="canvas-node"][data-selected]').count())
     .toBe(3);
+  await window.getByTestId('canvas-background').click({ position: { x: 700, y: 840 } });
+  await nodes.last().getByTestId('canvas-node-card').click();
+  // The model that clips usually start with takes no last frame.
+  await window.getByTestId('node-model-picker').getByText('Video Omni 1.1').waitFor();
+  expect(await window.getByTestId('node-model-notice').count()).toBe(0);
+  await window.keyboard.press('Escape');
   await window.keyboard.press('Control+z');
   await expect.poll(() => nodes.count()).toBe(0);
 });

@@ -26,6 +26,7 @@ import type { ResolvedVideoMode } from './video-mode.ts';
  * - `getOrderOptions` tells what can be chosen. What a service would refuse is not among it.
  * - `getKeptOfSource` tells what an edit or an extension takes from the media that it starts from.
  * - `checkOrder` tells what has to change before the order can be sent, each with a sentence.
+ * - `settleSettings` fills in what nobody has chosen, and `getToldSettings` leaves out what nobody could.
  *
  * Whoever has no canvas makes the feed with `feedFrom(['Image', 'Video'], 'reference')`. Which models
  * are switched on and paid for is not asked here.

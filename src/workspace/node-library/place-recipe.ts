@@ -5,9 +5,12 @@ import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
 import { requestPromptFocus } from '../../canvas/controls/prompt-cursor.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
+import { withRepairedSettings } from '../../document/changes/mend-nodes.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import { getActiveModelIds } from '../../models/available-models.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
@@ -17,7 +20,11 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   const { nodes: others, viewport } = canvas.getState();
   const centre = toCanvas({ x: width / 2, y: height / 2 }, viewport);
   const recipe = instantiateNodeLibraryRecipe(entry, centre).map(withUsableModel);
-  const nodes = moveAllClear(recipe, others);
+  const index = indexNodes(recipe);
+  const active = getActiveModelIds();
+  // The usual model may not take what the recipe connects.
+  const ready = recipe.map((node) => withRepairedSettings(node, index, active));
+  const nodes = moveAllClear(ready, others);
   canvas.edit({ kind: 'add', nodes });
   canvas.select(nodes.map(({ id }) => id));
   if (nodes[0] && nodes.length === 1) requestPromptFocus(nodes[0].id);
